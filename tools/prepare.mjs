@@ -1,0 +1,71 @@
+/*
+ * Brings what a fresh machine lacks: the packages of the lock file and a Chromium-family browser.
+ * Plain JavaScript without imports of ours or of any package, because it runs before there are any.
+ */
+import { execFileSync, spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const projectFolder = fileURLToPath(new URL("..", import.meta.url));
+
+/** Installs the packages when there are none, or when the lock file changed since the last time. */
+export function preparePackages() {
+  const lock = createHash("sha256")
+    .update(readFileSync(join(projectFolder, "package-lock.json")))
+    .digest("hex");
+  const stamp = join(projectFolder, "node_modules", ".installed-lock");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing packages…");
+  // npm is a script of its own on Windows, which only a shell can start; no argument comes from outside.
+  execFileSync("npm", ["ci", "--no-fund", "--no-audit"], {
+    cwd: projectFolder,
+    stdio: ["ignore", "inherit", "inherit"],
+    shell: process.platform === "win32",
+  });
+  writeFileSync(stamp, lock);
+}
+
+const linuxBrowsers = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome-stable",
+  "google-chrome",
+  "microsoft-edge",
+  "brave-browser",
+];
+
+function onPath(names) {
+  for (const folder of (process.env.PATH ?? "").split(delimiter)) {
+    for (const name of names) {
+      try {
+        accessSync(join(folder, name), constants.X_OK);
+        return join(folder, name);
+      } catch {
+        // Not in this folder.
+      }
+    }
+  }
+  return null;
+}
+
+/**
+ * Makes sure that a browser is there. Windows and macOS bring or find theirs when the application
+ * starts; on Linux the system's package manager can help where we may use it.
+ */
+export function prepareBrowser() {
+  if (process.platform !== "linux" || process.env.HALVEK_BROWSER || onPath(linuxBrowsers)) return;
+  if (process.getuid?.() === 0 && onPath(["apt-get"])) {
+    console.log("Installing Chromium…");
+    const quiet = { stdio: ["ignore", "ignore", "inherit"] };
+    spawnSync("apt-get", ["update"], quiet);
+    spawnSync("apt-get", ["install", "-y", "--no-install-recommends", "chromium"], {
+      ...quiet,
+      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+    });
+  }
+  if (onPath(linuxBrowsers)) return;
+  console.error("Tavro needs Chromium. Install it with your package manager, then start again.");
+  process.exit(1);
+}

@@ -1,0 +1,51 @@
+/* `npm test` and CI: everything that must hold before a change lands, in the order that fails soonest. */
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { prepareBrowser, preparePackages, projectFolder } from "./prepare.mjs";
+
+preparePackages();
+prepareBrowser();
+
+const started = performance.now();
+const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));
+const report = join(scratch, "results.json");
+const bin = (name) => join(projectFolder, "node_modules/.bin", name);
+
+function step(title, command, args) {
+  const begun = performance.now();
+  const { status } = spawnSync(command, args, {
+    cwd: projectFolder,
+    stdio: ["ignore", "inherit", "inherit"],
+    shell: process.platform === "win32",
+  });
+  console.log(`${title}: ${((performance.now() - begun) / 1000).toFixed(1)} s`);
+  return status === 0;
+}
+
+const steps = [
+  ["Types", process.execPath, ["tools/check-types.mjs"]],
+  ["Format", bin("oxfmt"), ["--check", "."]],
+  ["Lint", bin("oxlint"), ["--type-aware", "--deny-warnings", "runtime", "core", "ui", "common", "test"]],
+  ["Build", process.execPath, ["tools/build.mjs"]],
+  ["Tests", bin("vitest"), ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`]],
+];
+
+let passed = true;
+for (const [title, command, args] of steps) {
+  passed = step(title, command, args) && passed;
+  // Later steps still tell more about a change that does not type-check, but nothing runs without a build.
+  if (!passed && title === "Build") break;
+}
+
+try {
+  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
+  console.log(`In ${((performance.now() - started) / 1000).toFixed(0)} s:`);
+  console.log(`${numPassedTests} passed, ${numFailedTests} failed`);
+} catch {
+  console.log("0 passed, 1 failed");
+  passed = false;
+}
+rmSync(scratch, { recursive: true, force: true });
+process.exit(passed ? 0 : 1);

@@ -1,0 +1,37 @@
+import { defineConfig } from "vitest/config";
+
+const beside = ["{runtime,core,ui,common}/**/*.test.{ts,tsx}"];
+const alone = ["**/*.iso.test.{ts,tsx}"];
+const inWindow = ["{runtime,test}/**/*.window.test.ts"];
+const never = ["node_modules/**", "build/**"];
+
+/*
+ * Three kinds of test, told apart by their file names:
+ *   *.test.ts(x)     share one module state a worker, which makes thousands of them quick;
+ *   *.iso.test.ts    test modules that keep state for the life of the process;
+ *   *.window.test.ts drive a real Chromium window, a few at a time.
+ */
+export default defineConfig({
+  test: {
+    pool: "threads",
+    projects: [
+      {
+        extends: true,
+        test: { name: "fast", include: beside, exclude: [...never, ...alone, ...inWindow], isolate: false },
+      },
+      { extends: true, test: { name: "isolated", include: alone, exclude: never } },
+      {
+        extends: true,
+        test: {
+          name: "window",
+          include: inWindow,
+          exclude: never,
+          pool: "forks",
+          maxWorkers: 3,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
