@@ -1,0 +1,33 @@
+// How a file of the open world, or a picture of the catalogue, is named in the page. The core answers these
+// names from the open world alone, so they never hold more than a path inside it.
+
+export const ASSET_SCHEME = "halvek-asset";
+/** Files of the open world. */
+export const ASSET_HOST = "world";
+/** Cover pictures of the content pack catalogue; no world file is ever behind them. */
+export const CATALOGUE_ART_HOST = "catalogue";
+
+/** The URL of a world file. Good for pictures and style sheets. */
+export function worldAssetUrlFor(relativePath: string): string {
+  const segments = relativePath.replaceAll("\\", "/").replace(/^\/+/, "").split("/");
+  return `${ASSET_SCHEME}://${ASSET_HOST}/${segments.map(encodeSegment).join("/")}`;
+}
+
+/**
+ * The address of a world file on the page's own origin. Browsers load audio, video, masks and pictures that a
+ * canvas reads back from there only; it suits every other element too.
+ */
+export function worldAssetAddressFor(relativePath: string): string {
+  return assetAddressOf(worldAssetUrlFor(relativePath));
+}
+
+/** The same file as an asset URL names, on the page's own origin; any other address stays as it is. */
+export function assetAddressOf(url: string): string {
+  const prefix = `${ASSET_SCHEME}://`;
+  return url.startsWith(prefix) ? `/${ASSET_SCHEME}/${url.slice(prefix.length)}` : url;
+}
+
+function encodeSegment(segment: string): string {
+  // Half a character, as a damaged file may hold it, has no encoding and would throw in the middle of drawing.
+  return encodeURIComponent(segment.replace(/\p{Surrogate}/gu, "\ufffd"));
+}

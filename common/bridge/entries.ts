@@ -1,0 +1,82 @@
+import type { FrontMatter, ParsedEntry } from "../entries.ts";
+import type { DraftResult, FileHistoryVersion, GitCommitResult, GitStatus, NamedDraft } from "../git.ts";
+import type {
+  ByteToken,
+  EntryIntentRequest,
+  EntryIntentResult,
+  PersistenceStatus,
+  SavedEntry,
+} from "../persistence.ts";
+import type { WorldLease } from "../world.ts";
+import { ask, droppedFilePath, request } from "./kinds.ts";
+
+/** `recoveryPending`: the entry is saved, but the next save has to wait for the clean-up of this one. */
+export type SaveEntryAnswer =
+  | ({ ok: true } & Pick<SavedEntry, "relativePath" | "byteHash" | "identity" | "created"> & {
+        status?: "saved-cleanup-pending";
+        recoveryPending?: true;
+        notice?: string | undefined;
+      })
+  /** Without a status when the path itself was refused. */
+  | { ok: false; status?: PersistenceStatus; error: string };
+
+export type WorldSnapshot =
+  | { ok: true; entries: ParsedEntry[] }
+  | { ok: false; reason: "world-changed"; detail: string };
+
+export const entryMembers = {
+  loadAllEntries: ask<ParsedEntry[]>("entries:loadAll"),
+  loadWorldSnapshot: request<[lease: WorldLease], WorldSnapshot>("entries:loadWorldSnapshot"),
+  /** Null when no entry is there. */
+  loadEntry: request<[relativePath: string], ParsedEntry | null>("entries:load"),
+
+  saveEntry: request<
+    [type: string, id: string, frontmatter: FrontMatter, body: string, expectedByteHash?: ByteToken],
+    SaveEntryAnswer
+  >("entries:save"),
+  saveEntryIntent: request<[request: EntryIntentRequest], EntryIntentResult>("entries:saveIntent"),
+  entryExists: request<[type: string, id: string], boolean>("entries:exists"),
+  crossFamilySaveIntent: request<[request: unknown], unknown>("crossFamily:saveIntent"),
+  entryRenameFollowUp: request<[type: string, oldId: string, newId: string, ambiguous: boolean], unknown>(
+    "entryRename:followUp",
+  ),
+
+  ensureReadme: request<[content: string], { written: boolean }>("doverodiz:ensureReadme"),
+
+  importImage: request<[destSubfolder: string], unknown>("doverodiz:importImage"),
+  importImageFromPath: request<
+    [sourcePath: string, destSubfolder: string, preferredFilename?: string],
+    unknown
+  >("doverodiz:importImageFromPath"),
+  importAttachment: request<[destSubfolder: string], unknown>("doverodiz:importAttachment"),
+  importAttachmentFromPath: request<
+    [sourcePath: string, destSubfolder: string, preferredFilename?: string],
+    unknown
+  >("doverodiz:importAttachmentFromPath"),
+  openAssetFile: request<[relativePath: string], { opened: true } | { error: string }>(
+    "doverodiz:openAssetFile",
+  ),
+  getPathForDroppedFile: droppedFilePath(),
+  readAttachmentText: request<[relativePath: string], string | null>("doverodiz:readAttachmentText"),
+  readAttachmentBytes: request<[relativePath: string], Uint8Array | null>("doverodiz:readAttachmentBytes"),
+  /** Only asks which file; nothing is copied. */
+  assetsChooseImportSource: request<[lane: "image" | "attachment"], { sourcePath: string } | null>(
+    "assets:chooseImportSource",
+  ),
+  assetsImportIntent: request<[request: unknown], unknown>("assets:importIntent"),
+  assetManifestLoad: ask<unknown>("asset-manifest:load"),
+
+  gitStatus: ask<GitStatus>("git:status"),
+  gitInitRepo: ask<GitStatus>("git:initRepo"),
+  gitCommitPaths: request<[relativePaths: readonly string[], message: string], GitCommitResult>(
+    "git:commitPaths",
+  ),
+  gitLogForFile: request<[relativePath: string, limit?: number], FileHistoryVersion[]>("git:logForFile"),
+  /** Null when that commit holds no such file. */
+  gitFileAtCommit: request<[relativePath: string, hash: string], string | null>("git:fileAtCommit"),
+  gitMarkDraft: request<[relativePath: string, name: string], DraftResult>("git:markDraft"),
+  gitDraftsForFile: request<[relativePath: string], NamedDraft[]>("git:draftsForFile"),
+  gitRestoreFileToCommit: request<[relativePath: string, hash: string, expected: string], unknown>(
+    "git:restoreFileToCommit",
+  ),
+};

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { bridgeMembers } from "./members.ts";
+
+const members = Object.entries(bridgeMembers);
+
+test("the bridge has all its members, and each its own channel", () => {
+  const counts: Record<string, number> = {};
+  for (const [, { kind }] of members) counts[kind] = (counts[kind] ?? 0) + 1;
+  // The families spread into one record, where a name used twice would silently replace a member.
+  expect(counts).toEqual({ request: 497, listener: 21, send: 4, facts: 1, "dropped-file-path": 1 });
+
+  const users = new Map<string, string[]>();
+  for (const [name, member] of members) {
+    if ("channel" in member) users.set(member.channel, [...(users.get(member.channel) ?? []), name]);
+  }
+  const shared = [...users.values()].filter((names) => names.length > 1);
+  expect(shared).toEqual([["dictationStatus", "onDictationStatus"]]);
+});
+
+test("a member is a listener exactly when its name says so", () => {
+  for (const [name, { kind }] of members)
+    expect([name, kind === "listener"]).toEqual([name, /^on[A-Z]/.test(name)]);
+});
+
+const {
+  accountSignOut,
+  accountSignUp,
+  appUpdateRestart,
+  eulaAccept,
+  getSettings,
+  importReviewApplied,
+  marketplaceInstallPack,
+  openExternal,
+  setHasUnsavedChanges,
+} = bridgeMembers;
+
+test.each([
+  ["nothing can ride along with a question without arguments", getSettings, [{ a: "click" }], []],
+  ["plain arguments cross as they are", openExternal, ["https://a.b"], ["https://a.b"]],
+  ["only true says that a screen can save", setHasUnsavedChanges, [true, "yes"], [true, false]],
+  ["a screen that says nothing cannot save", setHasUnsavedChanges, [true], [true, false]],
+  ["an unknown choice is none", appUpdateRestart, ["later"], [undefined]],
+  ["a known choice crosses", appUpdateRestart, ["discard"], ["discard"]],
+  ["a version crosses as text", eulaAccept, [3], ["3"]],
+  ["sign-out means this computer", accountSignOut, [null], ["local"]],
+  ["news mail is asked for, never assumed", accountSignUp, ["a@b.c", "pw"], ["a@b.c", "pw", false]],
+  ["a set of ids becomes a list", importReviewApplied, [new Set(["a", "b"])], [["a", "b"]]],
+  [
+    "a choice that was not made leaves no key",
+    marketplaceInstallPack,
+    ["pack", "1.0.0", "skip-all"],
+    [{ packUid: "pack", version: "1.0.0", action: "skip-all" }],
+  ],
+])("%s", (_promise, member, args, sent) => {
+  const toSend = member.toSend as (...args: unknown[]) => unknown;
+  expect(toSend(...args)).toStrictEqual(sent);
+});

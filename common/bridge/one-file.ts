@@ -1,0 +1,106 @@
+import type { CalendarDefinition } from "../calendars.ts";
+import type {
+  EnumList,
+  OneFileIntentOutcome,
+  OneFileIntentRequest,
+  OneFileListing,
+  OneFileObjectKind,
+  SingletonFamily,
+  SingletonListing,
+} from "../one-file.ts";
+import type { ByteToken } from "../persistence.ts";
+import type { RelationshipEdge, RelationshipEdgeDraft, RelationshipType } from "../relationships.ts";
+import { ask, request } from "./kinds.ts";
+
+/** A save over exactly what its read served; the token it answers is good for the next one. */
+type ReadTokenSave = { ok: true; token: string } | { ok: false; reason: string };
+
+// A save hands back the token of the list that the screen was built from, so that the core can
+// refuse when the file has changed since.
+
+export const oneFileMembers = {
+  singletonsListWithToken: request<[family: SingletonFamily], SingletonListing>("singletons:listWithToken"),
+  randomFilterSetsList: ask<unknown[]>("random-filter-sets:list"),
+  randomFilterSetsSave: request<[filterSet: unknown], unknown[]>("random-filter-sets:save"),
+  randomFilterSetsDelete: request<[id: string], unknown[]>("random-filter-sets:delete"),
+  namingIgnoresList: ask<unknown[]>("naming-ignores:list"),
+  namingIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("naming-ignores:save"),
+  namingIgnoresSaveMany: request<[ignores: readonly unknown[], token: ByteToken], unknown[]>(
+    "naming-ignores:saveMany",
+  ),
+  namingIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("naming-ignores:delete"),
+  crossrefIgnoresList: ask<unknown[]>("crossref-ignores:list"),
+  crossrefIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("crossref-ignores:save"),
+  crossrefIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("crossref-ignores:delete"),
+  variablesList: ask<unknown[]>("variables:list"),
+  variablesSave: request<[variable: unknown, token: ByteToken], unknown[]>("variables:save"),
+  variablesDelete: request<[name: string, token: ByteToken], unknown[]>("variables:delete"),
+  simPresetsList: ask<unknown[]>("sim-presets:list"),
+  simPresetsSave: request<[preset: unknown, token: ByteToken], unknown[]>("sim-presets:save"),
+  simPresetsDelete: request<[id: string, token: ByteToken], unknown[]>("sim-presets:delete"),
+
+  readAnchors: ask<{ anchors: unknown[]; token: string }>("timeline:readAnchors"),
+  writeAnchors: request<[payload: { anchors: readonly unknown[]; token: string }], ReadTokenSave>(
+    "timeline:writeAnchors",
+  ),
+  readCalendarConfig: ask<{ currentYear: unknown; era: unknown }>("calendar:readConfig"),
+  readEventTypes: ask<{ types: unknown[]; token: string }>("eventTypes:read"),
+  writeEventTypes: request<[payload: { types: readonly unknown[]; token: string }], ReadTokenSave>(
+    "eventTypes:write",
+  ),
+
+  oneFileListWithTokens: request<[kind: OneFileObjectKind], OneFileListing<unknown>>(
+    "oneFile:listWithTokens",
+  ),
+  calendarsList: ask<CalendarDefinition[]>("calendars:list"),
+  calendarsSave: request<[calendar: CalendarDefinition, token?: ByteToken], CalendarDefinition[]>(
+    "calendars:save",
+  ),
+  calendarsConfigGetActive: ask<string>("calendars-config:get-active"),
+  calendarsConfigSetActive: request<[calendarId: string, token?: ByteToken], void>(
+    "calendars-config:set-active",
+  ),
+  enumListsList: ask<EnumList[]>("enum-lists:list"),
+  enumListsSave: request<[list: EnumList, token: ByteToken], EnumList[]>("enum-lists:save"),
+  namePatternsSet: request<[cultureId: string, steps: readonly unknown[], token: ByteToken], void>(
+    "name-patterns:set",
+  ),
+  worldProfileSet: request<[profile: unknown, token: ByteToken], void>("world-profile:set"),
+  relationshipTypesList: ask<RelationshipType[]>("relationship-types:list"),
+  relationshipsList: ask<RelationshipEdge[]>("relationships:list"),
+  relationshipsSave: request<[edge: RelationshipEdgeDraft, token?: ByteToken], RelationshipEdge[]>(
+    "relationships:save",
+  ),
+  relationshipsSaveIntent: request<[intent: OneFileIntentRequest], OneFileIntentOutcome>(
+    "relationships:saveIntent",
+  ),
+
+  loreReviewFindingsRead: ask<unknown>("lore-review-findings:read"),
+  loreReviewFindingsWrite: request<[scanId: string, findings: readonly unknown[]], unknown>(
+    "lore-review-findings:write",
+  ),
+  loreReviewFindingsClear: ask<unknown>("lore-review-findings:clear"),
+  loreReviewScanEntry: request<[request: { entry_id: string }], unknown>("lore-review:scanEntry"),
+  ruleContradictionFindingsRead: ask<unknown>("rule-contradiction-findings:read"),
+  ruleContradictionFindingsWrite: request<[scanId: string, findings: readonly unknown[]], unknown>(
+    "rule-contradiction-findings:write",
+  ),
+  ruleContradictionFindingsClear: ask<unknown>("rule-contradiction-findings:clear"),
+  ruleContradictionScanPair: request<[request: { rule_id: string; entry_id: string }], unknown>(
+    "rule-contradiction:scanPair",
+  ),
+  loreReviewIgnoresList: ask<unknown[]>("lore-review-ignores:list"),
+  loreReviewIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("lore-review-ignores:save"),
+  loreReviewIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("lore-review-ignores:delete"),
+  ruleIntegrityIgnoresList: ask<unknown[]>("rule-integrity-ignores:list"),
+  ruleIntegrityIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>(
+    "rule-integrity-ignores:save",
+  ),
+  ruleIntegrityIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>(
+    "rule-integrity-ignores:delete",
+  ),
+
+  halvekContextList: ask<unknown>("halvek-context:list"),
+  halvekContextPinEntry: request<[entryId: string], unknown>("halvek-context:pinEntry"),
+  halvekContextUnpinEntry: request<[entryId: string], unknown>("halvek-context:unpinEntry"),
+};

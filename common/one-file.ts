@@ -1,0 +1,138 @@
+import type { FrontMatter } from "./entries.ts";
+import type {
+  ByteToken,
+  IntentDerivation,
+  IntentOrigin,
+  PersistenceStatus,
+  ProducedBy,
+} from "./persistence.ts";
+
+/** The families whose objects are stored one object to one file. Removal records list the same names in this order. */
+export const ONE_FILE_OBJECT_KINDS = ["vocabulary", "edge", "schema", "calendar", "enum_list"] as const;
+export type OneFileObjectKind = (typeof ONE_FILE_OBJECT_KINDS)[number];
+
+export interface OneFileObjectAddress {
+  kind: OneFileObjectKind;
+  /** The file's name without its ending. */
+  id: string;
+  /** The language id of a vocabulary word; the other kinds ignore it. */
+  scope?: string;
+}
+
+/** Who prepares an object's new text. Two of them write the same family. */
+export type OneFileWriter = OneFileObjectKind | "schema-reset-to-bundled";
+
+export interface VocabularyPayload {
+  frontmatter: FrontMatter;
+  body: string;
+}
+
+export interface OneFileIntentMember {
+  writer: OneFileWriter;
+  address: OneFileObjectAddress;
+  /** Checked by the member's writer. */
+  data: unknown;
+  /** The version the change was built from; `absent` for a create. Only a lone member may leave it out. */
+  expected?: ByteToken;
+  derivation: IntentDerivation;
+  /** The earlier authored member that a generated one follows from. */
+  causedByIndex?: number;
+  producedBy?: ProducedBy;
+}
+
+export interface OneFileIntentRequest {
+  intent: string;
+  subsystem: string;
+  /** Absent means the user. */
+  origin?: IntentOrigin;
+  members: OneFileIntentMember[];
+}
+
+export interface OneFileIntentResult {
+  kind: OneFileObjectKind;
+  scope?: string;
+  id: string;
+  relativePath: string;
+  token: ByteToken;
+  created: boolean;
+}
+
+export type OneFileIntentOutcome =
+  | { ok: true; status: "saved" | "saved-cleanup-pending"; results: OneFileIntentResult[]; notice?: string }
+  | { ok: false; status: PersistenceStatus; error: string; /** The member at fault. */ member?: number };
+
+/** A family's objects with the token of each object's file, by object id. */
+export interface OneFileListing<Item> {
+  items: Item[];
+  tokens: Record<string, ByteToken>;
+}
+
+/** The world files that exist once, under the name each is saved by. */
+export const SINGLETON_FAMILY_NAMES = [
+  "variables",
+  "sim-presets",
+  "event-types",
+  "relationship-types",
+  "active-calendar",
+  "timeline-anchors",
+  "ignores:crossref",
+  "ignores:naming",
+  "ignores:lore-review",
+  "ignores:rule-integrity",
+  "pack-registry",
+  "installed-packs",
+  "name-patterns",
+  "world-profile",
+] as const;
+export type SingletonFamily = (typeof SINGLETON_FAMILY_NAMES)[number];
+
+export type SingletonKey = "world:readme" | `world:${SingletonFamily}`;
+
+/** The identity of a fixed-role file under one world. It is put together when needed and never stored. */
+export interface SingletonRef {
+  world_uid: string;
+  object_kind: "config-file";
+  logical_key: SingletonKey;
+  location: string;
+}
+
+/** The version a save was prepared against. There is deliberately no shape that exempts a save from the comparison. */
+export type ExpectedPrior = { kind: "absent" } | { kind: "bytes"; bytes: string };
+
+/** What a fixed-role file says, with the token of the bytes that say it. */
+export interface SingletonListing<Items = unknown> {
+  items: Items;
+  token: ByteToken;
+}
+
+export type SingletonSaveOutcome =
+  | { ok: true; status: "saved" | "unchanged"; token: ByteToken; notice?: string }
+  | {
+      ok: false;
+      status: PersistenceStatus;
+      error: string;
+      /** The bare clause of a stale refusal, for a sentence of the caller's own. */
+      reason?: string;
+    };
+
+export interface EnumListValue {
+  /** Minted by the editor and never typed, so references to a value survive a change of its text. */
+  id: string;
+  value: string;
+  /** How likely the value is in a random draw; absent means 1. */
+  weight?: number;
+}
+
+/** A pick list. */
+export interface EnumList {
+  id: string;
+  /** Carried as the file holds it, valid or not; absent on a legacy list. */
+  object_uid?: unknown;
+  name: string;
+  description?: string;
+  /** Where the list came from; lists made in the editor carry `custom`. */
+  source?: string;
+  values: EnumListValue[];
+  created_at: string;
+  updated_at: string;
+}
