@@ -1,0 +1,135 @@
+/** What the page asks of the settings, the app log and the development switches. */
+import { settingsMembers } from "../../common/bridge/settings.ts";
+import type { AccessibilitySettings, AppSettings } from "../../common/settings.ts";
+import type { Dialogs } from "../../runtime/index.ts";
+import { recentLog } from "../shell/app-log.ts";
+import type { AppLog, SystemFacts } from "../shell/app-log.ts";
+import { readDevFlags, testSwitch } from "../shell/development-switches.ts";
+import type { SettingsStore } from "../shell/settings.ts";
+import { closeActiveWorldInMain } from "../shell/world-helpers.ts";
+import { setActiveWorld } from "../world/world-lease.ts";
+import { isFilledText, isRecord } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+const FOLDER_CHOOSER_TITLE = "Choose your world’s folder, or where Tavro should make a new one";
+
+export interface SettingsChannelServices {
+  settings: SettingsStore;
+  dialogs: Pick<Dialogs, "showOpen">;
+  addRecentFolder: (folder: string) => Promise<unknown>;
+  /** Does nothing while the spell checker is not running. */
+  setSpellLanguage: (language: string) => void;
+  /** Never fails and is never waited for. */
+  recordAchievementCandidate: (event: "theme_applied", localId: string) => void;
+}
+
+export function registerSettingsChannels(registry: BridgeRegistry, services: SettingsChannelServices): void {
+  const { settings, dialogs, addRecentFolder } = services;
+  const members = settingsMembers;
+  const nextPresetFolder = presetFolders();
+
+  registry.handle(members.getSettings, () => settings.current());
+
+  registry.handle(members.setTutorialCompleted, async (next) => {
+    const tutorialCompleted = Boolean(next);
+    await settings.change({ tutorialCompleted });
+    return tutorialCompleted;
+  });
+
+  registry.handleFrom(members.chooseDoverodizFolder, async (sender) => {
+    const preset = nextPresetFolder();
+    if (preset !== undefined) return preset;
+    const [folder] = await dialogs.showOpen(
+      { title: FOLDER_CHOOSER_TITLE, choose: "folder", canCreateFolder: true },
+      sender.window,
+    );
+    return folder ?? null;
+  });
+
+  registry.handle(members.setDoverodizFolder, async (folder) => {
+    if (!isFilledText(folder)) throw new Error("No world was opened: its folder was not named.");
+    // The lease moves first, so nothing of the world before can still be read while the settings are written.
+    setActiveWorld(folder);
+    await settings.save();
+    try {
+      await addRecentFolder(folder);
+    } catch (error) {
+      console.warn("[devadidov] could not record recent folder:", error);
+    }
+    console.log(`[devadidov] doverodiz path switched to ${folder}`);
+    return folder;
+  });
+
+  registry.handle(members.closeDoverodizFolder, async () => {
+    await closeActiveWorldInMain(settings);
+    return null;
+  });
+
+  registry.handle(members.updateAccessibility, async (next) => {
+    const accessibility = sectionAsSent<AccessibilitySettings>(next);
+    const { theme: previousTheme, spellLanguage: previousLanguage } = settings.current().accessibility;
+    const { theme, spellLanguage } = accessibility;
+    if (spellLanguage !== previousLanguage) services.setSpellLanguage(spellLanguage);
+    await settings.change({ accessibility });
+    if (isFilledText(theme) && theme !== previousTheme)
+      services.recordAchievementCandidate("theme_applied", theme);
+    return accessibility;
+  });
+
+  registry.handle(members.updateCustomThemes, async (next) => {
+    // What is no list would read as an empty one, and every theme the person made would be gone.
+    if (!Array.isArray(next)) throw new Error("The themes were not saved: the list of them was missing.");
+    return settings.persistCustomThemes(next);
+  });
+
+  for (const [member, section] of [
+    [members.updateView, "view"],
+    [members.updateGit, "git"],
+    [members.updateNaming, "naming"],
+    [members.updateCurrency, "currency"],
+  ] as const) {
+    registry.handle(member, async (next) => {
+      const stored = sectionAsSent<AppSettings[typeof section]>(next);
+      await settings.change({ [section]: stored });
+      return stored;
+    });
+  }
+}
+
+/**
+ * The page always sends a complete section, and the next launch's read mends its values. But what is no record at all
+ * would break every read until then.
+ */
+function sectionAsSent<Section>(value: unknown): Section {
+  if (!isRecord(value)) throw new Error("The settings were not saved: the changed part was missing.");
+  return value as Section;
+}
+
+/** A development run can answer the chooser by itself: the next answer of a list on each request, until it is used up. */
+function presetFolders(): () => string | null | undefined {
+  let asked = 0;
+  return () => {
+    const preset = testSwitch("DEVADIDOV_FOLDER_CHOOSER_STUB");
+    const answer = preset ? preset.split(",")[asked++] : undefined;
+    return answer === "cancel" ? null : answer;
+  };
+}
+
+export interface AppLogChannelServices {
+  log: AppLog;
+  system: SystemFacts;
+  showInFolder: (path: string) => void;
+}
+
+export function registerAppLogChannels(registry: BridgeRegistry, services: AppLogChannelServices): void {
+  const { log, system, showInFolder } = services;
+  registry.handle(settingsMembers.appLogRecent, () => recentLog(log, system));
+  registry.handle(settingsMembers.appLogShowFile, async () => {
+    await log.flushed();
+    showInFolder(log.file);
+  });
+}
+
+export function registerDevFlagsChannel(registry: BridgeRegistry): void {
+  registry.handle(settingsMembers.getDevFlags, readDevFlags);
+}

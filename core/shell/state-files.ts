@@ -1,0 +1,128 @@
+/**
+ * Safe writes of small state files: settings, outboxes, histories, marks.
+ *
+ * One write, step by step, and what the disk holds if the power fails there:
+ *   1. The new content goes to a temporary file in the same folder.   The old file, whole.
+ *   2. The temporary file is flushed to the disk.                     The old file, whole.
+ *   3. It is renamed over the target, and the folder is flushed.      The old file or the new one, never a mixture.
+ * Work on one file waits in one queue, so the last call is what stays.
+ */
+import { randomUUID } from "node:crypto";
+import { access, link, open, rename, rm } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
+
+export interface StateFileWriteOptions {
+  /** Access rights of the file; 0o600 for what only this user may read. */
+  mode?: number;
+  /** Names the temporary file where a fixed name is wanted. It must lie in the same folder. */
+  temporary?: string;
+}
+
+/** A file whose queue the caller holds: nobody else writes to it through this module until the work has ended. */
+export interface HeldStateFile {
+  write(content: string | Uint8Array, options?: StateFileWriteOptions): Promise<void>;
+  /** See `keepUnreadableAside`. */
+  keepUnreadableAside(now?: Date): Promise<string | null>;
+}
+
+/** Replaces the file whole, after all earlier work on it. Its folder must exist. */
+export function writeFileAtomically(
+  path: string,
+  content: string | Uint8Array,
+  options?: StateFileWriteOptions,
+): Promise<void> {
+  return withStateFile(path, (file) => file.write(content, options));
+}
+
+/** Runs a read-modify-write of one file after all earlier work on it, whether that succeeded or not. */
+export function withStateFile<Result>(
+  path: string,
+  work: (file: HeldStateFile) => Promise<Result>,
+): Promise<Result> {
+  const key = resolve(path);
+  const held: HeldStateFile = {
+    write: (content, options) => replaceFile(key, content, options),
+    keepUnreadableAside: (now) => linkAside(key, now),
+  };
+  const run = (queues.get(key) ?? Promise.resolve()).then(() => work(held));
+  const settled = run.then(
+    () => undefined,
+    () => undefined,
+  );
+  queues.set(key, settled);
+  void settled.then(() => {
+    if (queues.get(key) === settled) queues.delete(key);
+  });
+  return run;
+}
+
+/**
+ * Keeps a file that could not be read or understood as `<name>.unreadable-<UTC stamp>`. Call it before the first write
+ * that would replace such a file: it may hold a person's work, damaged or written by a newer version. Answers the path
+ * of the kept file, or null when there was nothing to keep. Throws when the file cannot be kept; do not write then.
+ */
+export function keepUnreadableAside(path: string, now?: Date): Promise<string | null> {
+  return withStateFile(path, (file) => file.keepUnreadableAside(now));
+}
+
+export function isNotFound(error: unknown): boolean {
+  return error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOENT";
+}
+
+const queues = new Map<string, Promise<void>>();
+
+async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  options: StateFileWriteOptions = {},
+): Promise<void> {
+  const temporary = options.temporary ?? `${path}.${process.pid}.${randomUUID()}.tmp`;
+  try {
+    const file = await open(temporary, "w", options.mode);
+    try {
+      await file.writeFile(content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  await flushFolder(dirname(path));
+}
+
+/** Makes the rename itself last. Not every system can flush a folder; the file is whole without it. */
+async function flushFolder(folder: string): Promise<void> {
+  try {
+    const handle = await open(folder, "r");
+    await handle.sync().finally(() => handle.close());
+  } catch {
+    // Windows refuses to open a folder.
+  }
+}
+
+async function linkAside(path: string, now = new Date()): Promise<string | null> {
+  const stamp = now.toISOString().replaceAll(/[-:.]/g, "");
+  for (let attempt = 1; ; attempt++) {
+    const aside = `${path}.unreadable-${stamp}${attempt === 1 ? "" : `-${attempt}`}`;
+    if (await exists(aside)) continue;
+    try {
+      // A second name leaves the file in place until the new one replaces it, so at no moment is there none.
+      await link(path, aside);
+    } catch (error) {
+      if (isNotFound(error)) return null;
+      // Some disks know no second names.
+      await rename(path, aside);
+    }
+    return aside;
+  }
+}
+
+async function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,68 @@
+import { YAMLException } from "js-yaml";
+import { expect, test } from "vitest";
+import { yamlCompat } from "./yaml.ts";
+
+test.each([
+  ["", undefined],
+  ["\n", null],
+  ["# only a comment\n", null],
+  ["---\n", null],
+  ["~", null],
+])("text without a value %j reads as %j", (text, value) => {
+  expect(yamlCompat.load(text)).toBe(value);
+});
+
+test("a broken text fails instead of reading as empty", () => {
+  expect(() => yamlCompat.load("name: [unclosed")).toThrow(YAMLException);
+  expect(() => yamlCompat.load("a: 1\n---\nb: 2\n")).toThrow(YAMLException);
+});
+
+test("reads the value types that older files carry", () => {
+  const text = `
+born: 2024-05-01
+base: &base { hp: 3, speed: 1 }
+wolf: { <<: *base, speed: 9 }
+picture: !!binary AAEC
+order: !!omap [{ first: 1 }, { second: 2 }]
+moves: !!pairs [{ hit: 1 }, { hit: 2 }]
+tags: !!set { red, __proto__ }
+`;
+  const value = yamlCompat.load(text) as Record<string, unknown>;
+  expect(value).toMatchObject({
+    born: new Date("2024-05-01T00:00:00Z"),
+    wolf: { hp: 3, speed: 9 },
+    order: [{ first: 1 }, { second: 2 }],
+    moves: [
+      ["hit", 1],
+      ["hit", 2],
+    ],
+  });
+  expect([...(value.picture as Uint8Array)]).toEqual([0, 1, 2]);
+  expect(Object.entries(value.tags as object)).toEqual([
+    ["red", null],
+    ["__proto__", null],
+  ]);
+  expect(() => yamlCompat.load("!!set { red: 1 }")).toThrow("cannot resolve a set item");
+});
+
+test("the strict schema keeps dates as text and merge keys as keys", () => {
+  const text = "born: 2024-05-01\nwolf: { <<: { hp: 3 } }";
+  expect(yamlCompat.load(text, { schema: yamlCompat.CORE_SCHEMA })).toEqual({
+    born: "2024-05-01",
+    wolf: { "<<": { hp: 3 } },
+  });
+});
+
+test("what is written reads back the same, text that looks like another type included", () => {
+  const value = {
+    red: null,
+    text: "2024-05-01",
+    day: new Date(0),
+    yes: "yes",
+    merge: { "<<": "x" },
+    long: "word ".repeat(40),
+  };
+  const text = yamlCompat.dump(value, { lineWidth: 100, noRefs: true });
+  expect(text).toMatch(/^red: null\n/);
+  expect(yamlCompat.load(text)).toEqual(value);
+});
