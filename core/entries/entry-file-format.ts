@@ -1,0 +1,216 @@
+// What an entry file is: `<type folder>/<id>.md`, front matter and a body. Reading and writing entry text, and which
+// folder holds which type, are defined here for the whole application.
+
+import { access } from "node:fs/promises";
+import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { yamlCompat } from "../shell/yaml.ts";
+import { entryByteHash } from "./byte-token.ts";
+import { joinFrontMatter, quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
+import { listMarkdownFiles } from "./markdown-files.ts";
+import { PathEscapeError, readEntryFile, resolveInsideRoot } from "./world-file-access.ts";
+
+export type FolderMap = Readonly<Record<string, string>>;
+
+/** For callers that have no world at hand. A world's own schemas replace this pair entirely. */
+export const FOLDER_TO_TYPE: FolderMap = {
+  characters: "character",
+  species: "species",
+  cultures: "culture",
+  places: "place",
+  spells: "spell",
+  factions: "faction",
+  artifacts: "artifact",
+  events: "event",
+  languages: "language",
+  storyArcs: "story-arc",
+  assets: "asset",
+  dialogues: "dialogue",
+  maps: "map",
+  quests: "quest",
+  narrativePlanners: "narrative-planner",
+  documents: "document",
+  classes: "class",
+};
+
+export const TYPE_TO_FOLDER: FolderMap = Object.fromEntries(
+  Object.entries(FOLDER_TO_TYPE).map(([folder, type]) => [type, folder]),
+);
+
+export interface MarkdownParse {
+  data: FrontMatter;
+  content: string;
+  parseErrors: string[];
+}
+
+/** The type folder and the file's name, or null for a path that is not an entry's. */
+export function splitRelativePath(relativePath: string): { folder: string; id: string } | null {
+  const [folder, fileName, ...deeper] = relativePath.split(/[/\\]/);
+  if (folder === undefined || fileName === undefined || deeper.length > 0) return null;
+  if (!fileName.toLowerCase().endsWith(".md")) return null;
+  return { folder, id: fileName.slice(0, -".md".length) };
+}
+
+export function buildRelativePath(
+  type: string,
+  id: string,
+  typeToFolder: FolderMap = TYPE_TO_FOLDER,
+): string {
+  const folder = lookUp(typeToFolder, type);
+  if (folder === undefined) throw new Error(`[devadidov] no folder registered for entry type "${type}"`);
+  if (id === "" || id === "." || id === ".." || /[/\\\0]/.test(id)) {
+    throw new Error(`'${id}' is not a usable object id: it would not name one file inside its folder`);
+  }
+  return `${folder}/${id}.md`;
+}
+
+/**
+ * Parses the text in front of it, always. Every read that can lead to a write goes through here: a decision about
+ * a file may only rest on that file's own bytes.
+ */
+export function parseMarkdownUncached(text: string): MarkdownParse {
+  try {
+    const { block, body } = splitFrontMatter(text);
+    const data = block === null ? {} : parseBlock(quoteWikiLinks(block));
+    return { data, content: body, parseErrors: [] };
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    return { data: {}, content: text, parseErrors: [`failed to parse YAML frontmatter: ${reason}`] };
+  }
+}
+
+const earlierParses = new Map<string, MarkdownParse>();
+
+/** For lists that are only shown and re-read many unchanged files. Never for anything that may come back as a save. */
+export function parseMarkdown(text: string): MarkdownParse {
+  let parse = earlierParses.get(text);
+  if (!parse) {
+    parse = parseMarkdownUncached(text);
+    earlierParses.set(text, parse);
+  }
+  // A caller may change what it is given.
+  return structuredClone(parse);
+}
+
+/**
+ * The text of an entry file. Parsing it gives back the same mapping and body, less absent values and the top-level
+ * `entry_type`, which the interface derives from the folder and which never belongs on disk.
+ */
+export function serializeMarkdown(frontmatter: FrontMatter, body: string): string {
+  const { entry_type: _derived, ...stored } = frontmatter;
+  const pruned = pruneUndefined(stored) as FrontMatter;
+  const yaml = Object.keys(pruned).length === 0 ? "" : yamlCompat.dump(pruned, { noRefs: true });
+  return joinFrontMatter(yaml, body);
+}
+
+/** The value without absent members, at any depth. Null is a value and stays. */
+export function pruneUndefined(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((item) => item !== undefined).map(pruneUndefined);
+  if (!isPlainMapping(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([, member]) => member !== undefined)
+      .map(([key, member]) => [key, pruneUndefined(member)]),
+  );
+}
+
+export function buildParsedEntry(
+  type: string,
+  relativePath: string,
+  fileNameId: string,
+  text: string,
+): ParsedEntry {
+  const { data, content, parseErrors } = parseMarkdownUncached(text);
+  const id = textOr(data["id"], fileNameId);
+  const name = textOr(data["name"], id);
+  return {
+    type,
+    id,
+    relativePath,
+    frontmatter: { ...data, id, name },
+    body: content,
+    parseErrors,
+    byteHash: entryByteHash(text),
+  };
+}
+
+/** Null when the path is not an entry's, its folder has no type, or no file is there. */
+export async function loadEntry(
+  worldRoot: string,
+  relativePath: string,
+  folderToType: FolderMap = FOLDER_TO_TYPE,
+): Promise<ParsedEntry | null> {
+  const place = splitRelativePath(relativePath);
+  if (!place) return null;
+  const type = lookUp(folderToType, place.folder);
+  if (type === undefined) return null;
+  const text = await readEntryFile(worldRoot, relativePath);
+  return text === null ? null : buildParsedEntry(type, relativePath, place.id, text);
+}
+
+// Enough reads under way to keep the disk busy while one file is parsed, few enough to spare file handles and memory.
+const READS_AT_ONCE = 32;
+
+export async function loadAllEntries(
+  worldRoot: string,
+  folderToType: FolderMap = FOLDER_TO_TYPE,
+): Promise<ParsedEntry[]> {
+  const paths = await listMarkdownFiles(worldRoot);
+  const entries: ParsedEntry[] = [];
+  let next = 0;
+  let failed = false;
+  const loadInTurn = async (): Promise<void> => {
+    while (!failed && next < paths.length) {
+      const relativePath = paths[next++] as string;
+      try {
+        const entry = await loadEntry(worldRoot, relativePath, folderToType);
+        if (entry) entries.push(entry);
+      } catch (error) {
+        if (!(error instanceof PathEscapeError)) {
+          failed = true;
+          throw error;
+        }
+        console.warn(`[devadidov] refusing read: ${error.message}`);
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: READS_AT_ONCE }, loadInTurn));
+
+  const { compare } = new Intl.Collator();
+  return entries.sort((a, b) => compare(a.relativePath, b.relativePath));
+}
+
+export async function entryExists(
+  worldRoot: string,
+  type: string,
+  id: string,
+  typeToFolder: FolderMap = TYPE_TO_FOLDER,
+): Promise<boolean> {
+  try {
+    await access(resolveInsideRoot(worldRoot, buildRelativePath(type, id, typeToFolder)));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function parseBlock(block: string): FrontMatter {
+  const parsed = yamlCompat.load(block) ?? {};
+  // Read as an empty mapping, a list would be gone after the next save.
+  if (!isPlainMapping(parsed)) throw new Error("the front matter is not a mapping of keys to values");
+  return parsed;
+}
+
+function isPlainMapping(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== "object" || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === "string" && value.trim() !== "" ? value : fallback;
+}
+
+/** Folder and type names are the user's, and may be names that every object has, such as `constructor`. */
+function lookUp(map: FolderMap, key: string): string | undefined {
+  return Object.hasOwn(map, key) ? map[key] : undefined;
+}

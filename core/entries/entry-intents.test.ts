@@ -1,0 +1,264 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { ABSENT, type EntryIntentMember } from "../../common/persistence.ts";
+import { isValidObjectUid } from "../identity/object-uid.ts";
+import { entryByteHash } from "./byte-token.ts";
+import { parseMarkdownUncached } from "./entry-file-format.ts";
+import { persistEntryIntent, readEntryIntentRequest } from "./entry-intents.ts";
+import { planEntryMutations } from "./entry-mutation-plan.ts";
+import { setLandingObserver } from "./landing-observer.ts";
+import { recoverInterruptedTransactions } from "./landing-recovery.ts";
+import { persistEntryMutation } from "./ordinary-entry-save.ts";
+import { RECOVERY_PREFIX } from "./recovery-records.ts";
+
+const folders = { character: "characters", place: "places" };
+const uid = "0a1b2c3d-0000-4000-8000-000000000001";
+const otherUid = "0a1b2c3d-0000-4000-8000-000000000002";
+const hero = `---\nid: hero\nname: Hero\nobject_uid: ${uid}\n---\nOnce upon a time.\n`;
+
+let root: string;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), "tavro-entries-"));
+  await put("characters/hero.md", hero);
+});
+
+afterEach(async () => {
+  setLandingObserver(null);
+  await rm(root, { recursive: true, force: true });
+});
+
+async function put(path: string, content: string | Uint8Array): Promise<void> {
+  await mkdir(dirname(join(root, path)), { recursive: true });
+  await writeFile(join(root, path), content);
+}
+
+const read = (path: string) => readFile(join(root, path), "utf8").catch(() => null);
+const frontmatterOf = async (path: string) => parseMarkdownUncached((await read(path)) ?? "").data;
+
+function member(
+  type: string,
+  id: string,
+  expectedByteHash: string,
+  extra: Record<string, unknown> = {},
+): EntryIntentMember {
+  return {
+    type,
+    id,
+    frontmatter: { id, name: `New ${id}`, ...extra },
+    body: "New text.\n",
+    expectedByteHash,
+    derivation: "authored",
+  };
+}
+
+const save = (...members: EntryIntentMember[]) =>
+  persistEntryIntent(root, { intent: "Save", subsystem: "test", members }, folders);
+
+test("saves several entries at once, and keeps each one's identity from the disk", async () => {
+  await put("characters/old.md", "---\nid: old\n---\nFrom before identities.\n");
+
+  const result = await save(
+    member("character", "hero", entryByteHash(hero), { object_uid: otherUid }),
+    member("character", "old", entryByteHash((await read("characters/old.md"))!), { object_uid: otherUid }),
+    member("place", "home", ABSENT, { object_uid: otherUid }),
+  );
+
+  expect(result).toMatchObject({
+    ok: true,
+    status: "saved",
+    results: [
+      { id: "hero", created: false, identity: { state: "present", value: uid } },
+      { id: "old", created: false, identity: { state: "absent" } },
+      { id: "home", created: true, byteHash: entryByteHash((await read("places/home.md"))!) },
+    ],
+  });
+  const born = (await frontmatterOf("places/home.md"))["object_uid"];
+  expect(isValidObjectUid(born) && born !== otherUid).toBe(true);
+  expect(await frontmatterOf("characters/hero.md")).toEqual({
+    id: "hero",
+    name: "New hero",
+    object_uid: uid,
+  });
+  expect(await frontmatterOf("characters/old.md")).toEqual({ id: "old", name: "New old" });
+});
+
+test("one entry changed on disk refuses all of them", async () => {
+  const result = await save(
+    member("place", "home", ABSENT),
+    member("character", "hero", entryByteHash("seen earlier")),
+  );
+
+  expect(result).toEqual({
+    ok: false,
+    status: "editor-stale",
+    error:
+      "This entry changed on disk since you opened it (characters/hero.md). Your edit has not been lost. Reload to see the current version, then reapply it.",
+  });
+  expect(await read("characters/hero.md")).toBe(hero);
+  expect(await read("places/home.md")).toBeNull();
+});
+
+test.each([
+  [
+    "front matter that cannot be read",
+    Buffer.from("---\nname: [\n---\nText.\n"),
+    "Repairing the YAML by hand",
+  ],
+  [
+    "characters that are not UTF-8",
+    Buffer.from("---\nname: Ren\xe9\n---\nText.\n", "latin1"),
+    "not UTF-8 text",
+  ],
+])("a file with %s is never written over", async (_what, bytes, sentence) => {
+  await put("characters/hero.md", bytes);
+
+  const result = await save(member("character", "hero", entryByteHash(bytes.toString("utf8"))));
+
+  expect(result).toMatchObject({
+    ok: false,
+    status: "unreadable-target",
+    error: expect.stringContaining(sentence),
+  });
+  expect(await readFile(join(root, "characters/hero.md"))).toEqual(bytes);
+});
+
+test("a save whose note cannot be removed is a save, and blocks the next until recovery clears it", async () => {
+  const noteInTheWay = async () => {
+    const note = (await readdir(root)).find((name) => name.startsWith(RECOVERY_PREFIX))!;
+    const text = await readFile(join(root, note));
+    await rm(join(root, note));
+    // A folder of that name cannot be removed as a file.
+    await mkdir(join(root, note));
+    restoreNote = async () => {
+      await rm(join(root, note), { recursive: true });
+      await writeFile(join(root, note), text);
+    };
+  };
+  let restoreNote = async () => {};
+  setLandingObserver(noteInTheWay);
+  const expected = entryByteHash(hero);
+
+  expect(await save(member("character", "hero", expected))).toMatchObject({
+    ok: true,
+    status: "saved-cleanup-pending",
+    notice: expect.stringContaining("Your entries were written and verified"),
+  });
+  const saved = (await read("characters/hero.md"))!;
+  expect(await save(member("character", "hero", entryByteHash(saved)))).toMatchObject({
+    status: "recovery-pending",
+  });
+
+  await restoreNote();
+  setLandingObserver(null);
+  expect(await recoverInterruptedTransactions(root)).toMatchObject([
+    { status: "completed", rolledForward: [] },
+  ]);
+  expect(await save(member("character", "hero", entryByteHash(saved)))).toMatchObject({ status: "saved" });
+});
+
+test("only a single save may come without the token of what it replaces", async () => {
+  const { expectedByteHash: _none, ...blind } = member("character", "hero", "");
+
+  expect(await save(member("place", "home", ABSENT), blind)).toMatchObject({
+    status: "invalid-intent",
+    error: expect.stringContaining("'character/hero'"),
+  });
+  expect(await save(blind)).toMatchObject({ status: "saved", results: [{ created: false }] });
+});
+
+const generated = { ...member("place", "home", ABSENT), derivation: "generated" as const };
+test.each<[string, EntryIntentMember[], string]>([
+  [
+    "the same entry twice",
+    [member("place", "home", ABSENT), member("place", "home", ABSENT)],
+    "appears twice",
+  ],
+  [
+    "a type without a folder",
+    [member("ghost", "boo", ABSENT)],
+    'no folder registered for entry type "ghost"',
+  ],
+  ["an id that is a path", [member("place", "../x", ABSENT)], "not a usable object id"],
+  ["a token in capitals", [member("place", "home", "AB".repeat(32))], "must be sha256 hex"],
+  [
+    "an effect before its cause",
+    [{ ...generated, causedByIndex: 1 }, member("place", "b", ABSENT)],
+    "not EARLIER",
+  ],
+  [
+    "an effect of an effect",
+    [
+      member("place", "a", ABSENT),
+      { ...generated, causedByIndex: 0 },
+      { ...generated, id: "c", causedByIndex: 1 },
+    ],
+    "a cause that is not an authored operation",
+  ],
+])("refuses %s before anything is written", async (_what, members, sentence) => {
+  const result = await save(...members);
+
+  expect(result).toMatchObject({
+    ok: false,
+    status: "invalid-intent",
+    error: expect.stringContaining(sentence),
+  });
+  expect(await readdir(root)).toEqual(["characters"]);
+});
+
+test("a request cannot bring in the bytes of an earlier version", () => {
+  const request = { intent: "Save", subsystem: "test", members: [member("place", "home", ABSENT)] };
+  const smuggling = {
+    ...request,
+    members: [{ ...request.members[0], restoreBytes: "x", producedBy: "historical" }],
+  };
+
+  expect(readEntryIntentRequest(smuggling)).toEqual(request);
+  expect(readEntryIntentRequest({ ...request, members: [{ type: "place", id: "home" }] })).toEqual({
+    error: "member 0 carries no frontmatter",
+  });
+});
+
+test.each<[string, string, { status: string; detail?: unknown }, string]>([
+  [
+    "its own bytes",
+    `---\nobject_uid: ${uid}\nid: hero\n---\nOlder.\n`,
+    { status: "saved" },
+    `---\nobject_uid: ${uid}\nid: hero\n---\nOlder.\n`,
+  ],
+  [
+    "the living identity when it had none",
+    "---\nid: hero\n---\nOlder.\n",
+    { status: "saved" },
+    `---\nid: hero\nobject_uid: ${uid}\n---\nOlder.\n`,
+  ],
+  [
+    "nothing when it is another object",
+    `---\nid: hero\nobject_uid: ${otherUid}\n---\nOlder.\n`,
+    { status: "target-conflict", detail: expect.stringContaining("belongs to a different object") },
+    hero,
+  ],
+  [
+    "nothing when it is another entry",
+    "---\nid: elf\n---\nOlder.\n",
+    { status: "target-conflict", detail: expect.stringContaining('the Entry "elf", not "hero"') },
+    hero,
+  ],
+])("an earlier version brings back %s", async (_what, restoreBytes, outcome, after) => {
+  const mutation = { ...member("character", "hero", ""), expectedByteHash: entryByteHash(hero) };
+  const plan = planEntryMutations(
+    {
+      intent: "Restore",
+      subsystem: "test",
+      mutations: [{ ...mutation, restoreBytes, producedBy: "historical" }],
+    },
+    folders,
+  );
+
+  expect(await persistEntryMutation(root, plan)).toMatchObject(outcome);
+  expect(await read("characters/hero.md")).toBe(after);
+});

@@ -1,0 +1,133 @@
+/*
+ * From what a caller asked to what each entry's file will hold. All of it is pure: the ordinary engine and the one
+ * that records a world's history both plan and serialise here, so they write the same bytes for the same intent.
+ */
+import { ABSENT } from "../../common/persistence.ts";
+import { OBJECT_UID_FIELD, type ObjectIdentityFields } from "../identity/object-uid.ts";
+import { isContentToken } from "./byte-token.ts";
+import { buildRelativePath, type FolderMap, serializeMarkdown } from "./entry-file-format.ts";
+import type { EntryMutation, EntryMutationPlan } from "./persistence-types.ts";
+
+export type EntryMutationPlanErrorKind =
+  | "empty-intent"
+  | "no-intent"
+  | "invalid-target"
+  | "duplicate-target"
+  | "invalid-cause"
+  | "invalid-restore"
+  | "invalid-expected-bytes"
+  | "unknown-type";
+
+/** The intent cannot be planned; nothing was read for writing. */
+export class EntryMutationPlanError extends Error {
+  override name = "EntryMutationPlanError";
+  readonly kind: EntryMutationPlanErrorKind;
+
+  constructor(kind: EntryMutationPlanErrorKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+export interface EntryMutationRequest {
+  intent: string;
+  subsystem: string;
+  mutations: Omit<EntryMutation, "relativePath">[];
+}
+
+export function planEntryMutations(
+  request: EntryMutationRequest,
+  typeToFolder: FolderMap,
+): EntryMutationPlan {
+  const { intent, subsystem, mutations } = request;
+  if (mutations.length === 0) {
+    throw new EntryMutationPlanError("empty-intent", "a mutation plan needs at least one Entry mutation");
+  }
+  if (intent.trim() === "") {
+    throw new EntryMutationPlanError("no-intent", "every plan states the user intent it serves");
+  }
+  const targets = new Set<string>();
+  const planned = mutations.map((mutation, index): EntryMutation => {
+    const { type, id } = mutation;
+    if (!isNonEmptyText(type)) {
+      throw new EntryMutationPlanError("invalid-target", `mutation ${index}: an Entry mutation needs a type`);
+    }
+    if (!isNonEmptyText(id)) {
+      throw new EntryMutationPlanError("invalid-target", `mutation ${index}: an Entry mutation needs an id`);
+    }
+    const key = `${type}/${id}`;
+    if (targets.has(key)) {
+      throw new EntryMutationPlanError(
+        "duplicate-target",
+        `'${key}' appears twice in one intent; coalesce it to a single final after-state`,
+      );
+    }
+    targets.add(key);
+    const badCause = causeProblem(mutations, index);
+    if (badCause) throw new EntryMutationPlanError("invalid-cause", `'${key}' ${badCause}`);
+    const badRestore = restoreProblem(mutation);
+    if (badRestore) throw new EntryMutationPlanError("invalid-restore", `'${key}': ${badRestore}`);
+    if (mutation.expectedByteHash !== ABSENT && !isContentToken(mutation.expectedByteHash)) {
+      throw new EntryMutationPlanError(
+        "invalid-expected-bytes",
+        `'${key}': expectedByteHash must be sha256 hex or the literal 'absent'`,
+      );
+    }
+    return { ...mutation, relativePath: plannedEntryPath(type, id, typeToFolder) };
+  });
+  return { intent, subsystem, mutations: planned };
+}
+
+export function plannedEntryPath(type: string, id: string, typeToFolder: FolderMap): string {
+  try {
+    return buildRelativePath(type, id, typeToFolder);
+  } catch (error) {
+    const kind = Object.hasOwn(typeToFolder, type) ? "invalid-target" : "unknown-type";
+    throw new EntryMutationPlanError(kind, (error as Error).message);
+  }
+}
+
+/**
+ * The exact text an entry's file will hold. The identity is what the disk decided; one that came with the request
+ * may belong to the entry it was copied from, so it is dropped.
+ */
+export function finaliseBytes(
+  mutation: Pick<EntryMutation, "frontmatter" | "body">,
+  identityFields: ObjectIdentityFields,
+): { frontmatter: Record<string, unknown>; bytes: string } {
+  const { [OBJECT_UID_FIELD]: _incoming, ...content } = mutation.frontmatter;
+  const frontmatter = { ...content, ...identityFields };
+  return { frontmatter, bytes: serializeMarkdown(frontmatter, mutation.body) };
+}
+
+function causeProblem(mutations: EntryMutationRequest["mutations"], index: number): string | null {
+  const { derivation, causedByIndex } = mutations[index]!;
+  if (derivation === "authored") {
+    return causedByIndex === undefined ? null : "is authored, so it has no causing operation";
+  }
+  if (causedByIndex === undefined)
+    return "is generated, so it must name the authored mutation that caused it";
+  if (causedByIndex >= index)
+    return `names a cause at index ${causedByIndex}, which is not EARLIER in the set`;
+  if (mutations[causedByIndex]?.derivation !== "authored")
+    return "names a cause that is not an authored operation";
+  return null;
+}
+
+function restoreProblem(mutation: EntryMutationRequest["mutations"][number]): string | null {
+  const { restoreBytes, producedBy, derivation, expectedByteHash } = mutation;
+  if (restoreBytes === undefined) {
+    return producedBy === "historical" ? "only a historical restore carries historical content" : null;
+  }
+  const isSound =
+    typeof restoreBytes === "string" &&
+    derivation === "authored" &&
+    expectedByteHash !== ABSENT &&
+    producedBy === "historical";
+  if (isSound) return null;
+  return "a historical restore is an authored update of a live Entry whose content is the restored version";
+}
+
+function isNonEmptyText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}

@@ -1,0 +1,135 @@
+import { createHash } from "node:crypto";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { ABSENT } from "../../common/persistence.ts";
+import { entryByteHash } from "./byte-token.ts";
+import { setLandingObserver } from "./landing-observer.ts";
+import {
+  commitPreparedWrites,
+  publishExclusively,
+  publishStagedWrites,
+  stagePreparedWrites,
+} from "./landing.ts";
+import type { PreparedWrite } from "./persistence-types.ts";
+import { RECOVERY_PREFIX } from "./recovery-records.ts";
+
+let root: string;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), "tavro-landing-"));
+});
+
+afterEach(async () => {
+  setLandingObserver(null);
+  await rm(root, { recursive: true, force: true });
+});
+
+async function put(path: string, content: string): Promise<void> {
+  await mkdir(dirname(join(root, path)), { recursive: true });
+  await writeFile(join(root, path), content);
+}
+
+/** Every file of the world with its text; the recovery record by its prefix alone. */
+async function world(): Promise<Record<string, string>> {
+  const items = await readdir(root, { recursive: true, withFileTypes: true });
+  const files = items.filter((item) => item.isFile()).map((item) => join(item.parentPath, item.name));
+  const pairs = await Promise.all(
+    files.map(async (file) => [file.slice(root.length + 1), await readFile(file, "utf8")]),
+  );
+  return Object.fromEntries(
+    pairs.map(([path, text]) => (path!.startsWith(RECOVERY_PREFIX) ? [RECOVERY_PREFIX, ""] : [path, text])),
+  );
+}
+
+const write = (relativePath: string, before: string | null, after: string): PreparedWrite => ({
+  relativePath,
+  currentByteHash: before === null ? ABSENT : entryByteHash(before),
+  proposedBytes: after,
+  proposedByteHash: entryByteHash(after),
+});
+
+const removal = (relativePath: string, before: string): PreparedWrite => ({
+  ...write(relativePath, before, ""),
+  proposedByteHash: ABSENT,
+  remove: true,
+});
+
+/** Lands `writes`, with `meanwhile` happening after they were planned and staged. */
+async function landAfter(writes: PreparedWrite[], meanwhile: () => Promise<void>) {
+  const staging = await stagePreparedWrites(root, writes);
+  if (!staging.ok) throw new Error("staging failed");
+  await meanwhile();
+  return publishStagedWrites(root, writes, staging.staged, { executor: "ordinary" });
+}
+
+test("a new file whose path was taken refuses the whole landing and leaves no trace of it", async () => {
+  await put("a.md", "old");
+  const writes = [write("a.md", "old", "new"), write("b.md", null, "ours"), write("c.md", null, "ours")];
+
+  const outcome = await landAfter(writes, () => put("c.md", "theirs"));
+
+  expect(outcome).toMatchObject({ outcome: "create-claimed", relativePath: "c.md" });
+  expect(await world()).toEqual({ "a.md": "old", "c.md": "theirs" });
+});
+
+test("a file edited after its removal was planned stays, and so does everything else", async () => {
+  await put("a.md", "old");
+  const writes = [write("copy.md", null, "old"), removal("a.md", "old")];
+
+  const outcome = await landAfter(writes, () => put("a.md", "edited"));
+
+  expect(outcome).toMatchObject({ outcome: "target-changed", relativePath: "a.md" });
+  expect(await world()).toEqual({ "a.md": "edited" });
+});
+
+test("once an existing file was replaced, a refused removal leaves the record for recovery", async () => {
+  await put("a.md", "old");
+  await put("list.md", "a");
+  const writes = [removal("a.md", "old"), write("list.md", "a", "none")];
+
+  const outcome = await landAfter(writes, () => put("a.md", "edited"));
+
+  expect(outcome).toMatchObject({ outcome: "interrupted", touchedPaths: ["list.md"] });
+  expect(await world()).toEqual({ "a.md": "edited", "list.md": "none", [RECOVERY_PREFIX]: "" });
+});
+
+test("a file changed right after it was published is not reported as saved", async () => {
+  setLandingObserver(() => put("a.md", "somebody else's"));
+
+  const outcome = await commitPreparedWrites(root, [write("a.md", null, "ours")]);
+
+  expect(outcome).toEqual({ outcome: "landed-bytes-differ", touchedPaths: ["a.md"], relativePath: "a.md" });
+  expect(await world()).toEqual({ "a.md": "somebody else's", [RECOVERY_PREFIX]: "" });
+});
+
+test("a picture that changed since it was chosen is not imported", async () => {
+  await put("source.png", "changed");
+  const picture = {
+    ...write("images/a.png", null, ""),
+    proposedByteHash: createHash("sha256").update("chosen").digest("hex"),
+    opaqueSource: join(root, "source.png"),
+  };
+
+  const outcome = await commitPreparedWrites(root, [write("a.md", null, "its entry"), picture]);
+
+  expect(outcome).toMatchObject({
+    outcome: "stage-failed",
+    message: expect.stringContaining("the source file changed"),
+  });
+  expect(await world()).toEqual({ "source.png": "changed" });
+});
+
+test("publishing a file never replaces what stands at its path", async () => {
+  await put("ours", "ours");
+  await put("taken", "theirs");
+
+  await expect(publishExclusively(join(root, "ours"), join(root, "taken"))).rejects.toMatchObject({
+    code: "EEXIST",
+  });
+
+  expect(await world()).toEqual({ ours: "ours", taken: "theirs" });
+});

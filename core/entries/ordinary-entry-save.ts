@@ -1,0 +1,292 @@
+/*
+ * Lands a planned entry intent in a world without revision history. Every entry is read, compared with what the
+ * editor saw and given its identity from disk before one byte is staged; any refusal refuses the whole intent.
+ */
+import { ABSENT } from "../../common/persistence.ts";
+import { ordinaryPersistenceAllowed } from "../history/lineage-fence.ts";
+import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../identity/object-uid.ts";
+import { entryByteHash, persistedIdentityOf } from "./byte-token.ts";
+import { type MarkdownParse, parseMarkdownUncached, serializeMarkdown } from "./entry-file-format.ts";
+import { finaliseBytes } from "./entry-mutation-plan.ts";
+import { commitPreparedWrites } from "./landing.ts";
+import type {
+  EntryMutation,
+  EntryMutationPlan,
+  EntryPersistenceOutcome,
+  EntryTransaction,
+  LandingOutcome,
+  PreparedEntry,
+  StaleEntry,
+  UnreadableEntry,
+} from "./persistence-types.ts";
+import { unresolvedRecoveryState } from "./recovery-records.ts";
+import { UndecodableTextError } from "./utf8-text.ts";
+import { entryFileExists, readEntryFileStrictly } from "./world-file-access.ts";
+import { withWorldTransaction } from "./world-transaction.ts";
+
+export function persistEntryMutation(
+  root: string,
+  plan: EntryMutationPlan,
+): Promise<EntryPersistenceOutcome> {
+  return withWorldTransaction(root, () => persistEntryMutationLocked(root, plan));
+}
+
+/** For a caller inside the world's transaction. */
+export async function persistEntryMutationLocked(
+  root: string,
+  plan: EntryMutationPlan,
+): Promise<EntryPersistenceOutcome> {
+  const fence = await ordinaryPersistenceAllowed(root);
+  if (!fence.allowed) return { status: fence.status, detail: fence.message };
+
+  // A write over a recorded destination would make the interrupted save impossible to finish.
+  const recovery = await unresolvedRecoveryState(root);
+  if (recovery.state !== "none") {
+    const detail =
+      recovery.state === "pending"
+        ? "a previous save was interrupted before it finished, and Tavro has not been able to complete it yet. It will not write over those entries until that is resolved."
+        : `Tavro could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write over your entries until it can.`;
+    return { status: "recovery-pending", detail };
+  }
+
+  const preparation = await prepareTransaction(root, plan);
+  if (!preparation.ok) return preparation.result;
+  const { prepared } = preparation.transaction;
+  const landing = await commitPreparedWrites(
+    root,
+    prepared.map(({ relativePath, currentByteHash, proposedBytes, proposedByteHash }) => ({
+      relativePath,
+      currentByteHash,
+      proposedBytes,
+      proposedByteHash,
+    })),
+  );
+  return outcomeOf(landing, prepared);
+}
+
+function outcomeOf(landing: LandingOutcome, prepared: PreparedEntry[]): EntryPersistenceOutcome {
+  switch (landing.outcome) {
+    case "stage-failed":
+      return {
+        status: "write-failed",
+        detail: `${landing.message}. No file was replaced: the save failed while preparing the new bytes, so every entry still holds exactly what it held before.`,
+      };
+    case "record-failed":
+      return {
+        status: "write-failed",
+        detail: `${landing.message}. No file was replaced: Tavro could not record what it was about to do, and it will not start a change it could not finish safely.`,
+      };
+    case "target-changed":
+      return { status: "target-conflict", detail: `${landing.message}. Nothing was written.` };
+    case "create-claimed":
+      return {
+        status: "target-conflict",
+        detail: `${landing.relativePath}: something else created this file just before the save could, so saving now would overwrite it. Nothing was written.`,
+      };
+    case "interrupted":
+      return {
+        status: "interrupted-recoverable",
+        touchedPaths: landing.touchedPaths,
+        detail: `${landing.message}. ${landing.touchedPaths.length} of ${prepared.length} file(s) had already been replaced; nothing was rolled back. Tavro recorded what this save was doing and will finish it when this world is next opened.`,
+      };
+    case "landed-bytes-differ":
+      return {
+        status: "write-failed",
+        detail: `${landing.relativePath}: the bytes on disk after writing are not the bytes that were written`,
+      };
+    case "landed": {
+      const saved = { touchedPaths: landing.touchedPaths, results: prepared.map(savedEntryOf) };
+      if (landing.cleanupFailure === null) return { status: "saved", ...saved };
+      return {
+        status: "saved-cleanup-pending",
+        ...saved,
+        detail: `${landing.cleanupFailure}. Your entries were written and verified; only Tavro's own note about the save could not be removed, and it will be cleared when the interrupted save is resolved.`,
+      };
+    }
+  }
+}
+
+function savedEntryOf({ mutation, relativePath, proposedByteHash, identity, operation }: PreparedEntry) {
+  const { type, id } = mutation;
+  return { type, id, relativePath, byteHash: proposedByteHash, identity, created: operation === "create" };
+}
+
+// ---- Preparation -------------------------------------------------------------------------------------------
+
+export type TransactionPreparation =
+  | { ok: true; transaction: EntryTransaction }
+  | { ok: false; result: EntryPersistenceOutcome };
+
+type EntryPreparation =
+  | { kind: "prepared"; entry: PreparedEntry }
+  | { kind: "stale"; stale: StaleEntry }
+  | { kind: "unreadable"; unreadable: UnreadableEntry }
+  | { kind: "not-text"; unreadable: UnreadableEntry }
+  | { kind: "restore-refused"; reason: string };
+
+/** Reads only. Looks at every entry, so that a refusal can name all that are at fault. */
+export async function prepareTransaction(
+  root: string,
+  plan: EntryMutationPlan,
+): Promise<TransactionPreparation> {
+  const prepared: PreparedEntry[] = [];
+  const stale: StaleEntry[] = [];
+  const unparsed: UnreadableEntry[] = [];
+  const notText: UnreadableEntry[] = [];
+  const refusedRestores: string[] = [];
+  for (const mutation of plan.mutations) {
+    const preparation = await prepareEntry(root, mutation);
+    switch (preparation.kind) {
+      case "prepared":
+        prepared.push(preparation.entry);
+        break;
+      case "stale":
+        stale.push(preparation.stale);
+        break;
+      case "unreadable":
+        unparsed.push(preparation.unreadable);
+        break;
+      case "not-text":
+        notText.push(preparation.unreadable);
+        break;
+      case "restore-refused":
+        refusedRestores.push(preparation.reason);
+        break;
+    }
+  }
+
+  if (unparsed.length > 0) {
+    return refuse({
+      status: "unreadable-target",
+      unreadable: [...unparsed, ...notText],
+      detail: `${unparsed.length + notText.length} target(s) on disk could not be parsed, so their identity cannot be established. Nothing was written. Repairing the YAML by hand is safer than a save that guesses.`,
+    });
+  }
+  if (notText.length > 0) {
+    const paths = notText.map(({ relativePath }) => relativePath).join(", ");
+    return refuse({
+      status: "unreadable-target",
+      unreadable: notText,
+      detail: `${paths}: the file on disk holds characters that are not UTF-8 text, and saving would destroy them. Nothing was written. Store the file as UTF-8 in a text editor, then save again.`,
+    });
+  }
+  if (refusedRestores.length > 0) {
+    return refuse({
+      status: "target-conflict",
+      detail: `${refusedRestores.join("; ")}. Nothing was written.`,
+    });
+  }
+  if (stale.length > 0) {
+    return refuse({
+      status: "editor-stale",
+      stale,
+      detail: `${stale.length} target(s) changed on disk since the editor loaded them. Nothing was written and the proposed content is untouched.`,
+    });
+  }
+  return { ok: true, transaction: { plan, prepared } };
+}
+
+function refuse(result: EntryPersistenceOutcome): TransactionPreparation {
+  return { ok: false, result };
+}
+
+async function prepareEntry(root: string, mutation: EntryMutation): Promise<EntryPreparation> {
+  const { type, id, relativePath, expectedByteHash: expected } = mutation;
+  let currentBytes: string | null;
+  try {
+    currentBytes = (await entryFileExists(root, relativePath))
+      ? await readEntryFileStrictly(root, relativePath)
+      : null;
+  } catch (error) {
+    if (!(error instanceof UndecodableTextError)) throw error;
+    return { kind: "not-text", unreadable: { relativePath, detail: error.message } };
+  }
+  const currentByteHash = currentBytes === null ? ABSENT : entryByteHash(currentBytes);
+  if (currentByteHash !== expected) {
+    return { kind: "stale", stale: { type, id, relativePath, expected, actual: currentByteHash } };
+  }
+
+  // Never from a cached parse: one that came back clean and empty would cost the file its identity.
+  const current = currentBytes === null ? null : parseMarkdownUncached(currentBytes);
+  if (current && current.parseErrors.length > 0) {
+    return { kind: "unreadable", unreadable: { relativePath, detail: current.parseErrors.join("; ") } };
+  }
+
+  let final: { frontmatter: Record<string, unknown>; bytes: string };
+  if (mutation.restoreBytes !== undefined && current) {
+    const restored = restoreFinalised(mutation.restoreBytes, mutation, current);
+    if ("reason" in restored)
+      return { kind: "restore-refused", reason: `${relativePath}: ${restored.reason}` };
+    final = restored;
+  } else {
+    const onDisk = current
+      ? { present: true as const, value: current.data[OBJECT_UID_FIELD] }
+      : { present: false as const };
+    final = finaliseBytes(mutation, resolveObjectUidForWrite(onDisk));
+  }
+  return {
+    kind: "prepared",
+    entry: {
+      mutation,
+      relativePath,
+      exists: current !== null,
+      currentBytes,
+      currentByteHash,
+      identity: persistedIdentityOf(final.frontmatter),
+      currentFrontmatter: current?.data ?? null,
+      currentBody: current?.content ?? null,
+      proposedBytes: final.bytes,
+      proposedByteHash: entryByteHash(final.bytes),
+      frontmatter: final.frontmatter,
+      operation: current ? "update" : "create",
+    },
+  };
+}
+
+/**
+ * An earlier version comes back only over the same living object: it can neither cut that object off from its
+ * history nor bring another one into its place.
+ */
+function restoreFinalised(
+  versionText: string,
+  mutation: EntryMutation,
+  live: MarkdownParse,
+): { frontmatter: Record<string, unknown>; bytes: string } | { reason: string } {
+  const version = parseMarkdownUncached(versionText);
+  if (version.parseErrors.length > 0) {
+    return { reason: `that version's YAML cannot be read (${version.parseErrors.join("; ")})` };
+  }
+  const versionId = version.data["id"];
+  const liveId = namedEntry(live.data, mutation.id);
+  if (
+    versionId !== undefined &&
+    (typeof versionId !== "string" || namedEntry(version.data, mutation.id) !== liveId)
+  ) {
+    return { reason: `that version is the Entry "${asText(versionId)}", not "${liveId}"` };
+  }
+  const versionUid = version.data[OBJECT_UID_FIELD] ?? null;
+  const liveUid = live.data[OBJECT_UID_FIELD] ?? null;
+  if (versionUid === null && liveUid !== null) {
+    const frontmatter = { ...version.data, [OBJECT_UID_FIELD]: liveUid };
+    return { frontmatter, bytes: serializeMarkdown(frontmatter, version.content) };
+  }
+  if (liveUid === null && versionUid !== null) {
+    return {
+      reason:
+        "that version carries an object identity this Entry does not have, so it is never restored into it",
+    };
+  }
+  if (versionUid !== liveUid) {
+    return { reason: "that version belongs to a different object (its object_uid is not this Entry's)" };
+  }
+  return { frontmatter: version.data, bytes: versionText };
+}
+
+function namedEntry(frontmatter: Record<string, unknown>, fallback: string): string {
+  const id = frontmatter["id"];
+  return typeof id === "string" && id.trim() !== "" ? id : fallback;
+}
+
+function asText(value: unknown): string {
+  return typeof value === "string" ? value : JSON.stringify(value);
+}

@@ -1,0 +1,143 @@
+// What saving into a world's revision history offers the dispatcher. The history's executors call back into the save
+// engine, so they are handed over when the application starts instead of being imported. Imports nothing but types.
+
+import type { OneFileObjectAddress, OneFileWriter, SingletonFamily } from "../../common/one-file.ts";
+import type {
+  ByteToken,
+  IntentDerivation,
+  PersistedIdentity,
+  PersistenceFamily,
+  ProducedBy,
+  UserDerivation,
+} from "../../common/persistence.ts";
+
+/** The proof, made inside the world's lock, that every object of the world has an identity of its own. */
+export interface IdentityAttestation {
+  status: "attested";
+  worldUid: string;
+  /** The world's own maps. A recorded save addresses files by these, never by its caller's. */
+  typeToFolder: Readonly<Record<string, string>>;
+  folderToType: Readonly<Record<string, string>>;
+}
+
+export interface AttestationClaims {
+  /** Compared with the world's own map, never used in its place. */
+  typeToFolder?: Readonly<Record<string, string>>;
+  /** The duplicate identity that this very save is about to end. */
+  tolerateCollision?: ToleratedCollision;
+}
+
+export interface ToleratedCollision {
+  objectUid: string;
+  relativePath: string;
+}
+
+/** Each member's revision is taken under the lock: requests carry byte tokens, not revision numbers. */
+export const ADOPT_CURRENT = "adopt-current";
+
+export interface TrackedMember {
+  family: PersistenceFamily;
+  expected?: ByteToken;
+  derivation: UserDerivation;
+  causedByIndex?: number;
+  producedBy?: ProducedBy;
+}
+
+export interface TrackedEntryMember extends TrackedMember {
+  family: "entry";
+  type: string;
+  id: string;
+  frontmatter: Record<string, unknown>;
+  body: string;
+  restoreBytes?: string;
+}
+
+export interface TrackedOneFileMember extends TrackedMember {
+  family: "one-file";
+  writer: OneFileWriter;
+  address: OneFileObjectAddress;
+  data: unknown;
+}
+
+export interface TrackedIntent<Member extends TrackedMember = TrackedMember> {
+  intent: string;
+  subsystem: string;
+  members: readonly Member[];
+}
+
+export interface TrackedMemberResult {
+  family: PersistenceFamily;
+  relativePath: string;
+  token: ByteToken;
+  created: boolean;
+  identity?: PersistedIdentity;
+}
+
+/** `status` is the executor's own word; the dispatcher turns what its callers do not know into `lineage-refused`. */
+export interface TrackedRefusal {
+  status: string;
+  detail: string;
+  member?: number;
+}
+
+export type TrackedCrossFamilyOutcome =
+  /** Lagging means that the change is on disk and committed, and only the revision state is behind. */
+  { status: "saved" | "saved-sidecar-lagging"; results: TrackedMemberResult[] } | TrackedRefusal;
+
+export interface TrackedSingletonBase {
+  byteHash: ByteToken;
+  entityRevision: unknown;
+}
+
+export type TrackedSingletonOutcome =
+  | { status: "saved" | "unchanged"; byteHash: ByteToken }
+  | { status: "saved-sidecar-lagging"; relativePath: string }
+  /** `cause` is the family's own error, for callers inside the core. */
+  | (TrackedRefusal & { cause?: unknown });
+
+export type TrackedRecovery =
+  | { status: "nothing-to-recover" | "committed" | "abandoned" }
+  | { status: string; detail?: string };
+
+export interface TrackedPersistence {
+  attestIdentityMigrationLocked(
+    root: string,
+    claims: AttestationClaims,
+  ): Promise<IdentityAttestation | { status: "refused"; reason: string; detail: string }>;
+  /** The caller holds the world's lock and then the asset manifest's. */
+  persistCrossFamilyLocked(
+    root: string,
+    intent: TrackedIntent & { bases: typeof ADOPT_CURRENT },
+    attestation: IdentityAttestation,
+  ): Promise<TrackedCrossFamilyOutcome>;
+  readSingletonBase(
+    root: string,
+    family: SingletonFamily,
+  ): Promise<{ ok: true; base: TrackedSingletonBase } | { ok: false; status: string; detail: string }>;
+  persistSingletonLocked(
+    root: string,
+    save: {
+      family: SingletonFamily;
+      base: TrackedSingletonBase;
+      prepare: (prior: string | null) => string | null | Promise<string | null>;
+      derivation: IntentDerivation;
+      intent: string;
+      subsystem: string;
+    },
+  ): Promise<TrackedSingletonOutcome>;
+  /** Takes its own locks. */
+  recoverInterrupted(root: string): Promise<TrackedRecovery>;
+  /** In commit order; writes nothing. */
+  readCommittedChangeSets(root: string, historyUid: string): Promise<unknown[]>;
+}
+
+let trackedPersistence: TrackedPersistence | null = null;
+
+/** Without it, a world that keeps a history cannot be changed. */
+export function provideTrackedPersistence(tracked: TrackedPersistence | null): void {
+  trackedPersistence = tracked;
+}
+
+export function currentTrackedPersistence(): TrackedPersistence | null {
+  return trackedPersistence;
+}

@@ -1,0 +1,149 @@
+// The core's door to a file that a caller names by a world-relative path. The path is confined before the disk is
+// touched, and "no file there" is never confused with "the file could not be read".
+
+import { randomUUID } from "node:crypto";
+import {
+  access,
+  chmod,
+  constants,
+  lstat,
+  mkdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises";
+import path from "node:path";
+import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
+import { systemWriteAllowed } from "../history/system-writers.ts";
+import { decodeUtf8Strictly } from "./utf8-text.ts";
+
+export class PathEscapeError extends Error {
+  constructor(relativePath: string) {
+    super(`path "${relativePath}" escapes the doverodiz root`);
+    this.name = "PathEscapeError";
+  }
+}
+
+/** `unprovable` means the path could not be examined: never take it for free. */
+export type SlotOccupancy = "free" | "occupied" | "unprovable";
+
+/** The absolute path, proven by text to lie inside the world. Links inside the world are followed by whoever uses it. */
+export function resolveInsideRoot(worldRoot: string, relativePath: string): string {
+  const root = path.resolve(worldRoot);
+  const target = path.resolve(root, relativePath);
+  const inside = root.endsWith(path.sep) ? root : root + path.sep;
+  if (target !== root && !target.startsWith(inside)) throw new PathEscapeError(relativePath);
+  return target;
+}
+
+/** For showing a file. Bytes that are not UTF-8 become U+FFFD, so no save may be built on this text. */
+export async function readEntryFile(worldRoot: string, relativePath: string): Promise<string | null> {
+  return (await readEntryFileBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
+}
+
+/** For a save that will replace the text: a file that is not UTF-8 raises `UndecodableTextError`. */
+export async function readEntryFileStrictly(worldRoot: string, relativePath: string): Promise<string | null> {
+  const bytes = await readEntryFileBytes(worldRoot, relativePath);
+  return bytes === null ? null : decodeUtf8Strictly(bytes, relativePath);
+}
+
+export async function readEntryFileBytes(worldRoot: string, relativePath: string): Promise<Buffer | null> {
+  const target = resolveInsideRoot(worldRoot, relativePath);
+  try {
+    return await readFile(target);
+  } catch (error) {
+    if (isNotFound(error)) return null;
+    throw error;
+  }
+}
+
+export async function writeEntryFile(worldRoot: string, relativePath: string, text: string): Promise<void> {
+  await replaceFile(resolveInsideRoot(worldRoot, relativePath), text);
+}
+
+export async function writeEntryFileBytes(
+  worldRoot: string,
+  relativePath: string,
+  bytes: Uint8Array,
+): Promise<void> {
+  await replaceFile(resolveInsideRoot(worldRoot, relativePath), bytes);
+}
+
+/** Whether a new file may take this path. Anything that stands there counts, a link to nothing included. */
+export async function entrySlotOccupancy(worldRoot: string, relativePath: string): Promise<SlotOccupancy> {
+  const target = resolveInsideRoot(worldRoot, relativePath);
+  try {
+    await lstat(target);
+    return "occupied";
+  } catch (error) {
+    return isNotFound(error) ? "free" : "unprovable";
+  }
+}
+
+/** Whether a reader can reach the path. A writer that must not replace anything asks `entrySlotOccupancy`. */
+export async function entryFileExists(worldRoot: string, relativePath: string): Promise<boolean> {
+  return canReach(resolveInsideRoot(worldRoot, relativePath));
+}
+
+/** Creates the world's README once. Answers whether this call created it. */
+export async function writeReadmeIfMissing(worldRoot: string, text: string): Promise<boolean> {
+  // The permit is held from before the first test, so history cannot be switched on between the test and the write.
+  return withSystemWriteSlot(worldRoot, async () => {
+    const target = path.join(path.resolve(worldRoot), "README.md");
+    if (await canReach(target)) return false;
+    const permission = await systemWriteAllowed(worldRoot, "readme:ensure");
+    if (!permission.allowed) {
+      console.warn(`[devadidov] ${permission.reason}`);
+      return false;
+    }
+    try {
+      await writeFile(target, text, { encoding: "utf8", flag: "wx" });
+      return true;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+      throw error;
+    }
+  });
+}
+
+// A crash in the middle leaves the old file whole: the new content becomes visible only by the rename.
+async function replaceFile(destination: string, content: string | Uint8Array): Promise<void> {
+  await mkdir(path.dirname(destination), { recursive: true });
+  const { target, mode } = await writtenThroughLinks(destination);
+  const temporary = `${target}.${process.pid}-${randomUUID()}.tmp`;
+  try {
+    await writeFile(temporary, content, { flag: "wx", flush: true });
+    if (mode !== undefined) await chmod(temporary, mode);
+    await rename(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The file a write to `destination` reaches: a rename over a link would replace the link instead. */
+async function writtenThroughLinks(destination: string): Promise<{ target: string; mode?: number }> {
+  try {
+    const target = await realpath(destination);
+    // The rename needs no permission on the file itself, but a file made read-only is meant to stay as it is.
+    await access(target, constants.W_OK);
+    return { target, mode: (await stat(target)).mode & 0o777 };
+  } catch (error) {
+    if (isNotFound(error)) return { target: destination };
+    throw error;
+  }
+}
+
+async function canReach(absolutePath: string): Promise<boolean> {
+  return access(absolutePath).then(
+    () => true,
+    () => false,
+  );
+}
+
+function isNotFound(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException | null)?.code === "ENOENT";
+}

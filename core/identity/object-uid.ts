@@ -1,0 +1,80 @@
+// An object's uid is what ties a file to the object it holds, through every rename, move and edit.
+// It is minted once, at creation, and read from nowhere but the disk afterwards: a payload can carry the
+// uid of the object it was copied from, and believing it would give two objects one identity.
+
+import { randomUUID } from "node:crypto";
+
+import { yamlCompat } from "../shell/yaml.ts";
+
+export const OBJECT_UID_FIELD = "object_uid";
+
+const OBJECT_UID_SHAPE = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+
+export type ObjectUidState = "absent" | "valid" | "malformed";
+
+/** What the object at a write's target path carries now. No `value` means an object without identity. */
+export type ExistingRecordIdentity = { present: false } | { present: true; value?: unknown };
+
+/** Merged over the record a writer serialises, after the payload's own uid was removed. */
+export type ObjectIdentityFields = { object_uid?: unknown };
+
+export function generateObjectUid(): string {
+  return randomUUID();
+}
+
+export function isValidObjectUid(value: unknown): value is string {
+  return typeof value === "string" && OBJECT_UID_SHAPE.test(value);
+}
+
+export function objectUidState(frontMatter: Readonly<Record<string, unknown>>): ObjectUidState {
+  const value = ownObjectUid(frontMatter);
+  if (value === undefined || value === null) return "absent";
+  return isValidObjectUid(value) ? "valid" : "malformed";
+}
+
+/** A create mints; a save keeps what the disk holds, damaged or missing identities included. */
+export function resolveObjectUidForWrite(existing: ExistingRecordIdentity): ObjectIdentityFields {
+  if (!existing.present) return { [OBJECT_UID_FIELD]: generateObjectUid() };
+  if (existing.value === undefined || existing.value === null) return {};
+  return { [OBJECT_UID_FIELD]: existing.value };
+}
+
+/**
+ * Reads the identity of the record now at a write's target; `raw` is null only when no file is there.
+ * A damaged file keeps its uid through a look at its text, else a save over it would mint a second one.
+ */
+export function existingRecordIdentity(raw: string | null): ExistingRecordIdentity {
+  if (raw === null) return { present: false };
+  const record = parseMapping(raw);
+  const value = record ? ownObjectUid(record) : salvageObjectUid(raw);
+  return value === undefined || value === null ? { present: true } : { present: true, value };
+}
+
+function ownObjectUid(record: Readonly<Record<string, unknown>>): unknown {
+  return Object.hasOwn(record, OBJECT_UID_FIELD) ? record[OBJECT_UID_FIELD] : undefined;
+}
+
+function parseMapping(raw: string): Record<string, unknown> | null {
+  try {
+    const parsed: unknown = yamlCompat.load(raw);
+    const isMapping =
+      typeof parsed === "object" &&
+      parsed !== null &&
+      !Array.isArray(parsed) &&
+      !(parsed instanceof Date) &&
+      !ArrayBuffer.isView(parsed);
+    return isMapping ? (parsed as Record<string, unknown>) : null;
+  } catch {
+    return null;
+  }
+}
+
+function salvageObjectUid(raw: string): string | undefined {
+  const line = raw.split(/\r\n|\n|\r/).find((candidate) => candidate.startsWith(`${OBJECT_UID_FIELD}:`));
+  if (line === undefined) return undefined;
+  const value = line.slice(OBJECT_UID_FIELD.length + 1).replace(/^[ \t]+|[ \t]+$/g, "");
+  if (value === "") return undefined;
+  const quote = value[0];
+  const isQuoted = value.length >= 2 && (quote === "'" || quote === '"') && value.endsWith(quote);
+  return isQuoted ? value.slice(1, -1) : value;
+}

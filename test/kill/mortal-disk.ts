@@ -1,0 +1,192 @@
+/*
+ * A disk that stops at a chosen moment: the code under test gets these modules in place of Node's own. They do the real
+ * work, count every operation that changes the disk, and let the world end before the chosen one.
+ *
+ * Operations through callbacks or write streams are not counted.
+ */
+import fs from "node:fs";
+import fsPromises, { type FileHandle } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { resolve } from "node:path";
+import { compileFunction } from "node:vm";
+
+export interface MortalDisk {
+  /** The operations that changed the disk, the fatal one included. */
+  steps: string[];
+  require: (name: string) => unknown;
+}
+
+type AnyFunction = (this: unknown, ...args: any[]) => any;
+
+const oneStep = [
+  "rename",
+  "link",
+  "unlink",
+  "rm",
+  "rmdir",
+  "mkdir",
+  "symlink",
+  "chmod",
+  "truncate",
+  "utimes",
+];
+const wholeFile = { writeFile: 0, copyFile: 1 };
+const intoHandle = ["writeFile", "write", "writev", "appendFile", "truncate"];
+
+/**
+ * `end` is called once, before step `dieBefore`, counted from 1, with the files whose contents were never flushed: a
+ * power cut would take them too. It need not return.
+ */
+export function mortalDisk(dieBefore: number, end: (unflushed: string[]) => void): MortalDisk {
+  const steps: string[] = [];
+  /** Files with unflushed contents. Two names of one file share one mark. */
+  const marks = new Map<string, { unflushed: boolean }>();
+  const underWay = new Set<Promise<unknown>>();
+  const openHandles = new Set<FileHandle>();
+
+  const isOver = () => steps.length >= dieBefore;
+
+  function step(name: string): void {
+    if (!isOver()) {
+      steps.push(name);
+      if (!isOver()) return;
+      // What the system already has under way still reaches the disk.
+      void Promise.allSettled(underWay).then(async () => {
+        await Promise.allSettled([...openHandles].map((handle) => handle.close()));
+        end([...marks].filter(([, { unflushed }]) => unflushed).map(([path]) => path));
+      });
+    }
+    throw new TheEnd();
+  }
+
+  function markUnflushed(path: string): void {
+    const mark = marks.get(path) ?? { unflushed: true };
+    mark.unflushed = true;
+    marks.set(path, mark);
+  }
+
+  /** The bookkeeping of one call: counts it, then answers what to note once it is done. */
+  const noted: Record<string, (args: unknown[]) => () => void> = {};
+  for (const name of oneStep) {
+    noted[name] = (args) => {
+      const [from = "", to = ""] = args.filter((arg) => typeof arg === "string").map((path) => resolve(path));
+      step([name, from, to].join(" ").trim());
+      return () => {
+        if (name === "link") marks.set(from, marks.get(from) ?? { unflushed: false });
+        if (name === "link" || name === "rename") marks.set(to, marks.get(from) ?? { unflushed: false });
+        if (name === "rename" || name === "unlink" || name === "rm") marks.delete(from);
+      };
+    };
+  }
+  for (const [name, target] of Object.entries(wholeFile)) {
+    noted[name] = (args) => {
+      const path = resolve(String(args[target]));
+      step(`${name} ${path}`);
+      // One call, but a crash can fall between emptying the file and filling it.
+      if (steps.length + 1 >= dieBefore) fs.closeSync(fs.openSync(path, "w"));
+      step(`${name} ${path}, half done`);
+      markUnflushed(path);
+      return () => {};
+    };
+  }
+
+  /** After the end, nothing asynchronous ever answers: no `catch` or `finally` of the code under test runs. */
+  async function live<Result>(work: () => Promise<Result>): Promise<Result> {
+    try {
+      if (isOver()) throw new TheEnd();
+      const running = work();
+      underWay.add(running);
+      const result = await running.finally(() => underWay.delete(running));
+      if (!isOver()) return result;
+    } catch (error) {
+      if (!isOver()) throw error;
+    }
+    return new Promise(() => {});
+  }
+
+  function mortalHandle(handle: FileHandle, path: string): FileHandle {
+    openHandles.add(handle);
+    return new Proxy(handle, {
+      get(target, key) {
+        const method: unknown = Reflect.get(target, key, target);
+        if (typeof method !== "function") return method;
+        return (...args: unknown[]) => {
+          const name = String(key);
+          return live(async () => {
+            if (name === "close") openHandles.delete(handle);
+            if (intoHandle.includes(name)) {
+              step(`${name} into ${path}`);
+              markUnflushed(path);
+            }
+            if (name !== "sync" && name !== "datasync") return method.apply(target, args);
+            step(`flush ${path}`);
+            // Only the note matters here, and real flushes would take most of the time.
+            const mark = marks.get(path);
+            if (mark) mark.unflushed = false;
+            return undefined;
+          });
+        };
+      },
+    });
+  }
+
+  const promised: Record<string, unknown> = { ...fsPromises };
+  const synchronous: Record<string, unknown> = { ...fs };
+  for (const [name, original] of Object.entries(fsPromises as unknown as Record<string, AnyFunction>)) {
+    if (typeof original !== "function") continue;
+    promised[name] = (...args: unknown[]) =>
+      live(async () => {
+        const done = noted[name]?.(args);
+        const result = await original(...args);
+        done?.();
+        return result;
+      });
+  }
+  promised["open"] = (path: string, flags?: string | number, mode?: number) =>
+    live(async () => {
+      if (changesFile(flags)) step(`open ${resolve(path)}`);
+      return mortalHandle(await fsPromises.open(path, flags, mode), resolve(path));
+    });
+  for (const [name, note] of Object.entries(noted)) {
+    const original = (fs as unknown as Record<string, AnyFunction>)[`${name}Sync`]!;
+    synchronous[`${name}Sync`] = (...args: unknown[]) => {
+      const done = note(args);
+      const result: unknown = original(...args);
+      done();
+      return result;
+    };
+  }
+  synchronous["promises"] = promised;
+
+  const nodeRequire = createRequire(resolve("package.json"));
+  return {
+    steps,
+    require(name) {
+      if (/^(node:)?fs\/promises$/.test(name)) return promised;
+      return /^(node:)?fs$/.test(name) ? synchronous : nodeRequire(name);
+    },
+  };
+}
+
+/** A bundled program, ready to be started afresh on one disk after another: each start has its own module state. */
+export function loadProgram<Exports>(file: string): (disk: MortalDisk) => Exports {
+  const run = compileFunction(fs.readFileSync(file, "utf8"), ["require", "module", "exports"], {
+    filename: file,
+  });
+  return (disk) => {
+    const module = { exports: {} };
+    run(disk.require, module, module.exports);
+    return module.exports as Exports;
+  };
+}
+
+/** Only a synchronous call can meet it; it cannot be made to wait forever. */
+class TheEnd extends Error {
+  override message = "the process is dead; this error exists in tests only";
+}
+
+/** A plain "r+" changes nothing by itself. */
+function changesFile(flags: string | number | undefined): boolean {
+  if (typeof flags === "number") return (flags & (fs.constants.O_CREAT | fs.constants.O_TRUNC)) !== 0;
+  return flags !== undefined && /[wa]/.test(flags);
+}
