@@ -1,0 +1,136 @@
+// The world folders this computer knows, newest first, and what their cards show without opening them.
+// Deleting a world looks for copies in this list, so a list that could not be read is never written over.
+
+import { mkdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
+
+import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
+import { splitRelativePath } from "../entries/entry-file-format.ts";
+import { listMarkdownFiles } from "../entries/markdown-files.ts";
+import { isNotFound, withStateFile } from "../shell/state-files.ts";
+
+export const RECENT_FOLDERS_FILENAME = "halvek-recent-folders.json";
+export const MAX_RECENT = 12;
+
+export const PROJECT_ACCENTS = [
+  "#b85a2c",
+  "#c43a4e",
+  "#5fa394",
+  "#6b89c2",
+  "#c9a227",
+  "#8a6fb0",
+  "#4e8d6b",
+  "#a8553a",
+] as const;
+
+export interface RecentFolders {
+  /** Never fails: a damaged list is reported in the log and reads as empty. */
+  listRecentFolders(): Promise<RecentFolder[]>;
+  /** Puts the folder first. Fails when the list cannot be written, or is there but cannot be read. */
+  addRecentFolder(folder: string): Promise<RecentFolder[]>;
+  /** Fails as adding does. */
+  removeRecentFolder(folder: string): Promise<RecentFolder[]>;
+}
+
+export function createRecentFolders({
+  dataFolder,
+  now = () => new Date(),
+}: {
+  dataFolder: string;
+  now?: () => Date;
+}): RecentFolders {
+  const file = path.join(dataFolder, RECENT_FOLDERS_FILENAME);
+
+  async function read(): Promise<RecentFolder[]> {
+    let text: string;
+    try {
+      text = await readFile(file, "utf8");
+    } catch (error) {
+      if (isNotFound(error)) return [];
+      throw error;
+    }
+    const stored: unknown = JSON.parse(text);
+    return Array.isArray(stored) ? stored.filter(isRecentFolder) : [];
+  }
+
+  /** Answers the new list; a change that answers the very list it was given writes nothing. */
+  function changeList(change: (folders: RecentFolder[]) => RecentFolder[]): Promise<RecentFolder[]> {
+    return withStateFile(file, async (held) => {
+      const folders = await read();
+      const next = change(folders);
+      if (next === folders) return folders;
+      await mkdir(dataFolder, { recursive: true });
+      await held.write(JSON.stringify(next, null, 2));
+      return next;
+    });
+  }
+
+  return {
+    async listRecentFolders() {
+      try {
+        return await read();
+      } catch (error) {
+        console.warn("[devadidov] could not read recent folders:", error);
+        return [];
+      }
+    },
+    async addRecentFolder(folder) {
+      const added: RecentFolder = { path: path.resolve(folder), opened_at: now().toISOString() };
+      return changeList((folders) => [added, ...without(folders, added.path)].slice(0, MAX_RECENT));
+    },
+    async removeRecentFolder(folder) {
+      const removed = path.resolve(folder);
+      return changeList((folders) => {
+        const rest = without(folders, removed);
+        return rest.length === folders.length ? folders : rest;
+      });
+    },
+  };
+}
+
+function without(folders: readonly RecentFolder[], resolved: string): RecentFolder[] {
+  return folders.filter((folder) => path.resolve(folder.path) !== resolved);
+}
+
+function isRecentFolder(value: unknown): value is RecentFolder {
+  if (typeof value !== "object" || value === null) return false;
+  const { path: folder, opened_at: openedAt } = value as Partial<Record<keyof RecentFolder, unknown>>;
+  return typeof folder === "string" && folder !== "" && typeof openedAt === "string";
+}
+
+/** What a folder's card shows. The schemas of a closed world are not read: every typed folder counts alike. */
+export async function computeFolderMetadata(folder: string): Promise<FolderMetadata> {
+  const accent = accentForPath(folder);
+  const isFolder = await stat(folder).then(
+    (facts) => facts.isDirectory(),
+    () => false,
+  );
+  if (!isFolder) return { exists: false, entries: 0, last_edited: null, accent };
+
+  const entryFiles = (await listMarkdownFiles(folder)).filter((file) => {
+    const place = splitRelativePath(file);
+    return place !== null && !place.folder.startsWith("_");
+  });
+  const times = await Promise.all(entryFiles.map((file) => editTime(path.join(folder, file))));
+  const latest = times.reduce((newest, time) => Math.max(newest, time), Number.NEGATIVE_INFINITY);
+  const lastEdited = Number.isFinite(latest) ? new Date(latest).toISOString() : null;
+  return { exists: true, entries: entryFiles.length, last_edited: lastEdited, accent };
+}
+
+/** A file that is gone or unreadable by now has no time, and must not spoil the others'. */
+function editTime(file: string): Promise<number> {
+  return stat(file).then(
+    (facts) => facts.mtimeMs,
+    () => Number.NEGATIVE_INFINITY,
+  );
+}
+
+/** FNV-1a over the path, so a folder keeps its colour from run to run, even when it is gone. */
+export function accentForPath(folder: string): string {
+  const resolved = path.resolve(folder);
+  let hash = 2166136261;
+  for (let index = 0; index < resolved.length; index++) {
+    hash = Math.imul(hash ^ resolved.charCodeAt(index), 16777619);
+  }
+  return PROJECT_ACCENTS[(hash >>> 0) % PROJECT_ACCENTS.length] ?? PROJECT_ACCENTS[0];
+}
