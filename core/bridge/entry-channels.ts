@@ -1,0 +1,140 @@
+/** What the page asks of entries: loading them, and saving one or several of one action. */
+import { entryMembers } from "../../common/bridge/entries.ts";
+import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
+import { entryExists, loadAllEntries, loadEntry } from "../entries/entry-file-format.ts";
+import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
+import { PathEscapeError, writeReadmeIfMissing } from "../entries/world-file-access.ts";
+import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { readLeasedWorld } from "../world/world-lease.ts";
+import { isRecord } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+/** Neither fails, and no save waits for them. */
+export interface EntryChannelServices {
+  recordNewEntryAchievements: (
+    members: (Pick<EntryIntentMember, "type" | "frontmatter"> & { created: boolean })[],
+  ) => Promise<void>;
+  recordMapPinAchievements: (
+    members: Pick<EntryIntentMember, "type" | "id" | "frontmatter">[],
+  ) => Promise<void>;
+}
+
+/** A file of many entries, brought in as one intent. Bringing in is not writing, so it earns nothing. */
+const BULK_IMPORT = "bulkCreateEntries";
+
+export function registerEntryChannels(registry: BridgeRegistry, services: EntryChannelServices): void {
+  const members = entryMembers;
+
+  registry.handle(members.loadAllEntries, () => loadWorld(requireDoverodizRoot()));
+
+  registry.handle(members.loadWorldSnapshot, async (lease) => {
+    const read = await readLeasedWorld(lease, loadWorld);
+    return read.ok ? { ok: true, entries: read.value } : read;
+  });
+
+  registry.handle(members.loadEntry, async (relativePath) => {
+    const root = requireDoverodizRoot();
+    if (typeof relativePath !== "string") throw new Error("No entry was loaded: its file was not named.");
+    const { folderToType } = await buildSchemaFolderMaps(root);
+    return loadEntry(root, relativePath, folderToType).catch((error: unknown) => {
+      warnOfEscape("read", error);
+      return null;
+    });
+  });
+
+  registry.handle(members.saveEntry, async (type, id, frontmatter, body, expectedByteHash) => {
+    const root = requireDoverodizRoot();
+    if (!isRecord(frontmatter) || typeof body !== "string") {
+      throw new Error("The entry was not saved: its content was not described.");
+    }
+    const member = {
+      // Planning refuses whatever is no usable type, id or token.
+      ...({ type, id } as { type: string; id: string }),
+      frontmatter,
+      body,
+      derivation: "authored" as const,
+      ...(expectedByteHash !== undefined && { expectedByteHash: expectedByteHash as string }),
+    };
+    const request = {
+      intent: `Save ${String(type)} ${String(id)}`,
+      subsystem: "entries:save",
+      members: [member],
+    };
+    try {
+      const { typeToFolder } = await buildSchemaFolderMaps(root);
+      const answer = await persistEntryIntent(root, request, typeToFolder);
+      if (!answer.ok) return answer;
+      recordAchievements(services, request, answer.results);
+      const [{ relativePath, byteHash, identity, created }] = answer.results as [SavedEntry];
+      return {
+        ok: true,
+        relativePath,
+        byteHash,
+        identity,
+        created,
+        // The page must know that the next save is refused until the recovery note is cleared.
+        ...(answer.status === "saved-cleanup-pending" && {
+          status: answer.status,
+          recoveryPending: true,
+          notice: answer.notice,
+        }),
+      };
+    } catch (error) {
+      return { ok: false, error: warnOfEscape("write", error) };
+    }
+  });
+
+  registry.handle(members.saveEntryIntent, async (described) => {
+    const request = readEntryIntentRequest(described);
+    if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
+    const root = requireDoverodizRoot();
+    try {
+      const { typeToFolder } = await buildSchemaFolderMaps(root);
+      const answer = await persistEntryIntent(root, request, typeToFolder);
+      if (answer.ok && request.subsystem !== BULK_IMPORT)
+        recordAchievements(services, request, answer.results);
+      return answer;
+    } catch (error) {
+      return { ok: false, status: "invalid-intent", error: warnOfEscape("intent", error) };
+    }
+  });
+
+  registry.handle(members.entryExists, async (type, id) => {
+    const root = requireDoverodizRoot();
+    if (typeof type !== "string" || typeof id !== "string") return false;
+    return entryExists(root, type, id, (await buildSchemaFolderMaps(root)).typeToFolder);
+  });
+
+  registry.handle(members.ensureReadme, async (content) => {
+    const root = requireDoverodizRoot();
+    if (typeof content !== "string") throw new Error("The readme was not written: it has no text.");
+    return { written: await writeReadmeIfMissing(root, content) };
+  });
+}
+
+async function loadWorld(root: string): ReturnType<typeof loadAllEntries> {
+  return loadAllEntries(root, (await buildSchemaFolderMaps(root)).folderToType);
+}
+
+function recordAchievements(
+  services: EntryChannelServices,
+  { members }: EntryIntentRequest,
+  results: readonly SavedEntry[],
+): void {
+  const landed = results.flatMap(({ type, id, created }) => {
+    const member = members.find((candidate) => candidate.type === type && candidate.id === id);
+    return member ? [{ type, frontmatter: member.frontmatter, created }] : [];
+  });
+  void services.recordNewEntryAchievements(landed);
+  void services.recordMapPinAchievements(
+    members.map(({ type, id, frontmatter }) => ({ type, id, frontmatter })),
+  );
+}
+
+/** The message of a refused path, which is an answer; any other failure is the call's own. */
+function warnOfEscape(refused: "read" | "write" | "intent", error: unknown): string {
+  if (!(error instanceof PathEscapeError)) throw error;
+  console.warn(`[devadidov] refusing ${refused}: ${error.message}`);
+  return error.message;
+}

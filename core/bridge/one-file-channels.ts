@@ -1,0 +1,82 @@
+/** What the page asks of objects stored one to a file, and of settings files, with the tokens its saves hand back. */
+import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import type { OneFileListing, SingletonFamily } from "../../common/one-file.ts";
+import { listCalendars } from "../schemas/calendars.ts";
+import { listRelationshipEdges } from "../schemas/relationship-edges.ts";
+import { ensureSchemasMigrated } from "../schemas/schema-migration.ts";
+import { listSchemasFromDisk } from "../schemas/schema-store.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { listWithTokens } from "../singletons/one-file-intent.ts";
+import { listEnumLists } from "../singletons/pick-list-format.ts";
+import type { EnumList } from "../singletons/pick-list-format.ts";
+import { upsertEnumList } from "../singletons/pick-list-save.ts";
+import { isSingletonFamily } from "../singletons/singleton-keys.ts";
+import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
+import { isRecord, textOrUndefined } from "./argument-checks.ts";
+import { readActiveCalendar } from "./calendar-channels.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+/** Each runs the same list as the family's own channel, first-run work included. */
+const TOKEN_LISTS: Record<string, (root: string) => Promise<OneFileListing<unknown>>> = {
+  schema: async (root) => {
+    await ensureSchemasMigrated(root);
+    return listWithTokens(
+      root,
+      ({ id }) => ({ kind: "schema", id }),
+      () => listSchemasFromDisk(root),
+    );
+  },
+  calendar: (root) =>
+    listWithTokens(
+      root,
+      ({ id }) => ({ kind: "calendar", id }),
+      () => listCalendars(root),
+    ),
+  edge: (root) =>
+    listWithTokens(
+      root,
+      ({ id }) => ({ kind: "edge", id }),
+      () => listRelationshipEdges(root),
+    ),
+  enum_list: (root) =>
+    listWithTokens(
+      root,
+      ({ id }) => ({ kind: "enum_list", id }),
+      () => listEnumLists(root),
+    ),
+};
+
+/**
+ * The lenient readers that feed the screens. The event types and timeline anchors are not among them: their own
+ * channels hand out read tokens. A family without a reader has no such list.
+ */
+const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promise<unknown>>> = {
+  "active-calendar": readActiveCalendar,
+};
+
+export function registerOneFileChannels(registry: BridgeRegistry): void {
+  const members = oneFileMembers;
+
+  registry.handle(members.oneFileListWithTokens, (kind) => {
+    const root = requireDoverodizRoot();
+    const list = typeof kind === "string" && Object.hasOwn(TOKEN_LISTS, kind) ? TOKEN_LISTS[kind] : undefined;
+    if (!list) throw new Error(`'${String(kind)}' has no token-carrying list`);
+    return list(root);
+  });
+
+  registry.handle(members.singletonsListWithToken, (family) => {
+    const root = requireDoverodizRoot();
+    const read = isSingletonFamily(family) ? SETTINGS_READERS[family] : undefined;
+    if (!isSingletonFamily(family) || !read)
+      throw new Error(`'${String(family)}' has no token-carrying list`);
+    return listSingletonWithToken(root, family, () => read(root));
+  });
+
+  registry.handle(members.enumListsList, () => listEnumLists(requireDoverodizRoot()));
+
+  registry.handle(members.enumListsSave, (list, token) => {
+    const root = requireDoverodizRoot();
+    if (!isRecord(list)) throw new Error("No pick list was saved: none was described.");
+    return upsertEnumList(root, list as unknown as EnumList, textOrUndefined(token));
+  });
+}

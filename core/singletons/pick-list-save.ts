@@ -1,0 +1,30 @@
+import type { ByteToken } from "../../common/persistence.ts";
+import { saveOneFileObjects } from "./one-file-intent.ts";
+import { assertEnumListWritable, readEnumLists } from "./pick-list-format.ts";
+import type { EnumList } from "./pick-list-format.ts";
+
+/**
+ * Saves one pick list and answers all of the world's, read again. `expected` is the token of the file the editor
+ * loaded, `absent` for a new list; without it the save overwrites whatever is there.
+ */
+export async function upsertEnumList(
+  root: string,
+  list: EnumList,
+  expected?: ByteToken,
+): Promise<EnumList[]> {
+  assertEnumListWritable(list);
+  await saveOneFileObjects(root, {
+    intent: `Save pick list ${list.id}`,
+    subsystem: "enum-lists:save",
+    members: [
+      {
+        writer: "enum_list",
+        address: { kind: "enum_list", id: list.id },
+        data: list,
+        ...(expected !== undefined && { expected }),
+        derivation: "authored",
+      },
+    ],
+  });
+  return readEnumLists(root);
+}

@@ -1,0 +1,120 @@
+// Whether a family's own writer can hold all that a file holds now. What its round trip loses or alters was never
+// editable, and a save would destroy it unasked; so this is decided before any byte moves, from the current file alone.
+// What the user's new version leaves out is an ordinary edit, and no matter here.
+
+import {
+  CanonicalInputError,
+  canonicalContentHashOfBytes,
+  canonicalInputForKind,
+} from "../history/canonical-input.ts";
+import type { CanonicalInput } from "../history/canonical-input.ts";
+import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
+import type { OneFileObjectKind } from "./one-file-address.ts";
+import type { RoundTrip } from "./one-file-families.ts";
+import { contentPaths } from "./preserve-unknown-content.ts";
+
+export { contentPaths };
+
+export type RepresentabilityVerdict =
+  | { representable: true }
+  | { representable: false; reason: "not-canonical-input" | "unreadable-by-family"; detail: string }
+  | {
+      representable: false;
+      reason: "content-would-be-dropped" | "content-would-change";
+      /** The lost paths; empty when every path survives and a value at one of them does not. */
+      droppedPaths: string[];
+      detail: string;
+    };
+
+export function assessWriterRepresentability(
+  currentBytes: string,
+  objectKind: OneFileObjectKind,
+  roundTrip: RoundTrip,
+  domain: CanonicalHashDomain,
+): RepresentabilityVerdict {
+  const before = readInput(currentBytes, objectKind);
+  if (typeof before === "string") {
+    return {
+      representable: false,
+      reason: "not-canonical-input",
+      detail: `the current bytes are not a lossless canonical input: ${before}`,
+    };
+  }
+
+  let afterBytes: string | null;
+  try {
+    afterBytes = roundTrip(currentBytes);
+  } catch (error) {
+    return unreadable(`this family's reader refused the current bytes: ${messageOf(error)}`);
+  }
+  if (afterBytes === null) {
+    return unreadable(
+      "this family's reader could not read the current bytes, so nothing can be proven about what a save would keep",
+    );
+  }
+  const after = readInput(afterBytes, objectKind);
+  if (typeof after === "string") {
+    return unreadable(
+      `this family re-serialised the file into bytes that are not a lossless canonical input: ${after}`,
+    );
+  }
+
+  const droppedPaths = droppedContentPaths(before, after);
+  if (droppedPaths.length > 0) {
+    const them = droppedPaths.length === 1 ? "it" : "them";
+    return {
+      representable: false,
+      reason: "content-would-be-dropped",
+      droppedPaths,
+      detail: `this file carries content this family's writer cannot hold, so saving it would delete ${them} without being asked: ${droppedPaths.join(", ")}. Nothing was written. A semantic hash difference proves a change happened; it never proves the user asked for this deletion`,
+    };
+  }
+
+  // A path can survive while the writer tidies the value at its end.
+  let isSameContent: boolean;
+  try {
+    const hashOf = (bytes: string): string => canonicalContentHashOfBytes(bytes, objectKind, domain);
+    isSameContent = hashOf(currentBytes) === hashOf(afterBytes);
+  } catch (error) {
+    return unreadable(
+      `the family round trip produced content with no stable semantic form: ${messageOf(error)}`,
+    );
+  }
+  if (isSameContent) return { representable: true };
+  return {
+    representable: false,
+    reason: "content-would-change",
+    droppedPaths: [],
+    detail:
+      "every field survives this family's writer, but the writer CHANGES the value at one of them: it normalises or coerces authored content on the way to disk. Saving would silently rewrite something the user did not ask to change. Nothing was written",
+  };
+}
+
+/** The places in the record of `before` that the record of `after` lacks. */
+export function droppedContentPaths(
+  before: Pick<CanonicalInput, "frontmatter">,
+  after: Pick<CanonicalInput, "frontmatter">,
+): string[] {
+  const kept = new Set(contentPaths(after.frontmatter));
+  return contentPaths(before.frontmatter)
+    .filter((contentPath) => !kept.has(contentPath))
+    .sort();
+}
+
+/** The reason as text when the bytes are no lossless input. */
+function readInput(bytes: string, kind: OneFileObjectKind): CanonicalInput | string {
+  try {
+    return canonicalInputForKind(bytes, kind);
+  } catch (error) {
+    if (error instanceof CanonicalInputError) return error.reason;
+    throw error;
+  }
+}
+
+function unreadable(detail: string): RepresentabilityVerdict {
+  return { representable: false, reason: "unreadable-by-family", detail };
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
