@@ -1,0 +1,31 @@
+/** What the page asks of the open world's calendars. None is deleted here: a calendar leaves with a larger change. */
+import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import type { CalendarDefinition } from "../../common/calendars.ts";
+import { getActiveCalendar, setActiveCalendar } from "../schemas/active-calendar.ts";
+import { listCalendars, upsertCalendar } from "../schemas/calendars.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { isRecord, textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export function registerCalendarChannels(registry: BridgeRegistry): void {
+  const members = oneFileMembers;
+
+  registry.handle(members.calendarsList, () => listCalendars(requireDoverodizRoot()));
+
+  registry.handle(members.calendarsSave, (calendar, token) => {
+    const root = requireDoverodizRoot();
+    if (!isRecord(calendar)) throw new Error("No calendar was saved: none was described.");
+    return upsertCalendar(root, calendar as unknown as CalendarDefinition, textOrUndefined(token));
+  });
+
+  registry.handle(members.calendarsConfigGetActive, () => readActiveCalendar(requireDoverodizRoot()));
+
+  registry.handle(members.calendarsConfigSetActive, (id, token) =>
+    setActiveCalendar(requireDoverodizRoot(), id as string, textOrUndefined(token)),
+  );
+}
+
+/** Installs the built-in calendars first, so that a new world has an active one. */
+export async function readActiveCalendar(root: string): Promise<string> {
+  return getActiveCalendar(root, await listCalendars(root));
+}

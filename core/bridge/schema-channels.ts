@@ -1,0 +1,134 @@
+/** What the page asks of entry types, game systems, new worlds and personal defaults. */
+import { schemaMembers } from "../../common/bridge/schemas.ts";
+import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
+import { readGameSystemState } from "../schemas/game-system-config.ts";
+import { createWorldWithTemplate, inspectNewWorldFolder } from "../schemas/new-world.ts";
+import type { NewWorldPresets } from "../schemas/new-world.ts";
+import {
+  deletePersonalDefault,
+  getPersonalDefault,
+  listPersonalDefaults,
+  writePersonalDefault,
+} from "../schemas/personal-defaults.ts";
+import { applyTemplateToFreshWorld, ensureSchemasMigrated } from "../schemas/schema-migration.ts";
+import {
+  isBundledSchemaId,
+  listActiveTemplateSchemaIds,
+  listActiveTemplateSchemaShapes,
+  listBundledSchemaIds,
+  listBundledSchemaShapes,
+  listEarlierBuiltInSchemaIds,
+  listSchemasFromDisk,
+  resetSchemaToBundled,
+  saveSchemaToDisk,
+} from "../schemas/schema-store.ts";
+import { listBundledTemplates } from "../schemas/system-templates.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { activeWorldRoot } from "../world/world-lease.ts";
+import { textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export interface SchemaChannelServices {
+  /** Folders of the computer that may never be a world themselves. */
+  protectedPaths: () => readonly string[];
+  /** Never fails. */
+  recordAchievementCandidate: (event: "custom_schema_saved", localId: string) => Promise<void>;
+  /** Absent while there is no preset library; a new world then takes none. */
+  presets?: NewWorldPresets;
+}
+
+export function registerSchemaChannels(registry: BridgeRegistry, services: SchemaChannelServices): void {
+  const members = schemaMembers;
+
+  registry.handle(members.schemasListAll, async () => {
+    const root = requireDoverodizRoot();
+    await ensureSchemasMigrated(root);
+    return listSchemasFromDisk(root);
+  });
+
+  registry.handle(members.schemasSave, async (record, token) => {
+    const root = requireDoverodizRoot();
+    await ensureSchemasMigrated(root);
+    // The one-file boundary and the type's own reader judge the record.
+    const schema = record as Schema;
+    await saveSchemaToDisk(root, schema, textOrUndefined(token));
+    if (!isBundledSchemaId(schema.id)) {
+      await services.recordAchievementCandidate("custom_schema_saved", schema.id);
+    }
+    return listSchemasFromDisk(root);
+  });
+
+  registry.handle(members.schemasResetToBundled, async (id, token) => {
+    const root = requireDoverodizRoot();
+    await ensureSchemasMigrated(root);
+    await resetSchemaToBundled(root, id as string, textOrUndefined(token));
+    return listSchemasFromDisk(root);
+  });
+
+  registry.handle(members.schemasBundledIds, () => {
+    const root = activeWorldRoot();
+    return root ? listActiveTemplateSchemaIds(root) : listBundledSchemaIds();
+  });
+
+  registry.handle(members.schemasBundledShapes, () => listBundledSchemaShapes());
+
+  registry.handle(members.schemasActiveTemplateShapes, () => {
+    const root = activeWorldRoot();
+    return root ? listActiveTemplateSchemaShapes(root) : listBundledSchemaShapes();
+  });
+
+  registry.handle(members.schemasEarlierBuiltInIds, () => {
+    const root = activeWorldRoot();
+    return root ? listEarlierBuiltInSchemaIds(root) : [];
+  });
+
+  registerGameSystemChannels(registry, services);
+  registerPersonalDefaultChannels(registry);
+}
+
+function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaChannelServices): void {
+  const members = schemaMembers;
+
+  registry.handle(members.gameSystemListTemplates, async () => {
+    const { templates, problems } = await listBundledTemplates();
+    for (const problem of problems) console.warn(`[devadidov] game-system template skipped: ${problem}`);
+    return templates;
+  });
+
+  registry.handle(members.gameSystemRead, () => readGameSystemState(requireDoverodizRoot()));
+
+  registry.handle(members.gameSystemApplyToFreshWorld, (templateId) => {
+    if (typeof templateId !== "string") {
+      return { status: "refused", reason: "unknown-template", detail: "a template id is required" };
+    }
+    return applyTemplateToFreshWorld(requireDoverodizRoot(), templateId);
+  });
+
+  registry.handle(members.gameSystemInspectFolder, (folder) => {
+    if (typeof folder !== "string") return { state: "unreadable", detail: "a folder path is required" };
+    return inspectNewWorldFolder(folder, { protectedPaths: services.protectedPaths() });
+  });
+
+  registry.handle(members.gameSystemCreateWorld, (folder, name, templateId, presetId) => {
+    if (typeof folder !== "string" || typeof name !== "string" || typeof templateId !== "string") {
+      const detail = "a folder, a name and a template are required";
+      return { status: "refused", reason: "invalid-name", detail };
+    }
+    return createWorldWithTemplate(folder, name, templateId, {
+      protectedPaths: services.protectedPaths(),
+      presetId: textOrUndefined(presetId) ?? null,
+      ...(services.presets && { presets: services.presets }),
+    });
+  });
+}
+
+function registerPersonalDefaultChannels(registry: BridgeRegistry): void {
+  const members = schemaMembers;
+  registry.handle(members.personalDefaultsList, () => listPersonalDefaults());
+  // These operations check what they are given themselves, and refuse in words the screen shows.
+  registry.handle(members.personalDefaultsGet, (id) => getPersonalDefault(id as string));
+  registry.handle(members.personalDefaultsWrite, (record) =>
+    writePersonalDefault(record as PersonalDefaultRecord),
+  );
+  registry.handle(members.personalDefaultsDelete, (id) => deletePersonalDefault(id as string));
+}

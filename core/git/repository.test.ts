@@ -1,0 +1,142 @@
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import { commitPaths, getGitStatus, initRepo, isRepo } from "./repository.ts";
+
+let world: string;
+beforeEach(async () => {
+  world = await mkdtemp(path.join(tmpdir(), "git-world-"));
+  vi.stubEnv("GIT_AUTHOR_NAME", "Writer");
+  vi.stubEnv("GIT_AUTHOR_EMAIL", "writer@example.test");
+  vi.stubEnv("GIT_COMMITTER_NAME", "Writer");
+  vi.stubEnv("GIT_COMMITTER_EMAIL", "writer@example.test");
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(world, { recursive: true, force: true });
+});
+
+const git = (...args: string[]): string => execFileSync("git", args, { cwd: world, encoding: "utf8" });
+const filesOf = (commit: string): string[] =>
+  git("-c", "core.quotePath=false", "show", "--format=", "--no-renames", "--name-status", commit)
+    .trim()
+    .split("\n");
+async function write(files: Record<string, string>): Promise<void> {
+  for (const [file, text] of Object.entries(files)) {
+    await mkdir(path.dirname(path.join(world, file)), { recursive: true });
+    await writeFile(path.join(world, file), text);
+  }
+}
+
+test("a commit holds the named files alone, whatever their names look like", async () => {
+  await initRepo(world);
+  await write({ "places/gone.md": "1", "places/staged.md": "1" });
+  await commitPaths(world, ["places/gone.md", "places/staged.md"], "Start");
+
+  await write({
+    "places/a[1].md": "1",
+    "places/a1.md": "1",
+    "places/staged.md": "2",
+    "-A": "1",
+    "Ærø.md": "1",
+  });
+  git("add", "places/staged.md");
+  await rm(path.join(world, "places/gone.md"));
+  const named = ["places/a[1].md", "places/gone.md", "-A", "Ærø.md"];
+  const saved = await commitPaths(world, named, "Save");
+
+  expect(saved).toEqual({ ok: true, committed: true, commitHash: git("rev-parse", "HEAD").trim() });
+  expect(filesOf("HEAD").toSorted()).toEqual([
+    "A\t-A",
+    "A\tplaces/a[1].md",
+    "A\tÆrø.md",
+    "D\tplaces/gone.md",
+  ]);
+  expect(git("diff", "--cached", "--name-only")).toBe("places/staged.md\n");
+  expect(await commitPaths(world, ["-A"], "Again")).toMatchObject({ ok: true, reason: "nothing staged" });
+  expect(await commitPaths(world, [":/"], "All")).toMatchObject({
+    ok: false,
+    reason: expect.stringMatching(/^git add failed: .*did not match any files/) as string,
+  });
+});
+
+test("a list of paths longer than a command may be is committed whole", async () => {
+  await initRepo(world);
+  const names = Array.from({ length: 160 }, (_, index) => `notes/${"long".repeat(50)}-${index}.md`);
+  await write(Object.fromEntries(names.map((name) => [name, name])));
+  await write({ "notes/other.md": "" });
+  expect(await commitPaths(world, names, "Import")).toMatchObject({ committed: true });
+  expect(filesOf("HEAD")).toHaveLength(160);
+});
+
+test("a commit that a hook refused without a word is no commit", async () => {
+  await initRepo(world);
+  await write({ ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n", "a.md": "1" });
+  await chmod(path.join(world, ".git/hooks/pre-commit"), 0o755);
+  expect(await commitPaths(world, ["a.md"], "Save")).toEqual({
+    ok: false,
+    committed: false,
+    reason: "git commit failed: git ended with 1",
+  });
+});
+
+test("looking at a world runs no program that lies in it", async () => {
+  await initRepo(world);
+  const trap = `#!/bin/sh\ntouch "${world}/ran"\n`;
+  await write({ trap, git: trap, "a.md": "1" });
+  await chmod(path.join(world, "trap"), 0o755);
+  await chmod(path.join(world, "git"), 0o755);
+  git("config", "core.fsmonitor", path.join(world, "trap"));
+  vi.stubEnv("PATH", `.${path.delimiter}${path.delimiter}${process.env["PATH"]}`);
+
+  expect((await getGitStatus(world)).notAdded.toSorted()).toEqual(["a.md", "git", "trap"]);
+  expect(existsSync(path.join(world, "ran"))).toBe(false);
+});
+
+test("the status tells the kinds of change apart", async () => {
+  await initRepo(world);
+  await write({ "a b.md": "1", "b.md": "1", "c.md": "1" });
+  await commitPaths(world, ["a b.md", "b.md", "c.md"], "Start");
+  await write({ "a b.md": "2", "Ærø.md": "1", "d.md": "1" });
+  await rm(path.join(world, "b.md"));
+  git("add", "a b.md", "d.md");
+  await write({ "a b.md": "3" });
+  expect(await getGitStatus(world)).toEqual({
+    isRepo: true,
+    branch: git("branch", "--show-current").trim(),
+    ahead: 0,
+    behind: 0,
+    changedFiles: 5,
+    modified: ["a b.md"],
+    notAdded: ["Ærø.md"],
+    deleted: ["b.md"],
+    staged: ["a b.md", "d.md"],
+  });
+});
+
+test("a new repository keeps the person's own ignore list", async () => {
+  await write({ ".gitignore": "mine\n", "a.md": "1" });
+  await initRepo(world);
+  expect(await readFile(path.join(world, ".gitignore"), "utf8")).toBe("mine\n");
+  expect(filesOf("HEAD")).toEqual(["A\t.gitignore"]);
+});
+
+test("without git, or inside somebody else's repository, a world is simply no repository", async () => {
+  await initRepo(world);
+  const inner = path.join(world, "inner");
+  await mkdir(inner);
+  expect(await isRepo(inner)).toBe(false);
+
+  vi.stubEnv("PATH", "/nowhere");
+  expect(await getGitStatus(world)).toMatchObject({ isRepo: false, branch: null, changedFiles: 0 });
+  expect(await commitPaths(world, ["a.md"], "Save")).toEqual({
+    ok: false,
+    committed: false,
+    reason: "not a git repository",
+  });
+  await expect(initRepo(world)).rejects.toThrow("Git was not found on this computer.");
+});

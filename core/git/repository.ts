@@ -1,0 +1,145 @@
+/**
+ * The world's folder as a git repository. A commit made here holds the files it was asked to commit and nothing else;
+ * whatever a person has staged stays staged. Nothing is ever reset, unstaged or rewritten.
+ */
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+
+import type { GitCommitResult, GitStatus } from "../../common/git.ts";
+import { askGit, gitText, runGit } from "./run-git.ts";
+
+const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bundles\n# export-bundles/\n";
+
+/** Windows allows 32,767 characters a command. */
+const LONGEST_PATH_LIST = 30_000;
+
+/** A world-relative path as git writes it. */
+export function toRepoPath(relativePath: string): string {
+  return relativePath.replaceAll(path.sep, "/");
+}
+
+/** False for a folder that merely lies inside somebody's repository, and on a computer without git. */
+export async function isRepo(root: string): Promise<boolean> {
+  try {
+    return (await askGit(root, ["rev-parse", "--git-dir"])) === ".git";
+  } catch {
+    return false;
+  }
+}
+
+export async function getGitStatus(root: string): Promise<GitStatus> {
+  const isRepository = await isRepo(root);
+  const listing = isRepository
+    ? await gitText(root, [
+        "status",
+        "--porcelain=v2",
+        "--branch",
+        "-z",
+        "--untracked-files=all",
+        "--no-renames",
+      ])
+    : "";
+  return { ...readStatus(listing), isRepo: isRepository };
+}
+
+function readStatus(listing: string): Omit<GitStatus, "isRepo"> {
+  let branch: string | null = null;
+  let ahead = 0;
+  let behind = 0;
+  const modified: string[] = [];
+  const notAdded: string[] = [];
+  const deleted: string[] = [];
+  const staged: string[] = [];
+
+  for (const record of listing.split("\0")) {
+    const fields = record.split(" ");
+    const [kind, states = ""] = fields;
+    if (kind === "#") {
+      const [, header, first = "", second = ""] = fields;
+      if (header === "branch.head" && first !== "(detached)") branch = first;
+      if (header === "branch.ab") [ahead, behind] = [Number(first), -Number(second)];
+    } else if (kind === "?") {
+      notAdded.push(record.slice("? ".length));
+    } else if (kind === "1" || kind === "u") {
+      // A file in conflict has three more fields before its name.
+      const file = fields.slice(kind === "1" ? 8 : 10).join(" ");
+      if (states.includes("D")) deleted.push(file);
+      else if (kind === "u" || /[MT]/.test(states)) modified.push(file);
+      if (kind === "1" && !states.startsWith(".")) staged.push(file);
+    }
+  }
+  const changedFiles = modified.length + notAdded.length + deleted.length + staged.length;
+  return { branch, ahead, behind, changedFiles, modified, notAdded, deleted, staged };
+}
+
+export async function initRepo(root: string): Promise<void> {
+  if (await isRepo(root)) return;
+  await runGit(root, ["init"]);
+  try {
+    await writeFile(path.join(root, ".gitignore"), STARTER_GITIGNORE, { flag: "wx" });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+  try {
+    await runGit(root, ["add", ".gitignore"]);
+    await runGit(root, ["commit", "--allow-empty", "-m", "Initialise doverodiz repository"]);
+  } catch (error) {
+    // Most often git does not know the person's name yet. The repository is there, and takes later commits.
+    console.warn("[devadidov] git init follow-up commit skipped:", error);
+  }
+}
+
+export async function commitPaths(
+  root: string,
+  relativePaths: readonly string[],
+  message: string,
+): Promise<GitCommitResult> {
+  if (!(await isRepo(root))) return { ok: false, committed: false, reason: "not a git repository" };
+  if (!Array.isArray(relativePaths) || relativePaths.some((file) => typeof file !== "string")) {
+    throw new TypeError("the files to commit are not a list of paths");
+  }
+  if (relativePaths.length === 0) return { ok: true, committed: false, reason: "no paths supplied" };
+  const files = relativePaths.map(toRepoPath);
+
+  let step = "git add";
+  try {
+    await runWithPaths(root, ["add", "--all"], files);
+    step = "git diff";
+    if (!(await isAnyStaged(root, files))) return { ok: true, committed: false, reason: "nothing staged" };
+    step = "git commit";
+    await runWithPaths(root, ["commit", "-m", message], files);
+    return { ok: true, committed: true, commitHash: await askGit(root, ["rev-parse", "HEAD"]) };
+  } catch (error) {
+    const why = error instanceof Error ? error.message : String(error);
+    return { ok: false, committed: false, reason: `${step} failed: ${why}` };
+  }
+}
+
+async function runWithPaths(root: string, command: string[], files: string[]): Promise<void> {
+  if (inCommands(files).length === 1) await runGit(root, [...command, "--", ...files]);
+  else await runGit(root, [...command, "--pathspec-from-file=-", "--pathspec-file-nul"], files.join("\0"));
+}
+
+/** Whether the files differ from the last commit. This command takes no list from its input. */
+async function isAnyStaged(root: string, files: string[]): Promise<boolean> {
+  for (const some of inCommands(files)) {
+    if (await askGit(root, ["diff", "--cached", "--name-only", "--", ...some])) return true;
+  }
+  return false;
+}
+
+/** The paths in portions that each fit one command. */
+function inCommands(files: string[]): string[][] {
+  const portions: string[][] = [[]];
+  let length = 0;
+  for (const file of files) {
+    // Quotation marks and a blank come with each.
+    length += file.length + 3;
+    if (length > LONGEST_PATH_LIST) {
+      portions.push([]);
+      length = file.length + 3;
+    }
+    portions.at(-1)?.push(file);
+  }
+  return portions;
+}

@@ -1,0 +1,119 @@
+/**
+ * The one place that starts git. What holds for every call:
+ *   - git is started by its full path: a bare name would first be looked for in the world's own folder on Windows.
+ *   - a path names one file and never a pattern, whatever characters it holds.
+ *   - the world's git settings cannot name a program that runs when git only looks at the files.
+ *   - git never waits for somebody to type.
+ */
+import { spawn } from "node:child_process";
+import { constants } from "node:fs";
+import { access, stat } from "node:fs/promises";
+import path from "node:path";
+
+const SETTINGS = {
+  "core.fsmonitor": "false",
+  // Else a name like "Ærø.md" comes back as escapes.
+  "core.quotePath": "false",
+  "i18n.logOutputEncoding": "UTF-8",
+  // Would run a program for every commit read, and mix its words into the answer.
+  "log.showSignature": "false",
+};
+
+const ENVIRONMENT = {
+  GIT_LITERAL_PATHSPECS: "1",
+  GIT_TERMINAL_PROMPT: "0",
+  // A mere look at the status must not make a commit fail that runs beside it.
+  GIT_OPTIONAL_LOCKS: "0",
+};
+
+/** These would point git at another repository than the world's. */
+const INHERITED = ["GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE"];
+
+/** Its message is git's own. */
+export class GitError extends Error {
+  override name = "GitError";
+}
+
+/** What git prints, byte for byte. Throws whenever git does not end well. */
+export async function runGit(root: string, args: readonly string[], input = ""): Promise<Buffer> {
+  const { succeeded, output, complaint, code } = await start(root, args, input);
+  if (succeeded) return output;
+  // A hook may refuse a commit without a word, and then not even that may pass for a commit.
+  throw new GitError(complaint || output.toString("utf8").trim() || `git ended with ${code}`);
+}
+
+export async function gitText(root: string, args: readonly string[]): Promise<string> {
+  return (await runGit(root, args)).toString("utf8");
+}
+
+/**
+ * For a question that git answers with "no" by ending badly and printing nothing: the answer is then the empty text.
+ * Blanks around an answer are no part of it.
+ */
+export async function askGit(root: string, args: readonly string[]): Promise<string> {
+  const { succeeded, output, complaint } = await start(root, args, "");
+  if (!succeeded && complaint) throw new GitError(complaint);
+  return output.toString("utf8").trim();
+}
+
+interface GitRun {
+  succeeded: boolean;
+  output: Buffer;
+  /** What git wrote to its error output. */
+  complaint: string;
+  /** The exit code, or the signal that ended git. */
+  code: string;
+}
+
+async function start(root: string, args: readonly string[], input: string): Promise<GitRun> {
+  const program = await findGit();
+  const settings = Object.entries(SETTINGS).flatMap(([key, value]) => ["-c", `${key}=${value}`]);
+  const env: NodeJS.ProcessEnv = { ...process.env, ...ENVIRONMENT };
+  for (const name of INHERITED) delete env[name];
+
+  return new Promise((resolve, reject) => {
+    const git = spawn(program, [...settings, ...args], { cwd: root, env, windowsHide: true });
+    const output: Buffer[] = [];
+    const complaint: Buffer[] = [];
+    git.stdout.on("data", (chunk: Buffer) => output.push(chunk));
+    git.stderr.on("data", (chunk: Buffer) => complaint.push(chunk));
+    git.on("error", reject);
+    git.on("close", (code, signal) => {
+      resolve({
+        succeeded: code === 0,
+        output: Buffer.concat(output),
+        complaint: Buffer.concat(complaint).toString("utf8").trim(),
+        code: String(code ?? signal),
+      });
+    });
+    // Git may end before it has read everything; its own answer says why.
+    git.stdin.on("error", () => undefined);
+    git.stdin.end(input);
+  });
+}
+
+let found: { searchPath: string; program: string } | null = null;
+
+async function findGit(): Promise<string> {
+  const searchPath = process.env["PATH"] ?? "";
+  if (found?.searchPath === searchPath) return found.program;
+  const name = process.platform === "win32" ? "git.exe" : "git";
+  for (const folder of searchPath.split(path.delimiter)) {
+    // A relative folder would be looked for in the world.
+    if (!path.isAbsolute(folder)) continue;
+    const program = path.join(folder, name);
+    if (!(await isProgram(program))) continue;
+    found = { searchPath, program };
+    return program;
+  }
+  throw new GitError("Git was not found on this computer.");
+}
+
+async function isProgram(file: string): Promise<boolean> {
+  try {
+    await access(file, constants.X_OK);
+    return (await stat(file)).isFile();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,166 @@
+// The calendars of one world, one file each. Nothing is cached, since the files may change at any time.
+
+import { readdir, readFile, rm } from "node:fs/promises";
+import path from "node:path";
+
+import type { CalendarDefinition } from "../../common/calendars.ts";
+import type { ByteToken } from "../../common/persistence.ts";
+import { CREATE_CLAIMED_CODE, publishExclusively } from "../entries/landing.ts";
+import { stagedTempPathFor } from "../entries/staged-temp-names.ts";
+import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
+import { generateObjectUid } from "../identity/object-uid.ts";
+import { isNotFound } from "../shell/state-files.ts";
+import { saveOneFileObjects } from "../singletons/one-file-intent.ts";
+import { BUNDLED_CALENDARS } from "./built-in-calendars.ts";
+import { readCalendarYaml, serialiseCalendarYaml } from "./calendar-format.ts";
+import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "./calendar-names.ts";
+import { installOnFirstRun } from "./first-run-install.ts";
+import type { MoveAside, RestoreResult } from "./first-run-install.ts";
+import { diskIo } from "./migration-io.ts";
+
+const LAST_SUFFIX = 999_999;
+
+/** Installs the built-in calendars first where that has not happened. Never call it while holding the world lock. */
+export async function listCalendars(root: string): Promise<CalendarDefinition[]> {
+  await runFirstFireMigrationIfNeeded(root);
+  return readCalendars(root);
+}
+
+/** Every valid calendar, by name. Never fails: a bad file is logged and passed over. */
+export async function readCalendars(root: string): Promise<CalendarDefinition[]> {
+  const folder = path.join(root, CALENDARS_DIRNAME);
+  let names: string[];
+  try {
+    names = await readdir(folder);
+  } catch (error) {
+    if (!isNotFound(error)) console.warn(`[devadidov] calendars: readdir failed (${folder}):`, error);
+    return [];
+  }
+  const wanted = names.filter((name) => name.endsWith(".yaml"));
+  const calendars = await Promise.all(wanted.map((name) => readCalendarFile(folder, name)));
+  const { compare } = new Intl.Collator();
+  return calendars.filter((calendar) => calendar !== null).sort((a, b) => compare(a.name, b.name));
+}
+
+async function readCalendarFile(folder: string, name: string): Promise<CalendarDefinition | null> {
+  let text: string;
+  try {
+    text = await readFile(path.join(folder, name), "utf8");
+  } catch (error) {
+    console.warn(`[devadidov] calendars: read failed (${name}):`, error);
+    return null;
+  }
+  const reading = readCalendarYaml(text);
+  if (reading.ok) return reading.calendar;
+  if (reading.fault === "yaml") {
+    console.warn(`[devadidov] calendars: YAML parse failed; skipping (${name}):`, reading.error);
+  } else {
+    console.warn(`[devadidov] calendars: wrong shape; skipping (${name})`);
+  }
+  return null;
+}
+
+/**
+ * Saves one calendar and answers them all. Throws on any refusal. Without `expected` the save does not notice that the
+ * file changed since it was read.
+ */
+export async function upsertCalendar(
+  root: string,
+  calendar: CalendarDefinition,
+  expected?: ByteToken,
+): Promise<CalendarDefinition[]> {
+  await saveOneFileObjects(root, {
+    intent: `Save calendar ${calendar.id}`,
+    subsystem: "calendars:save",
+    members: [
+      {
+        writer: "calendar",
+        address: { kind: "calendar", id: calendar.id },
+        data: calendar,
+        ...(expected !== undefined && { expected }),
+        derivation: "authored",
+      },
+    ],
+  });
+  return readCalendars(root);
+}
+
+/** An id for a new calendar, made from its name, that no other has. */
+export function deriveUniqueId(name: string, existing: readonly { id: string }[]): string {
+  const taken = new Set(existing.map(({ id }) => id));
+  const base = slugify(name) || "calendar";
+  if (!taken.has(base)) return base;
+  for (let suffix = 2; suffix <= LAST_SUFFIX; suffix++) {
+    if (!taken.has(`${base}-${suffix}`)) return `${base}-${suffix}`;
+  }
+  throw new Error(`deriveUniqueId: exhausted suffix space for "${name}" (a million collisions?!)`);
+}
+
+function slugify(name: string): string {
+  const plain = name
+    .toLowerCase()
+    .normalize("NFKD")
+    .replace(/[\u0300-\u036f]/g, "");
+  return plain.replace(/[^a-z0-9]+/g, "-").replace(/^-|-$/g, "");
+}
+
+export interface CalendarInstall {
+  applied: boolean;
+  /** Ids, in the order of writing. */
+  calendarsWritten: string[];
+}
+
+/** Never call it while holding the world lock. */
+export async function runFirstFireMigrationIfNeeded(root: string): Promise<CalendarInstall> {
+  const written = await installOnFirstRun(
+    root,
+    {
+      writer: "calendars:defaults-migration",
+      marker: CALENDAR_MIGRATION_MARKER_PATH,
+      logTag: "[calendars]",
+    },
+    () => installCalendars(root),
+  );
+  return { applied: written !== null, calendarsWritten: written ?? [] };
+}
+
+async function installCalendars(root: string): Promise<string[]> {
+  const folder = path.join(root, CALENDARS_DIRNAME);
+  await diskIo.mkdir(folder);
+  const now = new Date().toISOString();
+  const written: string[] = [];
+  for (const calendar of BUNDLED_CALENDARS) {
+    const copy = { ...calendar, object_uid: generateObjectUid(), created_at: now, updated_at: now };
+    const file = path.join(folder, `${calendar.id}.yaml`);
+    if (await createIfAbsent(file, serialiseCalendarYaml(copy))) written.push(calendar.id);
+  }
+  if (written.length > 0) signalIdentityFilesWritten(root, "bundled calendars were installed");
+
+  const marker = `# Phase A item 6-2a calendar migration applied at ${now}\n`;
+  await diskIo.writeFile(path.join(root, CALENDAR_MIGRATION_MARKER_PATH), marker);
+  const plural = written.length === 1 ? "" : "s";
+  console.log(`[calendars] First-fire migration: wrote ${written.length} bundled calendar${plural}`);
+  return written;
+}
+
+/** The file appears whole, and never in the place of another: that one would be the person's own calendar. */
+async function createIfAbsent(file: string, text: string): Promise<boolean> {
+  const temporary = stagedTempPathFor(file);
+  try {
+    await diskIo.writeFile(temporary, text);
+    await publishExclusively(temporary, file);
+    return true;
+  } catch (error) {
+    await rm(temporary, { force: true });
+    if ((error as NodeJS.ErrnoException).code === CREATE_CLAIMED_CODE) return false;
+    throw error;
+  }
+}
+
+/** Moves the marker aside; the next listing installs the built-in calendars that are missing by then. */
+export function restorePreStage6_2aCalendars(
+  root: string,
+  moveAside: MoveAside<"recovery:calendars-pre-stage6-2a">,
+): Promise<RestoreResult> {
+  return moveAside(root, "recovery:calendars-pre-stage6-2a", CALENDAR_MIGRATION_MARKER_PATH);
+}

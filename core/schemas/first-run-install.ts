@@ -1,0 +1,71 @@
+// How a world gets the built-in reference data that a person may change afterwards: once, when something first reads
+// it. A marker file, written after everything else, says that it happened; an install that was cut short runs again.
+//
+// Lock order: the system-writer permit, then the world lock. So no reader that installs may run inside that lock.
+
+import { stat } from "node:fs/promises";
+import path from "node:path";
+
+import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
+import { systemWriteAllowed } from "../history/system-writers.ts";
+import type { SystemWriterId } from "../history/system-writers.ts";
+import { isNotFound } from "../shell/state-files.ts";
+import { singleFlightPerWorld } from "../world/single-flight.ts";
+import { diskIo } from "./migration-io.ts";
+
+export interface FirstRunInstall {
+  writer: SystemWriterId;
+  /** World-relative path of the marker. Only a regular file counts. */
+  marker: string;
+  /** The beginning of each warning. */
+  logTag: string;
+}
+
+/** Readers that ask together share one run. Null when there was nothing to do or nothing may be written. */
+export function installOnFirstRun<Result>(
+  root: string,
+  { writer, marker, logTag }: FirstRunInstall,
+  install: () => Promise<Result>,
+): Promise<Result | null> {
+  return singleFlightPerWorld(writer, root, () =>
+    withSystemWriteSlot(root, async () => {
+      if (await diskIo.fileExists(path.join(root, marker))) return null;
+      // A world that was renamed or deleted while it was open must not come back as an empty one.
+      if (!(await isFolder(root))) {
+        console.warn(`${logTag} nothing was installed: the world's folder is not there`);
+        return null;
+      }
+      const decision = await systemWriteAllowed(root, writer);
+      if (!decision.allowed) {
+        console.warn(`${logTag} ${decision.reason}`);
+        return null;
+      }
+      return install();
+    }),
+  );
+}
+
+/** How a recovery switch of the command line ended, which moves such data aside so that it is installed anew. */
+export interface RestoreResult {
+  applied: boolean;
+  /** Where it went; null when nothing was moved. */
+  backupPath: string | null;
+  /** Why not, in one sentence. Absent when there was nothing to move. */
+  refused?: string;
+}
+
+/** The guarded move that all recovery switches share. */
+export type MoveAside<Tool extends string> = (
+  root: string,
+  tool: Tool,
+  relativePath: string,
+) => Promise<RestoreResult>;
+
+async function isFolder(folder: string): Promise<boolean> {
+  try {
+    return (await stat(folder)).isDirectory();
+  } catch (error) {
+    if (isNotFound(error)) return false;
+    throw error;
+  }
+}

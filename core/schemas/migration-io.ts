@@ -1,0 +1,70 @@
+// The file operations of a schema pass. One pass runs the same way against the disk and, as a dry run,
+// against an overlay that answers what the pass would write.
+
+import { mkdir, readFile, stat } from "node:fs/promises";
+
+import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
+
+export interface MigrationIo {
+  readonly dryRun: boolean;
+  /** True for a regular file only. */
+  fileExists(file: string): Promise<boolean>;
+  readFile(file: string): Promise<string>;
+  writeFile(file: string, content: string): Promise<void>;
+  mkdir(folder: string): Promise<void>;
+}
+
+export interface OverlayIo extends MigrationIo {
+  /** In the order in which each path was first written. */
+  writtenPaths(): string[];
+  createdFolders(): string[];
+}
+
+/**
+ * The world roots whose self-heal has run since the application started. It spares every entry request a
+ * look at all schema files.
+ */
+export const selfHealedRoots = new Set<string>();
+
+export const diskIo: MigrationIo = {
+  dryRun: false,
+  fileExists: isRegularFile,
+  readFile: (file) => readFile(file, "utf8"),
+  // These files hold a person's own types: a crash must leave the old text or the new one.
+  writeFile: (file, content) => writeFileAtomically(file, content),
+  mkdir: async (folder) => {
+    await mkdir(folder, { recursive: true });
+  },
+};
+
+export function createOverlayIo(): OverlayIo {
+  const written = new Map<string, string>();
+  const folders = new Set<string>();
+  return {
+    dryRun: true,
+    fileExists: async (file) => written.has(file) || (await diskIo.fileExists(file)),
+    readFile: async (file) => written.get(file) ?? (await diskIo.readFile(file)),
+    writeFile: async (file, content) => {
+      written.set(file, content);
+    },
+    mkdir: async (folder) => {
+      folders.add(folder);
+    },
+    writtenPaths: () => [...written.keys()],
+    createdFolders: () => [...folders],
+  };
+}
+
+/**
+ * Throws when the disk cannot tell. Taking that for "no file" would make a pass believe that a world has no
+ * types yet and write the built-in ones over the person's.
+ */
+async function isRegularFile(file: string): Promise<boolean> {
+  try {
+    return (await stat(file)).isFile();
+  } catch (error) {
+    const isFileInTheWay = error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOTDIR";
+    if (isNotFound(error) || isFileInTheWay) return false;
+    throw error;
+  }
+}
