@@ -1,0 +1,28 @@
+/**
+ * What a page sends is of unknown type until a handler has looked at it. These are the usual looks;
+ * a handler refuses, in the words of its family, whatever they do not accept.
+ */
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** Text that must be there. */
+export function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+/** Optional text; the feature refuses an empty one where it cannot do without. */
+export function textOrEmpty(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+/** Optional text, such as a read token: anything else counts as not given. */
+export function textOrUndefined(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+/** The text items of a list; anything else is an empty list. */
+export function textItems(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
+}

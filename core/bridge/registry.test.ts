@@ -1,0 +1,52 @@
+import { expect, test, vi } from "vitest";
+import { bridgeMembers } from "../../common/bridge/members.ts";
+import type { AppWindow, MessageSender } from "../../runtime/index.ts";
+import { isMainWindowSender, senderGuard } from "../shell/sender-guard.ts";
+import { isOwnerOnly } from "./registry.ts";
+import { createTestBridge } from "./registry-testing.ts";
+
+const { packRegistryList, discordInviteFriend } = bridgeMembers;
+
+test("pack authoring is only ever registered behind the owner gate", () => {
+  const { registry } = createTestBridge();
+  expect(() => registry.handle(packRegistryList, () => [])).toThrow("pack-registry:list");
+  const behindTheGate = Object.values(bridgeMembers).filter(
+    (member) => "channel" in member && isOwnerOnly(member.channel),
+  );
+  expect(behindTheGate).toHaveLength(60);
+});
+
+test("the owner gate is asked first and lets nobody else in", async () => {
+  const handler = vi.fn<() => string[]>(() => ["pack"]);
+  const owner = createTestBridge({ ok: true });
+  owner.registry.registerOwnerOnly(packRegistryList, handler);
+  expect(await owner.ask(packRegistryList)).toEqual(["pack"]);
+
+  handler.mockClear();
+  const visitor = createTestBridge({ ok: false, reason: "signed-out" });
+  visitor.registry.registerOwnerOnly(packRegistryList, handler);
+  await expect(visitor.ask(packRegistryList)).rejects.toThrow("This is only available to the Tavro owner.");
+  expect(handler).not.toHaveBeenCalled();
+});
+
+test("a guarded family answers only the page of the first open window", async () => {
+  const openWindow = (destroyed = false) => ({ isDestroyed: () => destroyed }) as AppWindow;
+  const [first, second] = [openWindow(), openWindow()];
+  let windows = [first, second];
+  const { registry, askFrom } = createTestBridge();
+  const guarded = senderGuard((sender) => isMainWindowSender(windows, sender), "discord");
+  registry.handleFrom(
+    discordInviteFriend,
+    guarded((...args: unknown[]) => args),
+  );
+  const from = (window: AppWindow, isTopFrame = true) =>
+    askFrom({ window, isTopFrame } as MessageSender, discordInviteFriend, "42");
+
+  expect(await from(first)).toEqual(["42"]);
+  const refusal = "discord: untrusted sender";
+  await expect(from(second)).rejects.toThrow(refusal);
+  await expect(from(first, false)).rejects.toThrow(refusal);
+  const gone = openWindow(true);
+  windows = [gone, second];
+  await expect(from(gone)).rejects.toThrow(refusal);
+});

@@ -1,0 +1,171 @@
+/**
+ * The core's side of the bridge: the one place where a handler is attached to what a page can ask.
+ *
+ * Rules for handlers:
+ * - A request names what to do, never where or who. The open world, the account and its rights are
+ *   read in the core at the moment of the call; nothing is kept from an earlier one.
+ * - Every argument is of unknown type until the handler has checked it, before any effect.
+ * - An expected failure is an answer. What is thrown reaches the screen as its message alone.
+ */
+import type { ListenerMember, RequestMember, SendMember } from "../../common/bridge/kinds.ts";
+import type {
+  AppWindow,
+  Messages,
+  MessageSender,
+  RequestHandler,
+  SendListener,
+} from "../../runtime/index.ts";
+
+/** As many arguments as the table says, of whatever type the page chose to send. */
+export type Unchecked<Args extends readonly unknown[]> = { [Place in keyof Args]: unknown };
+
+/** Any request; only `never` accepts the arguments of every one. */
+type AnyRequest = RequestMember<never, readonly unknown[], unknown>;
+
+type SentBy<Member extends AnyRequest> =
+  Member extends RequestMember<never, infer Sent, unknown> ? Unchecked<Sent> : never;
+
+type AnswerOf<Member extends AnyRequest> =
+  Member extends RequestMember<never, readonly unknown[], infer Answer> ? Answer : never;
+
+type AnswerTo<Member extends AnyRequest> =
+  | AnswerOf<Member>
+  | Promise<AnswerOf<Member>>
+  | KeepLiterals
+  | Promise<KeepLiterals>;
+
+/**
+ * No value has this type. Its mention makes the compiler read `{ state: "idle" }` in a handler as just that,
+ * and not as a record with any text, before it knows which member the handler is for.
+ */
+type KeepLiterals = { readonly [key: string]: "" | 0 | boolean } & { readonly [impossible]: never };
+declare const impossible: unique symbol;
+
+export interface BridgeRegistry {
+  handle<Member extends AnyRequest>(
+    member: Member,
+    handler: (...args: SentBy<Member>) => AnswerTo<Member>,
+  ): void;
+  /** For the few handlers that must know which window asked. */
+  handleFrom<Member extends AnyRequest>(
+    member: Member,
+    handler: (sender: MessageSender, ...args: SentBy<Member>) => AnswerTo<Member>,
+  ): void;
+  /** The only way to register pack-authoring work: each call asks the owner gate first. */
+  registerOwnerOnly<Member extends AnyRequest>(
+    member: Member,
+    handler: (sender: MessageSender, ...args: SentBy<Member>) => AnswerTo<Member>,
+  ): void;
+  /** Hears a member that sends without an answer. */
+  listen<Args extends readonly unknown[]>(
+    member: SendMember<Args>,
+    listener: (sender: MessageSender, ...args: Unchecked<Args>) => void,
+  ): void;
+  /** The channels that have a handler or a listener. */
+  readonly registered: ReadonlySet<string>;
+}
+
+export type OwnerGateDecision =
+  | { ok: true }
+  | { ok: false; reason: "signed-out" | "not-owner" | "two-step-required" | "unavailable" };
+
+export class OwnerOnlyError extends Error {
+  override readonly name = "OwnerOnlyError";
+  readonly channel: string;
+  readonly reason: string;
+
+  constructor(channel: string, reason: string) {
+    super("This is only available to the Tavro owner.");
+    this.channel = channel;
+    this.reason = reason;
+  }
+}
+
+/** Beginnings of the channels that write content packs for the store. */
+const OWNER_ONLY_PREFIXES = [
+  "artwork-approvals:",
+  "artwork-imports:",
+  "author-",
+  "briefs:",
+  "entity-list:",
+  "entry-facts:",
+  "pack-author:",
+  "pack-export:",
+  "pack-manifest:",
+  "pack-registry:",
+  "pedigree:",
+  "pick-list-import:",
+  "review-queue:",
+  "source-library:",
+  "studio-archive:",
+  "wizard-state:",
+  "writing:",
+];
+
+export function isOwnerOnly(channel: string): boolean {
+  return OWNER_ONLY_PREFIXES.some((prefix) => channel.startsWith(prefix));
+}
+
+export function createBridgeRegistry(
+  messages: Pick<Messages, "handle" | "listen">,
+  decideOwner: () => Promise<OwnerGateDecision>,
+): BridgeRegistry {
+  const registered = new Set<string>();
+
+  const attach = (channel: string, handler: RequestHandler) => {
+    messages.handle(channel, handler);
+    registered.add(channel);
+  };
+
+  const attachForEveryone = (channel: string, handler: RequestHandler) => {
+    if (isOwnerOnly(channel)) throw new Error(`${channel} must be registered for the owner only`);
+    attach(channel, handler);
+  };
+
+  // The runtime passes on whatever the page sent, and no more than that is what the types of handlers say.
+  return {
+    registered,
+    handle(member, handler: unknown) {
+      const answer = handler as (...args: unknown[]) => unknown;
+      attachForEveryone(member.channel, (_sender, ...args) => answer(...args));
+    },
+    handleFrom(member, handler: unknown) {
+      attachForEveryone(member.channel, handler as RequestHandler);
+    },
+    registerOwnerOnly(member, handler: unknown) {
+      const answer = handler as RequestHandler;
+      attach(member.channel, async (sender, ...args) => {
+        const decision = await decideOwner();
+        if (!decision.ok) throw new OwnerOnlyError(member.channel, decision.reason);
+        return answer(sender, ...args);
+      });
+    },
+    listen(member, listener) {
+      messages.listen(member.channel, listener as SendListener);
+      registered.add(member.channel);
+    },
+  };
+}
+
+/** The gate of a build that has no way to ask who the owner is: it stays shut. */
+export async function noOwnerService(): Promise<OwnerGateDecision> {
+  return { ok: false, reason: "unavailable" };
+}
+
+/** Pushes to the page of one window. */
+export function pushTo<Pushed>(
+  window: Pick<AppWindow, "send">,
+  member: ListenerMember<readonly unknown[], Pushed>,
+  payload: NoInfer<Pushed>,
+): void {
+  window.send(member.channel, payload);
+}
+
+/** Pushes to the page of every main window. */
+export function pushToAll<Pushed>(
+  messages: Pick<Messages, "sendToAll">,
+  member: ListenerMember<readonly unknown[], Pushed>,
+  payload: NoInfer<Pushed>,
+): void {
+  messages.sendToAll(member.channel, payload);
+}

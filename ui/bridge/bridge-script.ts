@@ -1,0 +1,106 @@
+/**
+ * The one trusted script of the page. It runs before any code of the page, alone holds the port to
+ * the core, and publishes `devadidov`, which can do what the table of members says and nothing else.
+ *
+ * 1. Build the members. The one for sign-in links listens at once, for a link may have started the
+ *    application, and its outcome comes before there is a screen.
+ * 2. Publish them.
+ * 3. Offer the core the online state; it may want none.
+ */
+import {
+  CONNECTIVITY_CHANNEL,
+  CONNECTIVITY_WATCH_CHANNEL,
+  type ConnectivityReport,
+} from "../../common/bridge/connectivity.ts";
+import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import type { ListenerMember, Member } from "../../common/bridge/kinds.ts";
+import { bridgeMembers } from "../../common/bridge/members.ts";
+import type { PagePort } from "../../common/page-port.ts";
+
+/** Opening links again and again must not fill the page's memory. */
+const MAX_PENDING_CALLBACKS = 8;
+
+type Listener = (...heard: unknown[]) => void;
+
+/** What the script needs of the page: its global scope. */
+export interface PageScope {
+  readonly navigator?: { readonly onLine?: boolean };
+  readonly addEventListener?: (event: "online" | "offline", listener: () => void) => void;
+}
+
+export function publishBridge(port: PagePort, page: PageScope = globalThis): void {
+  const devadidov: Record<string, unknown> = {};
+  for (const [name, member] of Object.entries(bridgeMembers)) devadidov[name] = memberFunction(member, port);
+  Object.defineProperty(page, "devadidov", {
+    value: Object.freeze(devadidov as Devadidov),
+    enumerable: true,
+  });
+  void watchConnectivity(port, page);
+}
+
+function memberFunction(member: Member, port: PagePort): (...args: never) => unknown {
+  switch (member.kind) {
+    case "request":
+      return (...args) => port.invoke(member.channel, member.toSend(...args));
+    case "listener":
+      return member.buffered ? bufferedSubscription(member, port) : subscription(member, port);
+    case "send":
+      return (...args: unknown[]) => port.send(member.channel, args);
+    case "facts":
+      return () => port.facts;
+    case "dropped-file-path":
+      return (file: unknown) => port.pathOfFile(file);
+    default:
+      return member satisfies never;
+  }
+}
+
+function subscription(member: ListenerMember<readonly unknown[], unknown>, port: PagePort) {
+  return (listener: Listener) =>
+    port.on(member.channel, (payload) => {
+      const heard = member.toHeard(payload);
+      if (heard) listener(...heard);
+    });
+}
+
+/** One subscriber at a time. What is pushed while there is none waits for the next. */
+function bufferedSubscription(member: ListenerMember<readonly unknown[], unknown>, port: PagePort) {
+  const pending: (readonly unknown[])[] = [];
+  let subscriber: Listener | null = null;
+
+  subscription(
+    member,
+    port,
+  )((...heard) => {
+    if (subscriber) return subscriber(...heard);
+    if (pending.length === MAX_PENDING_CALLBACKS) pending.shift();
+    pending.push(heard);
+  });
+
+  return (listener: Listener) => {
+    subscriber = listener;
+    for (let heard = pending.shift(); heard; heard = pending.shift()) listener(...heard);
+    return () => {
+      if (subscriber === listener) subscriber = null;
+    };
+  };
+}
+
+async function watchConnectivity(port: PagePort, page: PageScope): Promise<void> {
+  try {
+    // Refused when no service cares, which is as good an answer as any.
+    if ((await port.invoke(CONNECTIVITY_WATCH_CHANNEL, [])) !== true) return;
+    const { navigator } = page;
+    if (!page.addEventListener || typeof navigator?.onLine !== "boolean") return;
+    const report = () => {
+      const state: ConnectivityReport = navigator.onLine ? "online" : "offline";
+      port.send(CONNECTIVITY_CHANNEL, [state]);
+    };
+    // A page that starts without a network hears no "offline" event, so it says so itself.
+    report();
+    page.addEventListener("online", report);
+    page.addEventListener("offline", report);
+  } catch {
+    // Nothing in the page depends on the watch.
+  }
+}
