@@ -1,0 +1,124 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CloseRequest } from "../../common/bridge/application.ts";
+import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import { confirmLeave, pushLeaveGuard, useWindowCloseGuard, type CloseGuardOptions } from "./close-guard.ts";
+
+/** The core's side: what it was told last, and a close request with its answer. */
+let told: [dirty: boolean, canSave: boolean | undefined];
+let ask: ((request: CloseRequest) => void) | null;
+let answers: Map<number, boolean>;
+let guardSwitchedOff: boolean;
+
+beforeEach(() => {
+  [told, ask, answers, guardSwitchedOff] = [[false, false], null, new Map(), false];
+  const core: Partial<Devadidov> = {
+    setHasUnsavedChanges: async (dirty, canSave) => {
+      told = [dirty, canSave];
+      return guardSwitchedOff;
+    },
+    onCloseRequest: (listener) => {
+      ask = listener;
+      return () => (ask = null);
+    },
+    answerCloseRequest: async (id, ok) => void answers.set(id, ok),
+  };
+  globalThis.devadidov = core as Devadidov;
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  cleanup();
+  await settled();
+});
+
+const settled = () => act(async () => new Promise((done) => setTimeout(done, 0)));
+
+function Editor({ dirty, ...options }: { dirty: boolean } & CloseGuardOptions) {
+  useWindowCloseGuard(dirty, options);
+  return null;
+}
+
+async function answerTo(choice: "save" | "discard"): Promise<boolean | undefined> {
+  ask?.({ id: 1, choice });
+  await settled();
+  return answers.get(1);
+}
+
+const unloadIsHeld = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+const saving = (save: () => Promise<boolean>) => ({ canSave: true, save, discard: () => undefined });
+
+test("a request to save runs the screen's own save, and its failure keeps the window open", async () => {
+  const save = vi.fn<() => Promise<boolean>>(async () => true);
+  const { rerender } = render(<Editor dirty {...saving(save)} />);
+  await settled();
+  expect(told).toEqual([true, true]);
+  expect(await answerTo("save")).toBe(true);
+  expect(save).toHaveBeenCalledOnce();
+
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  rerender(<Editor dirty {...saving(async () => Promise.reject(new Error("disk full")))} />);
+  expect(await answerTo("save")).toBe(false);
+  expect(warn).toHaveBeenCalledOnce();
+});
+
+test("a clean screen that comes or goes does not hide another's unsaved changes", async () => {
+  const editor = <Editor key="editor" dirty {...saving(async () => true)} />;
+  const { rerender } = render(<>{editor}</>);
+  rerender(
+    <>
+      {editor}
+      <Editor key="panel" dirty={false} />
+    </>,
+  );
+  await settled();
+  expect(told).toEqual([true, true]);
+  rerender(<>{editor}</>);
+  await settled();
+  expect(told).toEqual([true, true]);
+  rerender(<></>);
+  await settled();
+  expect(told).toEqual([false, false]);
+});
+
+test("Save is not offered when it would leave another screen's work behind", async () => {
+  render(
+    <>
+      <Editor dirty {...saving(async () => true)} />
+      <Editor dirty />
+    </>,
+  );
+  await settled();
+  expect(told).toEqual([true, false]);
+  expect(ask).toBeNull();
+});
+
+test("a reload is held while work is unsaved, unless the core has its guard switched off", async () => {
+  const { rerender } = render(<Editor dirty />);
+  await settled();
+  expect(unloadIsHeld()).toBe(true);
+  rerender(<Editor dirty={false} />);
+  await settled();
+  expect(unloadIsHeld()).toBe(false);
+  guardSwitchedOff = true;
+  rerender(<Editor dirty />);
+  await settled();
+  expect(unloadIsHeld()).toBe(false);
+});
+
+test("the guard pushed last decides, also when it was pushed twice and removed once", async () => {
+  const guard = (may: boolean) => ({
+    confirmLeave: async () => may,
+    save: async () => may,
+    discard: () => undefined,
+  });
+  const [outer, inner] = [guard(true), guard(false)];
+  const removers = [pushLeaveGuard(outer), pushLeaveGuard(inner), pushLeaveGuard(inner)];
+  removers[2]?.();
+  removers[2]?.();
+  expect(await confirmLeave()).toBe(false);
+  removers[1]?.();
+  expect(await confirmLeave()).toBe(true);
+  removers[0]?.();
+  expect(await confirmLeave()).toBe(true);
+});

@@ -1,0 +1,75 @@
+import type { ThemeToken } from "./themes-tokens.ts";
+
+/** How the theme studio reads colours from the page and moves through its rows. */
+
+const twoDigits = (value: number) =>
+  Math.round(Math.min(255, Math.max(0, value)))
+    .toString(16)
+    .padStart(2, "0");
+
+let surface: CanvasRenderingContext2D | null | undefined;
+
+/** Lets the page itself read the colour, so that names and functions are understood as well. */
+export function toHexColour(colour: string): string {
+  surface ??= document.createElement("canvas").getContext("2d");
+  if (!surface) return "#000000";
+  surface.fillStyle = "#000000";
+  surface.fillStyle = colour;
+  const reading = String(surface.fillStyle);
+  if (reading.startsWith("#")) return reading.toLowerCase();
+  const numbers = /^rgba?\(([^()]+)\)$/
+    .exec(reading)?.[1]
+    ?.split(/[\s,/]+/)
+    .map(Number);
+  if (!numbers || numbers.length < 3) return "#000000";
+  const [alpha = 1] = numbers.slice(3);
+  return `#${numbers.slice(0, 3).map(twoDigits).join("")}${alpha < 1 ? twoDigits(alpha * 255) : ""}`;
+}
+
+const probes = new WeakMap<Element, HTMLElement>();
+
+export function readTokenValue(element: HTMLElement, { variable, kind }: ThemeToken): string {
+  const held = getComputedStyle(element).getPropertyValue(variable);
+  if (kind === "rgb") {
+    const channels = held.split(",").map((text) => Number.parseInt(text, 10) || 0);
+    return `#${[0, 1, 2].map((at) => twoDigits(channels[at] ?? 0)).join("")}`;
+  }
+  if (kind === "grain") {
+    const rows = /values=['"]0 0 0 0 ([\d.]+) 0 0 0 0 ([\d.]+) 0 0 0 0 ([\d.]+) 0 0 0 ([\d.]+) 0['"]/.exec(
+      held,
+    );
+    return rows
+      ? `#${rows
+          .slice(1)
+          .map((share) => twoDigits(Number(share) * 255))
+          .join("")}`
+      : "#d9c79e0f";
+  }
+  let probe = probes.get(element);
+  if (!probe) {
+    probe = document.createElement("span");
+    probe.hidden = true;
+    probes.set(element, probe);
+  }
+  if (probe.parentElement !== element) element.append(probe);
+  probe.style.color = `var(${variable})`;
+  return toHexColour(getComputedStyle(probe).color);
+}
+
+/** Room above the row for the studio's own head. */
+const ROW_MARGIN = 70;
+
+export function scrollRowIntoView(element: HTMLElement): void {
+  let scroller = element.parentElement;
+  while (scroller && !scrollsVertically(scroller)) scroller = scroller.parentElement;
+  const target = scroller ?? document.scrollingElement;
+  if (!target) return;
+  const offset = element.getBoundingClientRect().top - (scroller ? scroller.getBoundingClientRect().top : 0);
+  target.scrollTo({ top: target.scrollTop + offset - ROW_MARGIN, behavior: "smooth" });
+}
+
+function scrollsVertically(element: HTMLElement): boolean {
+  return (
+    element.scrollHeight > element.clientHeight && /^(auto|scroll)$/.test(getComputedStyle(element).overflowY)
+  );
+}

@@ -1,0 +1,73 @@
+import { Dialog as Base } from "@base-ui/react/dialog";
+import { useEffect, useRef, type ReactNode } from "react";
+import { classNames } from "./class-names.ts";
+
+export interface AppDialogProps {
+  title: string;
+  eyebrow?: string | undefined;
+  /** Escape, or a press beside the dialog. Without it only the buttons close it. */
+  onClose?: (() => void) | undefined;
+  /** Buttons, the main one last. With three, the first stands alone at the left. */
+  actions?: ReactNode;
+  wide?: boolean | undefined;
+  /** Hangs from the top of the window, for dialogs whose height changes while one types. */
+  top?: boolean | undefined;
+  /** Interrupts with a question, rather than offering a form. */
+  alert?: boolean | undefined;
+  children?: ReactNode;
+  "data-testid"?: string | undefined;
+}
+
+/** The open dialogs, the topmost last. Escape is heard by all of them and meant for one. */
+let open: readonly symbol[] = [];
+
+function usePlaceOnTop(): () => boolean {
+  const self = useRef(Symbol("dialog"));
+  useEffect(() => {
+    const own = self.current;
+    open = [...open, own];
+    return () => {
+      open = open.filter((other) => other !== own);
+    };
+  }, []);
+  return () => open.at(-1) === self.current;
+}
+
+/**
+ * A question or a small form over the window. Mount it while it is open. The focus goes to the element
+ * with `data-autofocus`, else to the first control, and returns to where it was.
+ */
+export function AppDialog(props: AppDialogProps) {
+  const { title, eyebrow, onClose, actions, wide, top, alert, children, "data-testid": testId } = props;
+  const sheet = useRef<HTMLDivElement>(null);
+  const isOnTop = usePlaceOnTop();
+  return (
+    <Base.Root
+      open
+      onOpenChange={(stays) => !stays && isOnTop() && onClose?.()}
+      disablePointerDismissal={!onClose}
+    >
+      <Base.Portal>
+        <Base.Viewport className={classNames("hvk-scrim", top && "hvk-scrim--top")}>
+          <Base.Popup
+            ref={sheet}
+            role={alert ? "alertdialog" : "dialog"}
+            className={classNames("hvk-dialog", wide && "hvk-dialog--wide")}
+            data-testid={testId}
+            initialFocus={() => sheet.current?.querySelector<HTMLElement>("[data-autofocus]") ?? true}
+          >
+            {eyebrow && <p className="hvk-eyebrow">{eyebrow}</p>}
+            <Base.Title className="hvk-heading">{title}</Base.Title>
+            {children}
+            {actions && <div className="hvk-dialog__foot">{actions}</div>}
+          </Base.Popup>
+        </Base.Viewport>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+/** The words of a dialog; line breaks in a text are kept. */
+export function DialogText({ children }: { children: ReactNode }) {
+  return <Base.Description className="hvk-text">{children}</Base.Description>;
+}

@@ -1,0 +1,64 @@
+import type { ComponentPropsWithRef, ReactNode } from "react";
+import { classNames } from "./class-names.ts";
+import { Icon, type IconName } from "./icon.tsx";
+import { Spinner } from "./spinner.tsx";
+
+/** `primary` is the one main action of a screen; `danger-primary` confirms a loss inside a question. */
+export type ButtonLook = "plain" | "primary" | "quiet" | "danger" | "danger-primary" | "link";
+export type ButtonSize = "small" | "standard" | "large";
+
+const lookClasses: Record<ButtonLook, string> = {
+  plain: "",
+  primary: "hvk-button--primary",
+  quiet: "hvk-button--quiet",
+  danger: "hvk-button--danger",
+  "danger-primary": "hvk-button--danger hvk-button--primary",
+  link: "hvk-button--link",
+};
+const sizeClasses: Record<ButtonSize, string> = {
+  small: "hvk-button--small",
+  standard: "",
+  large: "hvk-button--large",
+};
+
+export interface ButtonDress {
+  look?: ButtonLook | undefined;
+  size?: ButtonSize | undefined;
+  icon?: IconName | undefined;
+}
+
+export function buttonClass(
+  look: ButtonLook = "plain",
+  size: ButtonSize = "standard",
+  more?: string,
+): string {
+  return classNames("hvk-button", lookClasses[look], sizeClasses[size], more);
+}
+
+export interface ButtonProps extends ButtonDress, ComponentPropsWithRef<"button"> {
+  /** Work is under way: a spinner takes the icon's place and clicks do nothing. */
+  busy?: boolean | undefined;
+  /** What the button says while busy, for example "Saving…". */
+  busyLabel?: ReactNode;
+  /** For buttons that stay pressed. Leave it out for all others. */
+  pressed?: boolean | undefined;
+}
+
+export function Button(props: ButtonProps) {
+  const { look, size, icon, busy = false, busyLabel, pressed, className, children, onClick, ...rest } = props;
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={buttonClass(look, size, className)}
+      // Not `disabled`: that would throw the keyboard's focus away in the middle of a save.
+      aria-busy={busy || undefined}
+      aria-disabled={busy || rest["aria-disabled"]}
+      aria-pressed={pressed ?? rest["aria-pressed"]}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
+    >
+      {busy ? <Spinner /> : icon && <Icon name={icon} />}
+      {busy ? (busyLabel ?? children) : children}
+    </button>
+  );
+}

@@ -1,0 +1,100 @@
+import { useState, type ComponentPropsWithRef, type ReactNode } from "react";
+import { classNames } from "./class-names.ts";
+import { entryTypeIcon } from "./entry-types.ts";
+import { Icon } from "./icon.tsx";
+
+export interface EntryCardProps extends Pick<
+  ComponentPropsWithRef<"a">,
+  "onContextMenu" | "onClick" | "onPointerDown" | "className" | "style"
+> {
+  type: string;
+  /** The type's name as people read it. */
+  typeLabel: string;
+  name: string;
+  excerpt?: string | undefined;
+  /** The address of its picture. The initial stands there when there is none, or when it does not load. */
+  picture?: string | null | undefined;
+  /** A few words at the right of the type: dates, a state. */
+  note?: ReactNode;
+  href: string;
+  /** Once some cards are being chosen, a press ticks a card instead of opening it. */
+  selection?: { checked: boolean; onChange: (checked: boolean) => void } | undefined;
+  /** Rises into place. For the first cards of a page only. */
+  arrive?: boolean | undefined;
+  "data-testid"?: string | undefined;
+}
+
+/** An index card: always the same height, whatever is written on it. */
+export function EntryCard(props: EntryCardProps) {
+  const { type, typeLabel, name, excerpt, picture, note, href, selection, arrive, className, ...rest } =
+    props;
+  const dress = {
+    ...rest,
+    className: classNames("hvk-card", arrive && "hvk-arrive", className),
+    "data-entry-type": type,
+  };
+  const content = (
+    <>
+      <CardFace key={picture} picture={picture} name={name} />
+      <span className="hvk-card__body">
+        <span className="hvk-card__kind">
+          <Icon name={entryTypeIcon(type)} />
+          <span>{typeLabel}</span>
+          {note && <span>{note}</span>}
+        </span>
+        <span className="hvk-card__text">
+          <b>{name}</b>
+          {excerpt}
+        </span>
+      </span>
+    </>
+  );
+  if (!selection) {
+    return (
+      <a {...dress} href={href}>
+        {content}
+      </a>
+    );
+  }
+  return (
+    <label {...(dress as ComponentPropsWithRef<"label">)}>
+      <input
+        type="checkbox"
+        className="hvk-hidden"
+        aria-label={name}
+        checked={selection.checked}
+        onChange={(event) => selection.onChange(event.target.checked)}
+      />
+      {content}
+    </label>
+  );
+}
+
+function CardFace({ picture, name }: { picture: string | null | undefined; name: string }) {
+  const [broken, setBroken] = useState(false);
+  if (picture && !broken) {
+    return (
+      <img
+        className="hvk-card__face"
+        src={picture}
+        alt=""
+        loading="lazy"
+        decoding="async"
+        draggable={false}
+        onError={() => setBroken(true)}
+      />
+    );
+  }
+  return (
+    <span className="hvk-card__face" aria-hidden>
+      {initialOf(name)}
+    </span>
+  );
+}
+
+/** "The Chalk Office" is filed under C. */
+function initialOf(name: string): string {
+  const sorted = name.trim().replace(/^(the|an?)\s+(?=\S)/i, "");
+  const letter = /[\p{L}\p{N}]/u.exec(sorted) ?? /./u.exec(sorted);
+  return letter?.[0].toUpperCase() ?? "";
+}

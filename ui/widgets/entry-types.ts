@@ -1,0 +1,63 @@
+import type { IconName } from "./icon.tsx";
+
+/** How an entry type is painted: style variables, which the theme fills. */
+export interface EntryTypeColor {
+  /** The colour in a word, for people who cannot see it. */
+  label: string;
+  accent: string;
+  fill: string;
+  text: string;
+}
+
+function fromStem(stem: string, label: string): EntryTypeColor {
+  const accent = `--color-entry-${stem}`;
+  return { label, accent, fill: `${accent}-fill`, text: `${accent}-text` };
+}
+
+export const ENTRY_TYPE_COLORS: Readonly<Record<string, EntryTypeColor>> = {
+  character: fromStem("character", "warm orange"),
+  species: fromStem("species", "teal"),
+  culture: fromStem("culture", "violet"),
+  place: fromStem("place", "green"),
+  spell: fromStem("spell", "blue"),
+  faction: fromStem("faction", "crimson"),
+  artifact: fromStem("artifact", "bronze"),
+  event: fromStem("event", "charcoal"),
+  language: fromStem("language", "slate"),
+  "story-arc": fromStem("storyarc", "indigo"),
+  quest: fromStem("quest", "magenta"),
+  dialogue: fromStem("dialogue", "olive"),
+  map: fromStem("map", "steel blue"),
+  "narrative-planner": fromStem("narrative-planner", "sage"),
+  document: fromStem("document", "plum"),
+  class: fromStem("class", "jade"),
+};
+const otherColor = fromStem("custom", "other");
+
+export function entryTypeColor(type: string): EntryTypeColor {
+  return (Object.hasOwn(ENTRY_TYPE_COLORS, type) && ENTRY_TYPE_COLORS[type]) || otherColor;
+}
+
+const icons: Readonly<Record<string, IconName>> = {
+  character: "user-round",
+  species: "paw-print",
+  culture: "amphora",
+  place: "map-pin",
+  spell: "wand-sparkles",
+  faction: "flag",
+  artifact: "gem",
+  event: "hourglass",
+  language: "languages",
+  "story-arc": "spline",
+  quest: "signpost",
+  dialogue: "message-square-quote",
+  map: "map",
+  "narrative-planner": "waypoints",
+  document: "scroll-text",
+  class: "medal",
+};
+
+/** The line drawing of an entry type; types that a world defined itself share one. */
+export function entryTypeIcon(type: string): IconName {
+  return (Object.hasOwn(icons, type) && icons[type]) || "shapes";
+}

@@ -1,0 +1,51 @@
+import { createContext, useContext } from "react";
+
+export interface EntryReference {
+  id: string;
+  type: string;
+  name: string;
+}
+
+export interface LinkTargetLimits {
+  types?: readonly string[] | undefined;
+  excludedIds?: readonly string[] | undefined;
+}
+
+/** The entries that a field can link to. The frame hands in those of the open world. */
+export interface LinkTargets {
+  get: (id: string) => EntryReference | undefined;
+  /** The best matches first, and no more than a person would read. */
+  find: (text: string, limits: LinkTargetLimits) => EntryReference[];
+}
+
+const LinkTargetsContext = createContext<LinkTargets>({ get: () => undefined, find: () => [] });
+export const LinkTargetsProvider = LinkTargetsContext.Provider;
+export const useLinkTargets = () => useContext(LinkTargetsContext);
+
+const MOST_MATCHES = 40;
+
+/** Make it once for each state of the world: the names are folded here, not at every key press. */
+export function linkTargetsOf(
+  entries: readonly EntryReference[],
+  fold: (text: string) => string,
+): LinkTargets {
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const indexed = entries
+    .map((entry) => ({ entry, text: fold(entry.name || entry.id) }))
+    .toSorted((a, b) => (a.text < b.text ? -1 : 1));
+  return {
+    get: (id) => byId.get(id),
+    find(text, { types, excludedIds }) {
+      const wanted = fold(text.trim());
+      const starting: EntryReference[] = [];
+      const containing: EntryReference[] = [];
+      for (const { entry, text: name } of indexed) {
+        const at = name.indexOf(wanted);
+        if (at < 0 || (types && !types.includes(entry.type)) || excludedIds?.includes(entry.id)) continue;
+        (at === 0 ? starting : containing).push(entry);
+        if (starting.length === MOST_MATCHES) break;
+      }
+      return [...starting, ...containing].slice(0, MOST_MATCHES);
+    },
+  };
+}

@@ -1,0 +1,14 @@
+/** Addresses inside the window that more than one screen builds. */
+
+export function highscribeHubMode(requested: string | null, entryId: string | null): "reading" | "laws" {
+  if (requested === "reading" || requested === "laws") return requested;
+  return entryId?.trim() ? "reading" : "laws";
+}
+
+export function highscribeHubPath(query: string): string {
+  const entry = new URLSearchParams(query).get("entry")?.trim();
+  return entry ? `/highscribe?entry=${encodeURIComponent(entry)}` : "/highscribe";
+}
+
+export const packBrowserPath = (packId: string): string =>
+  `/browser?world=${encodeURIComponent(`pack/${packId}`)}`;

@@ -1,0 +1,88 @@
+import { useId, type ComponentPropsWithRef, type ReactNode } from "react";
+import { BrandMark } from "./brand-mark.tsx";
+import { classNames } from "./class-names.ts";
+import { Icon, type IconName } from "./icon.tsx";
+
+export interface SidebarFrameProps {
+  /** The world's button, see `WorldButton`. */
+  head?: ReactNode;
+  /** Links that stay at the bottom: settings, Bin, help. */
+  foot?: ReactNode;
+  /** On narrow windows: whether the drawer is out. */
+  open?: boolean | undefined;
+  children: ReactNode;
+  "data-testid"?: string | undefined;
+}
+
+export function SidebarFrame({ head, foot, open, children, "data-testid": testId }: SidebarFrameProps) {
+  return (
+    <aside className="hvk-sidebar" data-open={open || undefined} data-testid={testId}>
+      {head}
+      <nav className="hvk-sidebar__body" aria-label="Main">
+        {children}
+      </nav>
+      {foot && <div className="hvk-sidebar__foot">{foot}</div>}
+    </aside>
+  );
+}
+
+/** The open world at the top of the sidebar. Give it to `Menu` as its trigger. */
+export function WorldButton({ name, ...rest }: { name: string } & ComponentPropsWithRef<"button">) {
+  return (
+    <button type="button" {...rest} className="hvk-world">
+      <BrandMark />
+      <span className="hvk-clip">{name}</span>
+      <Icon name="chevrons-up-down" />
+    </button>
+  );
+}
+
+export interface NavLinkProps extends ComponentPropsWithRef<"a"> {
+  href: string;
+  icon?: IconName | undefined;
+  count?: number | undefined;
+  /** This is the screen that is shown. */
+  current?: boolean | undefined;
+}
+
+export function NavLink({ icon, count, current, className, children, ...rest }: NavLinkProps) {
+  return (
+    <a {...rest} className={classNames("hvk-nav", className)} aria-current={current ? "page" : undefined}>
+      {icon && <Icon name={icon} />}
+      <span className="hvk-clip">{children}</span>
+      {count !== undefined && <span className="hvk-count">{count.toLocaleString("en-GB")}</span>}
+    </a>
+  );
+}
+
+export interface NavSectionProps {
+  title: string;
+  count?: number | undefined;
+  open: boolean;
+  onToggle: (open: boolean) => void;
+  children: ReactNode;
+  "data-testid"?: string | undefined;
+}
+
+export function NavSection({
+  title,
+  count,
+  open,
+  onToggle,
+  children,
+  "data-testid": testId,
+}: NavSectionProps) {
+  const id = useId();
+  return (
+    <section className="hvk-nav-section" data-testid={testId}>
+      <button type="button" aria-expanded={open} aria-controls={id} onClick={() => onToggle(!open)}>
+        <Icon name="chevron-right" className="hvk-chevron" />
+        <span className="hvk-eyebrow">{title}</span>
+        {count !== undefined && <span className="hvk-count">{count.toLocaleString("en-GB")}</span>}
+      </button>
+      <div id={id} hidden={!open}>
+        {children}
+      </div>
+    </section>
+  );
+}

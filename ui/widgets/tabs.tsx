@@ -1,0 +1,54 @@
+import { Tabs as Base } from "@base-ui/react/tabs";
+import type { ReactNode } from "react";
+import { classNames } from "./class-names.ts";
+import { Icon, type IconName } from "./icon.tsx";
+
+export interface TabItem<Value extends string> {
+  value: Value;
+  label: ReactNode;
+  icon?: IconName | undefined;
+  disabled?: boolean | undefined;
+  "data-testid"?: string | undefined;
+}
+
+export interface TabsProps<Value extends string> {
+  label: string;
+  value: Value;
+  onChange: (value: Value) => void;
+  tabs: readonly TabItem<Value>[];
+  /** The tabs stand in a column, as in the settings. */
+  side?: boolean | undefined;
+  /** The content of the current tab. */
+  children?: ReactNode;
+  className?: string | undefined;
+}
+
+export function Tabs<Value extends string>(props: TabsProps<Value>) {
+  const { label, value, onChange, tabs, side = false, children, className } = props;
+  return (
+    <Base.Root
+      value={value}
+      onValueChange={(chosen) => onChange(chosen as Value)}
+      orientation={side ? "vertical" : "horizontal"}
+      className={className}
+    >
+      <Base.List
+        activateOnFocus
+        aria-label={label}
+        className={classNames("hvk-tabs", side && "hvk-tabs--side")}
+      >
+        {tabs.map(({ value: own, label: words, icon, ...rest }) => (
+          <Base.Tab key={own} value={own} className="hvk-tab" {...rest}>
+            {icon && <Icon name={icon} />}
+            {words}
+          </Base.Tab>
+        ))}
+      </Base.List>
+      {children !== undefined && (
+        <Base.Panel key={value} value={value} className="hvk-tab-panel">
+          {children}
+        </Base.Panel>
+      )}
+    </Base.Root>
+  );
+}

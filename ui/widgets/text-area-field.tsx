@@ -1,0 +1,39 @@
+import { useId } from "react";
+import { classNames } from "./class-names.ts";
+import { Field, fieldAttributes, type FieldWords } from "./field.tsx";
+import { useDictation } from "./field-frame.ts";
+
+export interface TextAreaFieldProps extends FieldWords {
+  value: string;
+  onChange: (text: string) => void;
+  rows?: number | undefined;
+  placeholder?: string | undefined;
+  readOnly?: boolean | undefined;
+  disabled?: boolean | undefined;
+  autoFocus?: boolean | undefined;
+  voice?: boolean | undefined;
+  /** Set in the reading face, for text that belongs to the world. */
+  prose?: boolean | undefined;
+  "data-testid"?: string | undefined;
+}
+
+export function TextAreaField(props: TextAreaFieldProps) {
+  const { label, optional, hint, warning, error, help, fieldKey, wide = true, ...others } = props;
+  const { voice = true, prose, onChange, rows = 4, ...control } = others;
+  const id = useId();
+  const dictate = useDictation();
+  const words = { label, optional, hint, warning, error, help, fieldKey, wide };
+  const tools =
+    voice && !control.readOnly && dictate?.({ value: control.value, onChange, label: `Dictate “${label}”` });
+  return (
+    <Field {...words} htmlFor={id} tools={tools}>
+      <textarea
+        {...control}
+        {...fieldAttributes(id, words)}
+        rows={rows}
+        className={classNames("hvk-input", prose && "hvk-input--prose")}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </Field>
+  );
+}
