@@ -1,14 +1,15 @@
 /*
  * Bundles the application into build/:
  *   core/main.js            the privileged process
- *   ui/                     the page: main.js with its chunks, styles, fonts and index.html
+ *   ui/                     the page: index.html, main.js with its chunks, styles, fonts and brand pictures
  *   bridge-script.js        the one trusted script of the page, a function of its port
  *   runtime/page-script.js  the runtime's own part of the page
+ * The old build stays in place until the new one is whole.
  */
 import { build } from "esbuild";
-import { cp, mkdir, readFile, rm } from "node:fs/promises";
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { cp, mkdir, mkdtemp, readFile, rename, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { projectFolder } from "./prepare.mjs";
 
 const at = (...parts) => join(projectFolder, ...parts);
@@ -19,13 +20,36 @@ const common = {
   bundle: true,
   logLevel: "warning",
   legalComments: "none",
-  define: { "process.env.NODE_ENV": '"production"', APP_VERSION: JSON.stringify(version) },
+  define: {
+    "process.env.NODE_ENV": '"production"',
+    APP_VERSION: JSON.stringify(version),
+    APP_INSTALLED: "false",
+  },
 };
 
 export async function buildAll({ folder = at("build"), minify = true } = {}) {
-  await rm(folder, { recursive: true, force: true });
-  await mkdir(folder, { recursive: true });
+  const workshop = await mkdtemp(at("node_modules/.tavro-build-"));
+  try {
+    await buildInto(join(workshop, "new"), minify);
+    await rename(folder, join(workshop, "old")).catch(ignoreMissing);
+    await rename(join(workshop, "new"), folder);
+  } finally {
+    await rm(workshop, { recursive: true, force: true });
+  }
+}
+
+async function buildInto(folder, minify) {
+  await mkdir(folder);
   const page = { ...common, minify, target: "chrome120", sourcemap: "linked" };
+  const script = (entry, outfile, globalName) =>
+    build({
+      ...page,
+      sourcemap: false,
+      entryPoints: [entry],
+      outfile: join(folder, outfile),
+      format: "iife",
+      ...(globalName && { globalName }),
+    });
   await Promise.all([
     build({
       ...common,
@@ -48,29 +72,23 @@ export async function buildAll({ folder = at("build"), minify = true } = {}) {
       assetNames: "assets/[name]-[hash]",
       chunkNames: "chunks/[name]-[hash]",
     }),
-    ...[
-      ["ui/bridge/bridge-script.ts", "bridge-script.js"],
-      ["runtime/page/page-script.ts", "runtime/page-script.js"],
-    ].map(([entry, outfile]) =>
-      build({
-        ...page,
-        sourcemap: false,
-        entryPoints: [entry],
-        outfile: join(folder, outfile),
-        format: "iife",
-        globalName: "script",
-      }),
-    ),
+    script("ui/shell/boot-watchdog-start.ts", "ui/boot-watchdog.js"),
+    script("ui/bridge/bridge-script.ts", "bridge-script.js", "script"),
+    script("runtime/page/page-script.ts", "runtime/page-script.js", "script"),
     cp(at("ui/shell/index.html"), join(folder, "ui/index.html")),
-    existsSync(at("resources")) ? cp(at("resources"), join(folder, "resources"), { recursive: true }) : null,
+    cp(at("resources/brand"), join(folder, "ui/brand"), {
+      recursive: true,
+      // The window's own icon is no picture of the page.
+      filter: (source) => !basename(source).startsWith("icon."),
+    }),
   ]);
 }
 
-if (
-  process.argv[1] &&
-  import.meta.url.endsWith("/tools/build.mjs") &&
-  process.argv[1].endsWith("build.mjs")
-) {
+function ignoreMissing(error) {
+  if (error.code !== "ENOENT") throw error;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const started = performance.now();
   await buildAll();
   console.log(`Built in ${Math.round(performance.now() - started)} ms.`);
