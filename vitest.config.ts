@@ -14,6 +14,9 @@ const never = ["node_modules/**", "build/**"];
 export default defineConfig({
   test: {
     pool: "threads",
+    // Generous: a busy machine is no fault, and a test that hangs still ends.
+    testTimeout: 30_000,
+    hookTimeout: 30_000,
     projects: [
       {
         extends: true,

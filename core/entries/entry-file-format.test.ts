@@ -151,6 +151,21 @@ test("absent values and the derived type are not written; null and nested keys a
   expect(parseMarkdownUncached(written).data).toEqual({ list: [1, null], deep: { entry_type: "x" } });
 });
 
+test.each([
+  ["name: 1984", "1984"],
+  ["name: true", "true"],
+  ["name: 1204-03-15", "1204-03-15"],
+])("%s is a name, whatever else YAML takes it for", async (line, name) => {
+  await put("events/e.md", `---\n${line}\n---\n`);
+  expect(await loadEntry(world, "events/e.md")).toMatchObject({ id: "e", frontmatter: { name } });
+});
+
+test("a day in the front matter stays the day it was, and a time of day the time", () => {
+  const text = "---\nborn: 1204-03-15\nupdated: 2024-05-01T10:20:30.000Z\n---\n";
+  const { data, content } = parseMarkdownUncached(text);
+  expect(serializeMarkdown(data, content)).toBe(text);
+});
+
 test("an entry takes its id and name from the front matter where they are usable texts", async () => {
   await put("characters/plain.md", "Just text");
   await put("characters/file-name.md", "---\nid: mira\nname: ' '\n---\n");

@@ -121,7 +121,7 @@ export function buildParsedEntry(
 ): ParsedEntry {
   const { data, content, parseErrors } = parseMarkdownUncached(text);
   const id = textOr(data["id"], fileNameId);
-  const name = textOr(data["name"], id);
+  const name = textOr(asWritten(data["name"]), id);
   return {
     type,
     id,
@@ -204,6 +204,15 @@ function isPlainMapping(value: unknown): value is Record<string, unknown> {
   if (typeof value !== "object" || value === null) return false;
   const prototype: unknown = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;
+}
+
+/**
+ * A name such as 1984 reads as a number. Taken for no name at all, it would be replaced by the id here, and on disk by
+ * the next save.
+ */
+function asWritten(name: unknown): unknown {
+  if (typeof name === "number" || typeof name === "boolean") return String(name);
+  return name instanceof Date ? name.toISOString().replace("T00:00:00.000Z", "") : name;
 }
 
 function textOr(value: unknown, fallback: string): string {

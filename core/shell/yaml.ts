@@ -2,7 +2,8 @@ import {
   binaryTag,
   CORE_SCHEMA,
   defineMappingTag,
-  dump,
+  DUMP_SCHEMA,
+  dump as dumpDocument,
   load as loadDocument,
   loadAll,
   mergeTag,
@@ -13,7 +14,7 @@ import {
 import type { DumpOptions, LoadOptions } from "js-yaml";
 
 export type { DumpOptions, LoadOptions };
-export { CORE_SCHEMA, dump };
+export { CORE_SCHEMA };
 
 type KeysOnly = Record<string, null>;
 
@@ -46,6 +47,16 @@ const READ_SCHEMA = CORE_SCHEMA.withTags(
   pairsTag,
   keysOnlySetTag,
 );
+
+// A day that a person wrote, `born: 1204-03-15`, is read as its first instant. It goes back as the day it was.
+const WRITE_SCHEMA = DUMP_SCHEMA.withTags({
+  ...timestampTag,
+  represent: (date: object) => (date as Date).toISOString().replace("T00:00:00.000Z", ""),
+});
+
+export function dump(value: unknown, options: DumpOptions = {}): string {
+  return dumpDocument(value, { schema: WRITE_SCHEMA, ...options });
+}
 
 /**
  * The value of the text's one document. Exactly empty text is absent (undefined), text with nothing but blanks or

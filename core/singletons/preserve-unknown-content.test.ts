@@ -162,7 +162,7 @@ test("YAML files are compared as YAML, dates included, and anything else is refu
   const prior = "a: 1\nseen: 2024-05-01\n";
   expect(preserveUnknownContent(prior, "a: 2\n", "a: 1\n", [])).toEqual({
     ok: true,
-    bytes: "a: 2\nseen: 2024-05-01T00:00:00.000Z\n",
+    bytes: "a: 2\nseen: 2024-05-01\n",
     graftedPaths: ["seen"],
   });
 
