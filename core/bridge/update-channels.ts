@@ -1,0 +1,19 @@
+import { applicationMembers } from "../../common/bridge/application.ts";
+import type { CloseGuard } from "../shell/close-guard.ts";
+import type { AppUpdates } from "../shell/update-controller-start.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export function registerAppUpdateChannels(
+  registry: BridgeRegistry,
+  services: { updates: AppUpdates; closeGuard: Pick<CloseGuard, "restartIntoUpdate"> },
+): void {
+  const { updates, closeGuard } = services;
+  registry.handle(applicationMembers.appUpdateStatus, () => updates.appUpdateStatus());
+  registry.handle(applicationMembers.appUpdateCheckNow, () => updates.appUpdateCheckNow());
+  registry.handleFrom(applicationMembers.appUpdateRestart, ({ window }, choice) =>
+    closeGuard.restartIntoUpdate(choice, window, {
+      isReady: () => updates.appUpdateStatus().state === "ready",
+      restart: () => updates.appUpdateRestart(),
+    }),
+  );
+}

@@ -1,0 +1,98 @@
+/**
+ * Makes WebP pictures of bounded size with the decoder and encoder of the browser, so that no picture library is needed.
+ * The work happens in a page that nobody sees and that can reach nothing; it is given bytes and gives bytes back.
+ */
+import type { HiddenPage, Windows } from "../../runtime/index.ts";
+
+export interface ConvertedPicture {
+  /** The WebP file. */
+  readonly bytes: Uint8Array;
+  readonly width: number;
+  readonly height: number;
+  readonly originalWidth: number;
+  readonly originalHeight: number;
+}
+
+/** Quality goes from 0 to 1. Rejects for bytes that are no picture. */
+export type ConvertPictureToWebp = (
+  bytes: Uint8Array,
+  longestEdge: number,
+  quality: number,
+) => Promise<ConvertedPicture>;
+
+interface PageAnswer extends Omit<ConvertedPicture, "bytes"> {
+  readonly base64: string;
+}
+
+export function createPictureConverter(windows: Pick<Windows, "createHiddenPage">): ConvertPictureToWebp {
+  let page: Promise<HiddenPage> | undefined;
+  /** Ends when everything asked for so far has ended. */
+  let queue: Promise<unknown> = Promise.resolve();
+
+  function converterPage(): Promise<HiddenPage> {
+    if (page) return page;
+    const opening = windows.createHiddenPage({ html: CONVERTER_PAGE });
+    page = opening;
+    const forget = () => {
+      if (page === opening) page = undefined;
+    };
+    // The next conversion makes a new one.
+    opening.then((made) => made.onClosed(forget), forget);
+    return opening;
+  }
+
+  async function convert(bytes: Uint8Array, longestEdge: number, quality: number): Promise<ConvertedPicture> {
+    const converter = await converterPage();
+    const picture = Buffer.from(bytes).toString("base64");
+    const answer = converter.call("convertPicture", [picture, Number(longestEdge), Number(quality)]);
+    const { base64, ...sizes } = (await whileOpen(converter, answer)) as PageAnswer;
+    return { bytes: Buffer.from(base64, "base64"), ...sizes };
+  }
+
+  return (bytes, longestEdge, quality) => {
+    const converted = queue.then(() => convert(bytes, longestEdge, quality));
+    queue = converted.catch(() => undefined);
+    return converted;
+  };
+}
+
+/** A page that closes at work never answers, and everything behind it in the queue would wait for ever. */
+async function whileOpen<Answer>(page: HiddenPage, answer: Promise<Answer>): Promise<Answer> {
+  let stopListening: (() => void) | undefined;
+  const closed = new Promise<never>((_resolve, reject) => {
+    stopListening = page.onClosed(() => reject(new Error("The picture converter was closed.")));
+  });
+  try {
+    return await Promise.race([answer, closed]);
+  } finally {
+    stopListening?.();
+  }
+}
+
+const CONVERTER_PAGE = `<!doctype html>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; img-src blob: data:">
+<script>
+  async function convertPicture(base64, longestEdge, quality) {
+    const bytes = Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0));
+    const picture = await createImageBitmap(new Blob([bytes]));
+    const { width: originalWidth, height: originalHeight } = picture;
+    const scale = Math.min(1, longestEdge / Math.max(originalWidth, originalHeight, 1));
+    const width = Math.max(1, Math.round(originalWidth * scale));
+    const height = Math.max(1, Math.round(originalHeight * scale));
+    const canvas = new OffscreenCanvas(width, height);
+    const pen = canvas.getContext("2d");
+    pen.imageSmoothingEnabled = true;
+    pen.imageSmoothingQuality = "high";
+    pen.drawImage(picture, 0, 0, width, height);
+    picture.close();
+    const webp = await canvas.convertToBlob({ type: "image/webp", quality });
+    if (webp.type !== "image/webp") throw new Error("webp unavailable");
+    const encoded = new Uint8Array(await webp.arrayBuffer());
+    let text = "";
+    // A call takes only so many arguments.
+    for (let at = 0; at < encoded.length; at += 32768)
+      text += String.fromCharCode(...encoded.subarray(at, at + 32768));
+    return { base64: btoa(text), width, height, originalWidth, originalHeight };
+  }
+</script>`;

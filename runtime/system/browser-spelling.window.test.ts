@@ -1,0 +1,132 @@
+import { spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { afterAll, beforeAll, expect, test } from "vitest";
+
+import { prepareProfile } from "../browser-profile.ts";
+import { DevTools } from "../devtools.ts";
+import type { DevToolsSession } from "../devtools.ts";
+import { findBrowser } from "../find-browser.ts";
+import { BrowserSpelling } from "./browser-spelling.ts";
+
+const dictionaries = join(import.meta.dirname, "../../resources/dictionaries");
+const pageText = `<body style="margin: 0; font: 40px serif"><textarea spellcheck="true"
+  style="width: 700px; height: 120px; font: inherit; border: 0; outline: 0; caret-color: transparent"></textarea>`;
+
+const PATIENCE = { timeout: 10_000 };
+
+let profile: string;
+let server: Server;
+let child: ChildProcess;
+let page: DevToolsSession;
+const spelling = new BrowserSpelling();
+
+/** Serves the page, and the dictionaries beside it. */
+async function startServer(): Promise<string> {
+  server = createServer((request, response) => {
+    if (!request.url?.endsWith(".bdic"))
+      return void response.setHeader("Content-Type", "text/html").end(pageText);
+    readFile(join(dictionaries, basename(request.url))).then(
+      (bytes) => response.end(bytes),
+      () => response.writeHead(404).end(),
+    );
+  });
+  await new Promise<void>((done) => void server.listen(0, "127.0.0.1", done));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+}
+
+beforeAll(async () => {
+  profile = await mkdtemp(join(tmpdir(), "spelling-"));
+  const address = await startServer();
+  spelling.useDictionaries(address);
+  await spelling.setLanguages(["en-GB"]);
+  await spelling.prepare(profile);
+  await prepareProfile(profile, { windowSizes: {}, spellingLanguages: spelling.languages() });
+
+  const executable = findBrowser({ platform: "linux", env: process.env });
+  const switches = [
+    "--headless=new",
+    "--no-sandbox",
+    "--remote-debugging-pipe",
+    "--no-first-run",
+    address,
+    `--user-data-dir=${profile}`,
+    ...spelling.switches(profile),
+  ];
+  child = spawn(executable ?? "chromium", switches, {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const { targetId } = await devTools.send("Target.createTarget", { url: address });
+  const { sessionId } = await devTools.send("Target.attachToTarget", { targetId, flatten: true });
+  page = devTools.session(String(sessionId));
+  spelling.attach(devTools);
+});
+
+afterAll(async () => {
+  spelling.detach();
+  const ended = new Promise((done) => void child.once("exit", done));
+  child.kill("SIGKILL");
+  await ended;
+  server.close();
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function evaluate(expression: string): Promise<unknown> {
+  const how = { awaitPromise: true, returnByValue: true, userGesture: true };
+  const answer = await page.send("Runtime.evaluate", { expression, ...how });
+  return (answer["result"] as { value: unknown }).value;
+}
+
+async function write(text: string): Promise<void> {
+  await expect.poll(() => evaluate(`document.querySelector("textarea") !== null`), PATIENCE).toBe(true);
+  await evaluate(`document.querySelector("textarea").value = ""; document.querySelector("textarea").focus()`);
+  // Only typed text is checked, and only on a page that the person has touched.
+  for (const sign of text) await page.send("Input.dispatchKeyEvent", { type: "char", text: sign });
+}
+
+/** Whether the page shows the red line under a word. */
+async function isMarked(): Promise<boolean> {
+  const { data } = await page.send("Page.captureScreenshot");
+  const red = await evaluate(`(async () => {
+    const picture = await createImageBitmap(await (await fetch("data:image/png;base64,${String(data)}")).blob());
+    const pen = new OffscreenCanvas(picture.width, picture.height).getContext("2d");
+    pen.drawImage(picture, 0, 0);
+    const { data } = pen.getImageData(0, 0, picture.width, picture.height);
+    let red = 0;
+    for (let at = 0; at < data.length; at += 4) if (data[at] > 180 && data[at + 1] < 120 && data[at + 2] < 120) red++;
+    return red;
+  })()`);
+  return Number(red) > 20;
+}
+
+/** Writes the text anew until the page shows what is expected: the checker loads a dictionary only when there is text. */
+async function expectMarks(text: string, marked: boolean): Promise<void> {
+  const writeAndLook = async () => {
+    await write(text);
+    await new Promise((done) => setTimeout(done, 300));
+    return isMarked();
+  };
+  await expect.poll(writeAndLook, PATIENCE).toBe(marked);
+}
+
+test("a word is marked by the chosen language, and no more once it is learnt or the language changes", async () => {
+  await expectMarks("The color. ", true);
+  await expectMarks("The colour of Zorbladine. ", true);
+  await expect(spelling.addWord("Zorbladine")).resolves.toBe(true);
+  const nextStart = new BrowserSpelling();
+  await expect
+    .poll(() => nextStart.prepare(profile).then(() => nextStart.words()), PATIENCE)
+    .toEqual(["Zorbladine"]);
+  await expectMarks("The colour of Zorbladine. ", false);
+
+  await spelling.setLanguages(["en-US"]);
+  await expectMarks("The colour. ", true);
+  await expectMarks("The color of Zorbladine. ", false);
+});

@@ -1,0 +1,185 @@
+/** The system's own windows for choosing files and folders. */
+import { basename, join } from "node:path";
+
+import type { Platform } from "../application-types.ts";
+import type { FileFilter, FilePickers, OpenDialogOptions, SaveDialogOptions } from "../dialog-types.ts";
+import { runPowerShell, runProgram } from "./run-program.ts";
+import type { ProgramResult } from "./run-program.ts";
+
+export function createFilePickers(platform: Platform, env = process.env): FilePickers {
+  switch (platform) {
+    case "linux":
+      return linuxPickers(env);
+    case "darwin":
+      return macPickers;
+    case "win32":
+      return windowsPickers;
+    default:
+      return platform satisfies never;
+  }
+}
+
+const NO_PICKER =
+  "No window for choosing files could be opened. Install the program “zenity” (or “kdialog”) and try again.";
+
+/** Not a sign that anybody has in a path, unlike a line break. */
+const SEPARATOR = "\u001f";
+
+function linuxPickers(env: Readonly<Record<string, string | undefined>>): FilePickers {
+  const preferKde = env["XDG_CURRENT_DESKTOP"]?.split(":").includes("KDE") ?? false;
+
+  async function pick(request: PickRequest): Promise<string[]> {
+    const offers = [
+      { program: "zenity", args: zenityArguments(request), separator: SEPARATOR },
+      { program: "kdialog", args: kdialogArguments(request), separator: "\n" },
+    ];
+    if (preferKde) offers.reverse();
+    for (const { program, args, separator } of offers) {
+      const result = await runProgram(program, args);
+      if (result.kind === "missing") continue;
+      if (result.code === 0) {
+        const chosen = result.output.replace(/\n$/, "");
+        return request.many ? chosen.split(separator).filter(Boolean) : [chosen];
+      }
+      // 1 is the cancel button or a closed window, but also a screen that cannot be reached.
+      if (result.code === 1 && !/cannot open display|could not connect to display/i.test(result.errors))
+        return [];
+      throw new Error(`The window for choosing files failed: ${result.errors.trim()}`);
+    }
+    throw new Error(NO_PICKER);
+  }
+
+  return {
+    showOpen: (options) => pick({ ...options, startAt: options.startIn && join(options.startIn, "/") }),
+    showSave: async (options) =>
+      (await pick({ ...options, choose: "new-file", startAt: options.proposedPath }))[0] ?? null,
+  };
+}
+
+interface PickRequest {
+  readonly choose: "file" | "folder" | "new-file";
+  readonly title?: string;
+  readonly many?: boolean;
+  readonly filters?: readonly FileFilter[];
+  readonly startAt: string | undefined;
+}
+
+export function zenityArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
+  return [
+    "--file-selection",
+    ...(title === undefined ? [] : [`--title=${title}`]),
+    ...(choose === "folder" ? ["--directory"] : []),
+    ...(choose === "new-file" ? ["--save", "--confirm-overwrite"] : []),
+    ...(many ? ["--multiple", `--separator=${SEPARATOR}`] : []),
+    ...(startAt === undefined ? [] : [`--filename=${startAt}`]),
+    // A bar would end the name.
+    ...filters.map(
+      ({ name, extensions }) => `--file-filter=${name.replaceAll("|", " ")} | ${patterns(extensions)}`,
+    ),
+  ];
+}
+
+export function kdialogArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
+  const action = {
+    file: "--getopenfilename",
+    folder: "--getexistingdirectory",
+    "new-file": "--getsavefilename",
+  };
+  const filter = filters
+    .map(({ name, extensions }) => `${name.replaceAll(/[()|\n]/g, " ")} (${patterns(extensions)})`)
+    .join("\n");
+  return [
+    ...(title === undefined ? [] : ["--title", title]),
+    ...(many && choose === "file" ? ["--multiple", "--separate-output"] : []),
+    action[choose],
+    startAt ?? ".",
+    ...(filter && choose !== "folder" ? [filter] : []),
+  ];
+}
+
+/** File names are compared letter by letter there, and cameras write "JPG". */
+function patterns(extensions: readonly string[]): string {
+  return extensions
+    .flatMap((extension) => (extension === "*" ? ["*"] : [`*.${extension}`, `*.${extension.toUpperCase()}`]))
+    .join(" ");
+}
+
+/** Shared by both systems whose pickers are driven by a fixed script: one JSON text in, one JSON list out. */
+function scriptedPickers(run: (request: string) => Promise<ProgramResult>): FilePickers {
+  async function pick(request: object): Promise<string[]> {
+    const result = await run(JSON.stringify(request));
+    if (result.kind === "missing" || result.code !== 0) {
+      const reason = result.kind === "missing" ? "its program is missing" : result.errors.trim();
+      throw new Error(`The window for choosing files failed: ${reason}`);
+    }
+    return JSON.parse(result.output) as string[];
+  }
+  return {
+    showOpen: (options: OpenDialogOptions) => pick(options),
+    showSave: async ({ proposedPath = "", ...options }: SaveDialogOptions) => {
+      const name = basename(proposedPath);
+      const startIn = proposedPath.slice(0, proposedPath.length - name.length);
+      return (await pick({ ...options, choose: "new-file", name, ...(startIn && { startIn }) }))[0] ?? null;
+    },
+  };
+}
+
+const MAC_SCRIPT = `
+function run([text]) {
+  const request = JSON.parse(text);
+  const app = Application.currentApplication();
+  app.includeStandardAdditions = true;
+  const options = {};
+  if (request.title) options.withPrompt = request.title;
+  if (request.startIn) options.defaultLocation = Path(request.startIn);
+  const types = (request.filters || []).flatMap(({ extensions }) => extensions);
+  try {
+    app.activate();
+    if (request.choose === "new-file") {
+      if (request.name) options.defaultName = request.name;
+      return JSON.stringify([String(app.chooseFileName(options))]);
+    }
+    if (request.many) options.multipleSelectionsAllowed = true;
+    if (request.choose === "file" && types.length && !types.includes("*")) options.ofType = types;
+    const chosen = request.choose === "folder" ? app.chooseFolder(options) : app.chooseFile(options);
+    return JSON.stringify([].concat(chosen).map(String));
+  } catch (error) {
+    if (error.errorNumber === -128) return "[]";
+    throw error;
+  }
+}`;
+
+const macPickers = scriptedPickers((request) =>
+  runProgram("osascript", ["-l", "JavaScript", "-e", MAC_SCRIPT, request]),
+);
+
+const WINDOWS_SCRIPT = `
+Add-Type -AssemblyName System.Windows.Forms
+$request = $env:PICK_REQUEST | ConvertFrom-Json
+$front = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+if ($request.choose -eq 'folder') {
+  $box = New-Object Windows.Forms.FolderBrowserDialog
+  $box.ShowNewFolderButton = [bool]$request.canCreateFolder
+  if ($request.title) { $box.Description = $request.title }
+  if ($request.startIn) { $box.SelectedPath = $request.startIn }
+} else {
+  if ($request.choose -eq 'file') {
+    $box = New-Object Windows.Forms.OpenFileDialog
+    $box.Multiselect = [bool]$request.many
+  } else {
+    $box = New-Object Windows.Forms.SaveFileDialog
+    $box.FileName = $request.name
+  }
+  if ($request.title) { $box.Title = $request.title }
+  if ($request.startIn) { $box.InitialDirectory = $request.startIn }
+  $box.Filter = (@($request.filters) | Where-Object { $_ } | ForEach-Object {
+    ($_.name -replace '\\|', ' ') + '|' + ((@($_.extensions) | ForEach-Object { '*.' + $_ }) -join ';')
+  }) -join '|'
+}
+$chosen = @()
+if ($box.ShowDialog($front) -eq 'OK') {
+  if ($request.choose -eq 'folder') { $chosen = @($box.SelectedPath) } else { $chosen = @($box.FileNames) }
+}
+ConvertTo-Json -Compress -InputObject @($chosen)`;
+
+const windowsPickers = scriptedPickers((request) => runPowerShell(WINDOWS_SCRIPT, { PICK_REQUEST: request }));
