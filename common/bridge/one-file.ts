@@ -10,6 +10,15 @@ import type {
 } from "../one-file.ts";
 import type { ByteToken } from "../persistence.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft, RelationshipType } from "../relationships.ts";
+import type {
+  EventTypeConfig,
+  NamePatternStep,
+  OldCalendarSettings,
+  SimPreset,
+  TimelineAnchor,
+  Variable,
+  WorldProfile,
+} from "../world-settings.ts";
 import { ask, request } from "./kinds.ts";
 
 /** A save over exactly what its read served; the token it answers is good for the next one. */
@@ -32,20 +41,20 @@ export const oneFileMembers = {
   crossrefIgnoresList: ask<unknown[]>("crossref-ignores:list"),
   crossrefIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("crossref-ignores:save"),
   crossrefIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("crossref-ignores:delete"),
-  variablesList: ask<unknown[]>("variables:list"),
-  variablesSave: request<[variable: unknown, token: ByteToken], unknown[]>("variables:save"),
-  variablesDelete: request<[name: string, token: ByteToken], unknown[]>("variables:delete"),
-  simPresetsList: ask<unknown[]>("sim-presets:list"),
-  simPresetsSave: request<[preset: unknown, token: ByteToken], unknown[]>("sim-presets:save"),
-  simPresetsDelete: request<[id: string, token: ByteToken], unknown[]>("sim-presets:delete"),
+  variablesList: ask<Variable[]>("variables:list"),
+  variablesSave: request<[variable: Variable, token: ByteToken], Variable[]>("variables:save"),
+  variablesDelete: request<[name: string, token: ByteToken], Variable[]>("variables:delete"),
+  simPresetsList: ask<SimPreset[]>("sim-presets:list"),
+  simPresetsSave: request<[preset: SimPreset, token: ByteToken], SimPreset[]>("sim-presets:save"),
+  simPresetsDelete: request<[id: string, token: ByteToken], SimPreset[]>("sim-presets:delete"),
 
-  readAnchors: ask<{ anchors: unknown[]; token: string }>("timeline:readAnchors"),
-  writeAnchors: request<[payload: { anchors: readonly unknown[]; token: string }], ReadTokenSave>(
+  readAnchors: ask<{ anchors: TimelineAnchor[]; token: string }>("timeline:readAnchors"),
+  writeAnchors: request<[payload: { anchors: readonly TimelineAnchor[]; token: string }], ReadTokenSave>(
     "timeline:writeAnchors",
   ),
-  readCalendarConfig: ask<{ currentYear: unknown; era: unknown }>("calendar:readConfig"),
-  readEventTypes: ask<{ types: unknown[]; token: string }>("eventTypes:read"),
-  writeEventTypes: request<[payload: { types: readonly unknown[]; token: string }], ReadTokenSave>(
+  readCalendarConfig: ask<OldCalendarSettings>("calendar:readConfig"),
+  readEventTypes: ask<{ types: EventTypeConfig[]; token: string }>("eventTypes:read"),
+  writeEventTypes: request<[payload: { types: readonly EventTypeConfig[]; token: string }], ReadTokenSave>(
     "eventTypes:write",
   ),
 
@@ -62,10 +71,10 @@ export const oneFileMembers = {
   ),
   enumListsList: ask<EnumList[]>("enum-lists:list"),
   enumListsSave: request<[list: EnumList, token: ByteToken], EnumList[]>("enum-lists:save"),
-  namePatternsSet: request<[cultureId: string, steps: readonly unknown[], token: ByteToken], void>(
+  namePatternsSet: request<[cultureId: string, steps: readonly NamePatternStep[], token: ByteToken], void>(
     "name-patterns:set",
   ),
-  worldProfileSet: request<[profile: unknown, token: ByteToken], void>("world-profile:set"),
+  worldProfileSet: request<[profile: WorldProfile, token: ByteToken], void>("world-profile:set"),
   relationshipTypesList: ask<RelationshipType[]>("relationship-types:list"),
   relationshipsList: ask<RelationshipEdge[]>("relationships:list"),
   relationshipsSave: request<[edge: RelationshipEdgeDraft, token?: ByteToken], RelationshipEdge[]>(

@@ -11,6 +11,31 @@ import type {
 } from "../settings.ts";
 import { ask, request } from "./kinds.ts";
 
+export interface CrashReportingStatus {
+  /** The person's choice. */
+  readonly enabled: boolean;
+  /** Whether this build can report at all. */
+  readonly configured: boolean;
+}
+
+export interface SpellStatus {
+  readonly platform: string;
+  /** Empty for the computer's language. */
+  readonly setting: string;
+  /** What is checked now. Always empty on macOS, whose own settings decide. */
+  readonly languages: readonly string[];
+  readonly available: readonly string[];
+  readonly bundled: readonly string[];
+  readonly learnedCount: number;
+  readonly dictionarySource: {
+    readonly address: string;
+    readonly local: number;
+    readonly remote: number;
+    readonly missed: number;
+  } | null;
+  readonly locale: string;
+}
+
 export const settingsMembers = {
   getSettings: ask<AppSettings>("settings:get"),
   /** Only asks which folder; nothing changes until `setDoverodizFolder` opens it. */
@@ -27,14 +52,15 @@ export const settingsMembers = {
   updateCustomThemes: request<[next: readonly CustomTheme[]], CustomTheme[]>("settings:updateCustomThemes"),
   setTutorialCompleted: request<[next: boolean], boolean>("settings:setTutorialCompleted"),
 
-  getCrashReporting: ask<unknown>("crash-reporting:get"),
-  setCrashReporting: request<[enabled: boolean], unknown>("crash-reporting:set"),
+  getCrashReporting: ask<CrashReportingStatus>("crash-reporting:get"),
+  setCrashReporting: request<[enabled: boolean], CrashReportingStatus>("crash-reporting:set"),
 
   appLogRecent: ask<AppLogRecent>("app-log:recent"),
   appLogShowFile: ask<void>("app-log:showFile"),
 
   getDevFlags: ask<DevFlags>("dev-flags:get"),
 
-  spellStatus: ask<unknown>("spell:status"),
+  /** Null while the checker is not running. */
+  spellStatus: ask<SpellStatus | null>("spell:status"),
   spellLearnWords: request<[words: readonly string[]], { added: number; total: number }>("spell:learnWords"),
 };

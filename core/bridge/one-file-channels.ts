@@ -10,8 +10,12 @@ import { listWithTokens } from "../singletons/one-file-intent.ts";
 import { listEnumLists } from "../singletons/pick-list-format.ts";
 import type { EnumList } from "../singletons/pick-list-format.ts";
 import { upsertEnumList } from "../singletons/pick-list-save.ts";
+import { readNamePatterns } from "../singletons/name-patterns.ts";
+import { listPresets } from "../singletons/sim-presets.ts";
 import { isSingletonFamily } from "../singletons/singleton-keys.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
+import { listVariables } from "../singletons/variables.ts";
+import { readWorldProfile } from "../singletons/world-profile.ts";
 import { isRecord, textOrUndefined } from "./argument-checks.ts";
 import { readActiveCalendar } from "./calendar-channels.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -52,6 +56,10 @@ const TOKEN_LISTS: Record<string, (root: string) => Promise<OneFileListing<unkno
  */
 const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promise<unknown>>> = {
   "active-calendar": readActiveCalendar,
+  variables: listVariables,
+  "sim-presets": listPresets,
+  "name-patterns": readNamePatterns,
+  "world-profile": readWorldProfile,
 };
 
 export function registerOneFileChannels(registry: BridgeRegistry): void {

@@ -1,0 +1,29 @@
+/** The messages between the core and a page, each one frame of the socket, encoded by `message-codec.ts`. */
+
+export type PageToCore =
+  | readonly ["request", id: number, channel: string, args: readonly unknown[]]
+  | readonly ["send", channel: string, args: readonly unknown[]]
+  | readonly ["new-window", address: string]
+  | readonly ["navigation", address: string]
+  | readonly ["context-menu", place: { editable: boolean; selection: string; word: string }]
+  | readonly ["menu-chosen", row: number | null]
+  | readonly ["focus"]
+  /** False while the window is minimised or wholly covered. */
+  | readonly ["visible", boolean];
+
+export type CoreToPage =
+  | readonly ["answer", id: number, value: unknown]
+  | readonly ["error", id: number, message: string]
+  | readonly ["push", channel: string, payload: unknown]
+  | readonly [
+      "menu",
+      menu: {
+        readonly rows: readonly ("separator" | { readonly label: string; readonly disabled?: boolean })[];
+        readonly colours: Readonly<Record<string, string>>;
+      },
+    ]
+  | readonly ["replace-word", text: string]
+  /** While a question waits in another window, the person's input means nothing here. */
+  | readonly ["hold-input", boolean]
+  /** Where the files lie that the page showed last; empty text for one that lies nowhere. */
+  | readonly ["file-paths", paths: readonly string[]];

@@ -1,0 +1,101 @@
+/**
+ * Attaches every handler of the bridge, once, before there is a window. A new feature adds its `register…Channels`
+ * here; what none of them answers is answered as a feature that is not built yet.
+ */
+import type { Desktop } from "../../runtime/index.ts";
+import type { AppLog } from "../shell/app-log.ts";
+import type { CrashReporting } from "../shell/crash-reporting.ts";
+import { testSwitchOn } from "../shell/development-switches.ts";
+import type { SettingsStore } from "../shell/settings.ts";
+import type { AppUpdates } from "../shell/update-controller-start.ts";
+import type { Spellcheck } from "../shell/spellcheck.ts";
+import { worldDeleteProtectedPaths } from "../shell/world-helpers.ts";
+import type { RecentFolders } from "../world/recent-folders.ts";
+import type { WorldLocations } from "../world/world-locations.ts";
+import { eulaTextPath, registerAgreementChannels } from "./agreement.ts";
+import { registerAssetChannels } from "./asset-channels.ts";
+import { registerCalendarChannels } from "./calendar-channels.ts";
+import { registerCrashReportingChannels } from "./crash-channels.ts";
+import { registerEntryChannels } from "./entry-channels.ts";
+import { registerGitChannels } from "./git-channels.ts";
+import { registerOneFileChannels } from "./one-file-channels.ts";
+import { createBridgeRegistry, noOwnerService } from "./registry.ts";
+import { registerRelationshipChannels } from "./relationship-channels.ts";
+import { registerSchemaChannels } from "./schema-channels.ts";
+import {
+  registerAppLogChannels,
+  registerDevFlagsChannel,
+  registerSettingsChannels,
+} from "./settings-channels.ts";
+import { registerSettingsFilesChannels } from "./settings-files-channels.ts";
+import { registerLinkChannels, registerShellChannels } from "./shell-channels.ts";
+import type { LinkChannelServices, ShellChannelServices } from "./shell-channels.ts";
+import { registerSpellcheckIpc } from "./spelling-channels.ts";
+import { registerUnbuiltFeatures } from "./unbuilt-features.ts";
+import { registerAppUpdateChannels } from "./update-channels.ts";
+import { registerWorldChannels } from "./world-channels.ts";
+
+/** What the core keeps for as long as it runs. */
+export interface CoreServices extends ShellChannelServices, LinkChannelServices {
+  desktop: Desktop;
+  updates: AppUpdates;
+  log: AppLog;
+  crashReporting: CrashReporting;
+  /** Absent until the checker has started, and for good when it could not. */
+  spellcheck: () => Spellcheck | undefined;
+  settings: SettingsStore;
+  recentFolders: RecentFolders;
+  worldLocations: WorldLocations;
+}
+
+export function registerIpcHandlers(services: CoreServices): void {
+  const { desktop, log, spellcheck, settings, recentFolders, worldLocations } = services;
+  const { application, dialogs, system } = desktop;
+  const registry = createBridgeRegistry(desktop.messages, noOwnerService);
+
+  registerAppUpdateChannels(registry, services);
+  registerAgreementChannels(registry, {
+    textPath: eulaTextPath(application),
+    dataFolder: application.dataFolder,
+    gateDisabled: testSwitchOn("HALVEK_DISABLE_EULA_GATE"),
+    now: () => new Date(),
+    quit: () => application.quit(),
+  });
+  registerSpellcheckIpc(registry, spellcheck);
+  registerShellChannels(registry, services);
+  registerCrashReportingChannels(registry, services.crashReporting);
+  registerAppLogChannels(registry, {
+    log,
+    system: application,
+    showInFolder: (path) => system.showInFolder(path),
+  });
+  registerSettingsChannels(registry, {
+    settings,
+    dialogs,
+    addRecentFolder: (folder) => recentFolders.addRecentFolder(folder),
+    setSpellLanguage: (language) => void spellcheck()?.setLanguage(language),
+    recordAchievementCandidate: () => undefined,
+  });
+  registerGitChannels(registry);
+  registerEntryChannels(registry, {
+    recordNewEntryAchievements: uncounted,
+    recordMapPinAchievements: uncounted,
+  });
+  registerLinkChannels(registry, services);
+  registerDevFlagsChannel(registry);
+  registerSchemaChannels(registry, {
+    protectedPaths: () => worldDeleteProtectedPaths(application),
+    recordAchievementCandidate: uncounted,
+  });
+  registerCalendarChannels(registry);
+  registerRelationshipChannels(registry, { recordNewRelationshipAchievements: uncounted });
+  registerOneFileChannels(registry);
+  registerSettingsFilesChannels(registry);
+  registerAssetChannels(registry, { system });
+  registerWorldChannels(registry, { locations: worldLocations, recentFolders });
+
+  registerUnbuiltFeatures(registry);
+}
+
+/** Nobody counts achievements until the community is built. */
+async function uncounted(): Promise<void> {}

@@ -1,0 +1,94 @@
+/** What the page asks of the open world's settings files: variables, presets, event types, anchors, names, profile. */
+import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import type { ExpectedPrior } from "../../common/one-file.ts";
+import type { EventTypeConfig, SimPreset, TimelineAnchor } from "../../common/world-settings.ts";
+import { issueReadToken, redeemReadToken, type ReadTokenFamily } from "../entries/read-tokens.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { readEventTypesWithBytes, writeEventTypes } from "../singletons/event-types.ts";
+import { setNamePattern } from "../singletons/name-patterns.ts";
+import { deletePreset, listPresets, upsertPreset } from "../singletons/sim-presets.ts";
+import { SingletonWriteRefused } from "../singletons/singleton-write-gate.ts";
+import { readAnchorsWithBytes, readCalendarConfig, writeAnchors } from "../singletons/timeline-anchors.ts";
+import { deleteVariable, listVariables, upsertVariable } from "../singletons/variables.ts";
+import { setWorldProfile } from "../singletons/world-profile.ts";
+import { isRecord, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
+  const members = oneFileMembers;
+
+  registry.handle(members.variablesList, () => listVariables(requireDoverodizRoot()));
+  registry.handle(members.variablesSave, (variable, token) =>
+    upsertVariable(requireDoverodizRoot(), variable, textOrUndefined(token)),
+  );
+  registry.handle(members.variablesDelete, (name, token) =>
+    deleteVariable(requireDoverodizRoot(), textOrEmpty(name), textOrUndefined(token)),
+  );
+
+  registry.handle(members.simPresetsList, () => listPresets(requireDoverodizRoot()));
+  registry.handle(members.simPresetsSave, (preset, token) => {
+    const root = requireDoverodizRoot();
+    // Every field is checked on the way; what is no record has no name, which is the first thing it lacks.
+    const given = (isRecord(preset) ? preset : {}) as unknown as SimPreset;
+    return upsertPreset(root, given, textOrUndefined(token));
+  });
+  registry.handle(members.simPresetsDelete, (id, token) =>
+    deletePreset(requireDoverodizRoot(), textOrEmpty(id), textOrUndefined(token)),
+  );
+
+  registry.handle(members.worldProfileSet, (profile, token) =>
+    setWorldProfile(requireDoverodizRoot(), profile, textOrUndefined(token)),
+  );
+  registry.handle(members.namePatternsSet, (culture, steps, token) =>
+    setNamePattern(
+      requireDoverodizRoot(),
+      textOrEmpty(culture),
+      Array.isArray(steps) ? steps : [],
+      textOrUndefined(token),
+    ),
+  );
+
+  registry.handle(members.readEventTypes, async () => {
+    const root = requireDoverodizRoot();
+    const { types, authority } = await readEventTypesWithBytes(root);
+    return { types, token: issueReadToken("event-types", root, authority) };
+  });
+  registry.handle(members.writeEventTypes, (payload) =>
+    saveOverRead("event-types", payload, "types", (root, types, expected) =>
+      writeEventTypes(root, types as EventTypeConfig[], expected),
+    ),
+  );
+  registry.handle(members.readAnchors, async () => {
+    const root = requireDoverodizRoot();
+    const { anchors, authority } = await readAnchorsWithBytes(root);
+    return { anchors, token: issueReadToken("timeline-anchors", root, authority) };
+  });
+  registry.handle(members.writeAnchors, (payload) =>
+    saveOverRead("timeline-anchors", payload, "anchors", (root, anchors, expected) =>
+      writeAnchors(root, anchors as TimelineAnchor[], expected),
+    ),
+  );
+  registry.handle(members.readCalendarConfig, () => readCalendarConfig(requireDoverodizRoot()));
+}
+
+/** Saves a whole list over exactly the bytes that its read served, and answers the token for the next save. */
+async function saveOverRead(
+  family: ReadTokenFamily,
+  payload: unknown,
+  key: "types" | "anchors",
+  write: (root: string, list: unknown[], expected: ExpectedPrior) => Promise<string>,
+): Promise<{ ok: true; token: string } | { ok: false; reason: string }> {
+  const root = requireDoverodizRoot();
+  const request = isRecord(payload) ? payload : {};
+  const redeemed = redeemReadToken(family, root, request["token"]);
+  if (!redeemed.ok) return redeemed;
+  const list = request[key];
+  if (!Array.isArray(list)) throw new Error(`Nothing was saved: '${key}' is not a list.`);
+  try {
+    const bytes = await write(root, list, redeemed.expected);
+    return { ok: true, token: issueReadToken(family, root, { state: "authoritative", bytes }) };
+  } catch (error) {
+    if (error instanceof SingletonWriteRefused) return { ok: false, reason: error.message };
+    throw error;
+  }
+}

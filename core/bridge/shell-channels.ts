@@ -1,0 +1,65 @@
+/** What the page asks of the application's frame: closing, starting again, links out of it and links into it. */
+import { accountMembers } from "../../common/bridge/account.ts";
+import { applicationMembers } from "../../common/bridge/application.ts";
+import { collaborationMembers } from "../../common/bridge/collaboration.ts";
+import type { CloseGuard } from "../shell/close-guard.ts";
+import type { InvitationLinks } from "../shell/deep-links-invitation.ts";
+import type { OpenEntryLinks } from "../shell/deep-links-open-entry.ts";
+import type { ExternalLinks } from "../shell/external-links.ts";
+import type { QuitSequence } from "../shell/quit.ts";
+import { type BridgeRegistry, pushTo } from "./registry.ts";
+
+export interface ShellChannelServices {
+  closeGuard: CloseGuard;
+  quitSequence: QuitSequence;
+  externalLinks: ExternalLinks;
+}
+
+export function registerShellChannels(registry: BridgeRegistry, services: ShellChannelServices): void {
+  const { closeGuard, quitSequence, externalLinks } = services;
+  const members = applicationMembers;
+
+  registry.handle(members.relaunchApp, () => quitSequence.relaunchApp() as unknown as void);
+
+  registry.handle(members.setHasUnsavedChanges, (next, canSave) =>
+    closeGuard.setHasUnsavedChanges(next, canSave),
+  );
+  registry.handle(members.answerCloseRequest, (id, ok) => closeGuard.answerCloseRequest(id, ok));
+  registry.handle(members.getHasUnsavedChanges, () => closeGuard.hasUnsavedChanges);
+
+  registry.handle(members.openExternal, (address) => externalLinks.openExternal(address));
+  registry.handle(members.openWebLink, (address) => externalLinks.openWebLink(address));
+}
+
+export interface LinkChannelServices {
+  openEntryLinks: OpenEntryLinks;
+  invitationLinks: InvitationLinks;
+}
+
+/** A window subscribes first and then says that it is ready. From then on links go to it, those that waited first. */
+export function registerLinkChannels(registry: BridgeRegistry, services: LinkChannelServices): void {
+  const { openEntryLinks, invitationLinks } = services;
+
+  registry.handleFrom(accountMembers.openEntryLinkReady, ({ window }) => {
+    openEntryLinks.setOpenEntrySink((entryId) => pushTo(window, accountMembers.onOpenEntryLink, entryId));
+    return { outcome: "ok" };
+  });
+  registry.handleFrom(collaborationMembers.invitationLinkReady, ({ window }) => {
+    invitationLinks.setInviteCallbackSink((outcome) =>
+      pushTo(window, collaborationMembers.onInvitationLink, outcome),
+    );
+    return { outcome: "ok" };
+  });
+
+  const opened = () => ({
+    outcome: "ok",
+    pending: invitationLinks.pendingInvitationToken() !== null,
+    rejected: invitationLinks.lastInvitationLinkRejection(),
+  });
+  registry.handle(collaborationMembers.openedInvitation, opened);
+  registry.handle(collaborationMembers.dismissOpenedInvitation, () => {
+    invitationLinks.forgetPendingInvitationToken();
+    invitationLinks.forgetInvitationLinkRejection();
+    return opened();
+  });
+}

@@ -1,0 +1,169 @@
+/**
+ * Keeps unsaved work when a window closes, the application quits or restarts into an update. The page says what is
+ * unsaved; the person is asked here, because a closing page can no longer ask anything; and the page then saves or
+ * tidies up and answers.
+ */
+import { applicationMembers } from "../../common/bridge/application.ts";
+import type { CloseRequest, UnsavedChoice, UpdateRestartOutcome } from "../../common/bridge/application.ts";
+import type { AppWindow, Dialogs, MessageBoxOptions } from "../../runtime/index.ts";
+import { pushTo } from "../bridge/registry.ts";
+
+export const SAVE_ANSWER_WAIT_MS = 30_000;
+export const DISCARD_ANSWER_WAIT_MS = 1_500;
+
+type CloseChoice = UnsavedChoice | "keep";
+
+export interface CloseGuardServices {
+  readonly dialogs: Pick<Dialogs, "showMessage">;
+  /** For developers: nobody is ever asked, and everything closes at once. */
+  readonly disabled: boolean;
+}
+
+export interface UpdateToInstall {
+  isReady(): boolean;
+  /** False when the update could not be started after all. */
+  restart(): boolean;
+}
+
+export interface CloseGuard {
+  readonly hasUnsavedChanges: boolean;
+  /** Whether a close or a quit may go ahead without a question. */
+  readonly letsPass: boolean;
+  /** What the page reports. Answers whether the guard is switched off, so that the page holds nothing back either. */
+  setHasUnsavedChanges(next: unknown, canSave: unknown): boolean;
+  answerCloseRequest(id: unknown, ok: unknown): void;
+  /**
+   * Asks the person about a close or quit that was held, and repeats it with `proceed` when nothing is in the way.
+   * False when everything stays open.
+   */
+  resolveUnsavedThenClose(window: AppWindow | null, proceed: () => void): Promise<boolean>;
+  restartIntoUpdate(
+    choice: unknown,
+    window: AppWindow | null,
+    update: UpdateToInstall,
+  ): Promise<UpdateRestartOutcome>;
+  /** A new main window starts without the pass of the one before it. */
+  watch(window: AppWindow): void;
+}
+
+export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): CloseGuard {
+  let hasUnsavedChanges = false;
+  let unsavedCanSave = false;
+  /** The person has decided: what closes from now on passes. */
+  let forceClose = false;
+  let unsavedClosePending = false;
+  let nextCloseRequestId = 1;
+  const closeRequestAnswers = new Map<number, (mayClose: boolean) => void>();
+
+  function setHasUnsavedChanges(next: unknown, canSave: unknown): boolean {
+    hasUnsavedChanges = Boolean(next);
+    unsavedCanSave = hasUnsavedChanges && canSave === true;
+    return disabled;
+  }
+
+  /** The page has this long to answer. A save is never assumed; a discard leaves only a recovery copy behind. */
+  function askRendererToFinish(window: AppWindow, choice: UnsavedChoice): Promise<boolean> {
+    const id = nextCloseRequestId++;
+    const request: CloseRequest = { id, choice };
+    return new Promise((resolve) => {
+      const settle = (mayClose: boolean) => {
+        clearTimeout(timer);
+        closeRequestAnswers.delete(id);
+        resolve(mayClose);
+      };
+      const isDiscard = choice === "discard";
+      const timer = setTimeout(
+        () => settle(isDiscard),
+        isDiscard ? DISCARD_ANSWER_WAIT_MS : SAVE_ANSWER_WAIT_MS,
+      );
+      closeRequestAnswers.set(id, settle);
+      pushTo(window, applicationMembers.onCloseRequest, request);
+    });
+  }
+
+  async function mayClose(window: AppWindow | null): Promise<boolean> {
+    // The page may change its mind while the question is open; the person answers the question that was asked.
+    const canSave = unsavedCanSave;
+    const button = await dialogs.showMessage(unsavedCloseDialog(canSave), window ?? undefined);
+    const choice = unsavedCloseChoice(canSave, button);
+    if (choice === "keep") return false;
+    if (!canSave || !window || window.isDestroyed()) return true;
+    return askRendererToFinish(window, choice);
+  }
+
+  return {
+    get hasUnsavedChanges() {
+      return hasUnsavedChanges;
+    },
+    get letsPass() {
+      return disabled || forceClose || !hasUnsavedChanges;
+    },
+    setHasUnsavedChanges,
+    answerCloseRequest(id, ok) {
+      closeRequestAnswers.get(id as number)?.(ok === true);
+    },
+    async resolveUnsavedThenClose(window, proceed) {
+      // A second press of the close button must not stack a second question.
+      if (unsavedClosePending) return false;
+      unsavedClosePending = true;
+      try {
+        if (!(await mayClose(window))) return false;
+        forceClose = true;
+        proceed();
+        return true;
+      } finally {
+        unsavedClosePending = false;
+      }
+    },
+    async restartIntoUpdate(choice, window, update) {
+      if (!update.isReady()) return { outcome: "not-ready" };
+      if (!disabled && hasUnsavedChanges) {
+        const canSave = unsavedCanSave;
+        if (choice !== "discard" && !(choice === "save" && canSave)) return { outcome: "unsaved", canSave };
+        const pageCanAnswer = canSave && window !== null && !window.isDestroyed();
+        if (pageCanAnswer && !(await askRendererToFinish(window, choice))) return { outcome: "cancelled" };
+      }
+      forceClose = true;
+      if (update.restart()) return { outcome: "restarting" };
+      forceClose = false;
+      return { outcome: "not-ready" };
+    },
+    watch(window) {
+      forceClose = false;
+      // What a page had not saved is gone with it. Its next one starts clean, and nobody is left to save for it.
+      const forget = () => void setHasUnsavedChanges(false, false);
+      forget();
+      window.on("load-begun", forget);
+      window.on("page-gone", forget);
+    },
+  };
+}
+
+/** A screen that cannot save for the person is only asked to let its changes go. */
+export function unsavedCloseDialog(canSave: boolean): MessageBoxOptions {
+  if (canSave) {
+    return {
+      kind: "warning",
+      title: "Save your changes?",
+      message: "You have changes that are not saved yet.",
+      detail: "Save them before Tavro closes, throw them away, or keep editing.",
+      buttons: ["Save", "Discard", "Keep editing"],
+      defaultIndex: 0,
+      cancelIndex: 2,
+    };
+  }
+  return {
+    kind: "warning",
+    title: "Discard unsaved changes?",
+    message: "You have unsaved changes that will be lost.",
+    detail: "Keep editing to go back and save them first.",
+    buttons: ["Discard and close", "Keep editing"],
+    defaultIndex: 1,
+    cancelIndex: 1,
+  };
+}
+
+export function unsavedCloseChoice(canSave: boolean, button: number): CloseChoice {
+  const choices: CloseChoice[] = canSave ? ["save", "discard"] : ["discard"];
+  return choices[button] ?? "keep";
+}

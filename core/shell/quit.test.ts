@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+
+import { cancellable, EventHub } from "../../runtime/events.ts";
+import type { ApplicationEvents, Platform } from "../../runtime/index.ts";
+import { createCloseGuard } from "./close-guard.ts";
+import { installQuitSequence } from "./quit.ts";
+import { fakeWindow } from "./window-testing.ts";
+
+const aMoment = () => new Promise((resolve) => setImmediate(resolve));
+
+/** An application that quits in the runtime's order, as far as it is let. */
+function scene({ platform = "linux" as Platform, installed = true, buttons = [] as number[] } = {}) {
+  const events = new EventHub<ApplicationEvents>();
+  const ended: { relaunches: boolean }[] = [];
+  let relaunches = false;
+  const quit = () => {
+    const asked = cancellable();
+    events.emit("before-quit", asked);
+    if (asked.defaultPrevented) return;
+    events.emit("will-quit", cancellable());
+    ended.push({ relaunches });
+  };
+  const closeGuard = createCloseGuard({
+    dialogs: { showMessage: async () => buttons.shift() ?? -1 },
+    disabled: false,
+  });
+  const { window } = fakeWindow();
+  closeGuard.watch(window);
+  const sequence = installQuitSequence({
+    application: {
+      platform,
+      installed,
+      on: events.on.bind(events),
+      quit,
+      setRelaunchOnExit: (wanted) => void (relaunches = wanted),
+    },
+    windows: { all: () => [window] },
+    closeGuard,
+  });
+  return { ...sequence, events, ended, quit, closeGuard };
+}
+
+test("a restart that the person called off does not happen at a later quit", async () => {
+  const { relaunchApp, quit, closeGuard, ended } = scene({ buttons: [1, 0] });
+  closeGuard.setHasUnsavedChanges(true, false);
+  expect(relaunchApp()).toBe(true);
+  await aMoment();
+  expect(ended).toEqual([]);
+
+  quit();
+  await aMoment();
+  expect(ended).toEqual([{ relaunches: false }]);
+});
+
+test("a restart goes ahead when nothing is unsaved, and never in a run from source", () => {
+  const installed = scene();
+  expect(installed.relaunchApp()).toBe(true);
+  expect(installed.ended).toEqual([{ relaunches: true }]);
+
+  const fromSource = scene({ installed: false });
+  expect(fromSource.relaunchApp()).toBe(false);
+  expect(fromSource.ended).toEqual([]);
+});
+
+test.each([
+  ["linux", 1],
+  ["win32", 1],
+  ["darwin", 0],
+] as const)("closing the last window on %s quits %i times", (platform, times) => {
+  const { events, ended } = scene({ platform });
+  events.emit("all-windows-closed", {});
+  expect(ended).toHaveLength(times);
+});

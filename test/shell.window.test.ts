@@ -1,0 +1,109 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import "../ui/bridge/devadidov.ts";
+import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { launchTavro, startCore } from "./launch-tavro.ts";
+
+let dataFolder: string;
+beforeEach(async () => void (dataFolder = await mkdtemp(join(tmpdir(), "tavro-e2e-"))));
+afterEach(() => rm(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+const settingsOf = (page: Page) => page.evaluate(() => globalThis.devadidov?.getSettings());
+
+test("the first start opens the window with the settings of a new install, and the next one with the person's", async () => {
+  const world = join(dataFolder, "world");
+  await mkdir(world);
+  {
+    await using tavro = await launchTavro({ dataFolder });
+    const { page } = tavro;
+    expect(await page.title()).toBe("Tavro");
+    expect(await settingsOf(page)).toMatchObject({ doverodizPath: null, tutorialCompleted: false });
+    await page.evaluate((folder) => globalThis.devadidov?.setDoverodizFolder(folder), world);
+    await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));
+  }
+  await using again = await launchTavro({ dataFolder });
+  expect(await settingsOf(again.page)).toMatchObject({ doverodizPath: world, tutorialCompleted: true });
+});
+
+/** An editor with unsaved changes that no save gets rid of. It remembers what it was asked to do. */
+async function editSomething(page: Page): Promise<void> {
+  await page.evaluate(async () => {
+    const core = globalThis.devadidov;
+    core?.onCloseRequest(({ id, choice }) => {
+      localStorage.setItem("asked", choice);
+      void core.answerCloseRequest(id, choice === "discard");
+    });
+    await core?.setHasUnsavedChanges(true, true);
+  });
+}
+
+test("closing with unsaved changes asks, and closes only when nothing is lost", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const { page, pressClose } = tavro;
+  await editSomething(page);
+
+  await pressClose();
+  expect(await tavro.answerBox("Keep editing")).toContain("You have changes that are not saved yet.");
+  expect(await page.evaluate(() => localStorage.getItem("asked"))).toBeNull();
+
+  await pressClose();
+  await tavro.answerBox("Save");
+  await expect.poll(() => page.evaluate(() => localStorage.getItem("asked"))).toBe("save");
+  // The save failed, so the window is still there to say so.
+  expect(await page.evaluate(() => globalThis.devadidov?.getHasUnsavedChanges())).toBe(true);
+
+  await pressClose();
+  await tavro.answerBox("Discard");
+  expect(await tavro.ended).toBe(0);
+});
+
+test("a page that crashed is offered a reload, and starts without what it had not saved", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  await editSomething(page);
+  const session = await page.context().newCDPSession(page);
+  void session.send("Page.crash").catch(() => undefined);
+  expect(await tavro.answerBox("Reload Tavro")).toContain("Tavro's window stopped working.");
+  const next = await tavro.pageAfterCrash();
+  expect(await next.evaluate(() => globalThis.devadidov?.getHasUnsavedChanges())).toBe(false);
+});
+
+test("a second start hands its link to the first, and ends", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const opened = tavro.page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        globalThis.devadidov?.onOpenEntryLink(resolve);
+        void globalThis.devadidov?.openEntryLinkReady();
+      }),
+  );
+  await using second = await startCore({ dataFolder, args: ["halvek://open/entry/dragon-lair"] });
+  expect(await second.ended).toBe(0);
+  expect(await opened).toBe("dragon-lair");
+});
+
+test("settings that are being written survive a power cut", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const writing = tavro.page.evaluate(async () => {
+    for (;;) await globalThis.devadidov?.setTutorialCompleted(true);
+  });
+  writing.catch(() => undefined);
+  const read = () => readFile(join(dataFolder, SETTINGS_FILE), "utf8");
+  await expect.poll(() => read().catch(() => "")).not.toBe("");
+  await tavro.kill();
+  expect(JSON.parse(await read())).toMatchObject({ tutorialCompleted: true });
+});
+
+test("a start that fails says so and lets go of its data folder", async () => {
+  // The lock of a data folder that is a file can never be had.
+  const file = join(dataFolder, "no-folder");
+  await writeFile(file, "");
+  await using core = await startCore({ dataFolder: file });
+  expect(await core.ended).toBe(1);
+  expect(core.output()).toContain("Tavro could not start");
+});

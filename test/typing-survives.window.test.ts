@@ -1,0 +1,87 @@
+import { execFileSync } from "node:child_process";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import "../ui/bridge/devadidov.ts";
+import { launchTavro } from "./launch-tavro.ts";
+
+let folder: string;
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-typing-"))));
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+/** Ends the core and every process of its browser in the same moment, as a power cut does. */
+function killEverythingOf(dataFolder: string): void {
+  const processes = execFileSync("ps", ["-A", "-o", "pid=,args="], { encoding: "utf8" }).split("\n");
+  const ours = processes.filter((line) => line.includes(dataFolder)).map((line) => Number.parseInt(line, 10));
+  expect(ours.length).toBeGreaterThan(2);
+  for (const pid of ours) {
+    try {
+      process.kill(pid, "SIGKILL");
+    } catch {
+      // It has gone together with one that was killed before it.
+    }
+  }
+}
+
+async function openForEditing(page: Page, id: string): Promise<void> {
+  await page.waitForSelector(".hvk-main");
+  await page.evaluate((entry) => void (location.hash = `#/entries/${entry}`), id);
+}
+
+test("ten seconds of typing survive the death of all processes", { timeout: 120_000 }, async () => {
+  const world = join(folder, "world");
+  const dataFolder = join(folder, "data");
+  const file = join(world, "places", "harbour.md");
+  const before = "---\nid: harbour\nname: Harbour\n---\nThe sea was in.\n";
+  await mkdir(join(world, "places"), { recursive: true });
+  await mkdir(dataFolder);
+  await writeFile(file, before);
+  {
+    await using tavro = await launchTavro({ dataFolder });
+    await tavro.page.evaluate(async (path) => {
+      await globalThis.devadidov?.setDoverodizFolder(path);
+      await globalThis.devadidov?.setTutorialCompleted(true);
+    }, world);
+  }
+
+  const typed: string[] = [];
+  {
+    await using tavro = await launchTavro({ dataFolder });
+    const { page } = tavro;
+    await openForEditing(page, "harbour");
+    await page.getByTestId("entry-mode-edit").click();
+    await page.getByTestId("generic-entry-name").fill("Harbour of the Ninth Bell");
+    const body = page.getByRole("textbox", { name: "Body" });
+    await body.click();
+    await page.keyboard.press("Control+End");
+    for (const end = Date.now() + 10_000; Date.now() < end; ) {
+      typed.push(`word${typed.length}`);
+      await page.keyboard.type(` ${typed.at(-1)}`, { delay: 25 });
+    }
+    // What was typed in the very last second may be lost.
+    await wait(1200);
+    killEverythingOf(dataFolder);
+    await tavro.ended;
+  }
+  expect(await readFile(file, "utf8")).toBe(before);
+
+  await using again = await launchTavro({ dataFolder });
+  const { page } = again;
+  await openForEditing(page, "harbour");
+  await expect.poll(() => page.getByTestId("entry-recovery").innerText()).toContain("Tavro kept changes");
+  await page.getByRole("button", { name: "Restore changes" }).click();
+  await expect
+    .poll(() => page.getByRole("textbox", { name: "Body" }).innerText())
+    .toContain(`The sea was in. ${typed.join(" ")}`);
+
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
+  const saved = await readFile(file, "utf8");
+  expect(saved).toContain("name: Harbour of the Ninth Bell");
+  expect(saved).toContain(`The sea was in. ${typed.join(" ")}`);
+});

@@ -1,0 +1,47 @@
+import "./styles/index.css";
+import "./styles/shell.css";
+import { createRoot } from "react-dom/client";
+
+import { bridge } from "./bridge/devadidov.ts";
+import { App } from "./shell/app.tsx";
+import { createAppRouter } from "./shell/app-router.ts";
+import { connectScreenHandlers } from "./shell/close-guard.ts";
+import { useUiStore } from "./shell/frame-state.ts";
+import { DesktopErrorScreen } from "./shell/start-screens.tsx";
+import { startAppUpdateMirror } from "./shell/update-cues.tsx";
+import { useSettingsStore } from "./store/settings-store.ts";
+import { Button } from "./widgets/button.tsx";
+
+/**
+ * The splash stays until there is something to show in the person's own theme. If that never comes, the boot watchdog,
+ * which waits for the splash to go, offers a way out.
+ */
+async function start(): Promise<void> {
+  connectScreenHandlers(useUiStore.getState().registerScreenHandlers);
+  startAppUpdateMirror();
+  const page = document.getElementById("root");
+  if (!page) throw new Error(`The page ${location.href} has no element with the id "root".`);
+
+  let lastWorld: string | null;
+  try {
+    ({ doverodizPath: lastWorld } = await bridge().getSettings());
+    await useSettingsStore.getState().load();
+  } catch (error) {
+    // Going on with the defaults would write them over the person's own settings.
+    createRoot(page).render(
+      <DesktopErrorScreen
+        title="Tavro could not read its settings"
+        message={error instanceof Error ? error.message : String(error)}
+        actions={
+          <Button look="primary" onClick={() => location.reload()}>
+            Try again
+          </Button>
+        }
+      />,
+    );
+    return;
+  }
+  createRoot(page).render(<App lastWorld={lastWorld} router={createAppRouter()} />);
+}
+
+void start();

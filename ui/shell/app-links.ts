@@ -1,0 +1,19 @@
+import { useEffect } from "react";
+
+/**
+ * Sends links within the window through the router. Left to the browser, a link would move on before anybody could be
+ * asked about unsaved changes.
+ */
+export function useInAppLinks(navigate: (route: string) => unknown): void {
+  useEffect(() => {
+    const follow = (event: MouseEvent) => {
+      if (event.defaultPrevented || event.button !== 0 || !(event.target instanceof Element)) return;
+      const address = event.target.closest("a[href]")?.getAttribute("href");
+      if (!address?.startsWith("#/")) return;
+      event.preventDefault();
+      navigate(address.slice(1));
+    };
+    document.addEventListener("click", follow);
+    return () => document.removeEventListener("click", follow);
+  }, [navigate]);
+}

@@ -1,0 +1,39 @@
+import { createHashRouter, redirect, type RouteObject } from "react-router";
+
+import { useDoverodizStore } from "../store/world-store.ts";
+import { Frame, FrameCrash } from "./frame.tsx";
+import { LIBRARY_ROUTE, MOVED_ROUTES, SCREENS } from "./routes.tsx";
+import { NotFoundScreen, ScreenCrashPanel } from "./start-screens.tsx";
+
+const screens: RouteObject[] = SCREENS.map(({ path, load }) => ({
+  path,
+  lazy: async () => ({ Component: await load() }),
+  ErrorBoundary: ScreenCrashPanel,
+}));
+
+const moved: RouteObject[] = Object.entries(MOVED_ROUTES).map(([path, to]) => ({
+  path,
+  loader: ({ request }) => redirect(to + new URL(request.url).search),
+}));
+
+export type AppRouter = ReturnType<typeof createHashRouter>;
+
+/** One for the life of the window: the screens of every world that is opened in it hang in it. */
+export function createAppRouter(): AppRouter {
+  const router = createHashRouter([
+    {
+      Component: Frame,
+      ErrorBoundary: FrameCrash,
+      // The splash or the loading screen has just been there; a third one would only flicker.
+      HydrateFallback: () => null,
+      children: [...moved, ...screens, { path: "*", Component: NotFoundScreen }],
+    },
+  ]);
+  useDoverodizStore.subscribe((world, before) => {
+    // An address in one world means nothing in the next.
+    if (before.path !== null && world.path !== before.path) {
+      void router.navigate(LIBRARY_ROUTE, { replace: true });
+    }
+  });
+  return router;
+}

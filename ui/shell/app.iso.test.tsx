@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { createMemoryRouter } from "react-router";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import type { WorldRecoveryOutcome } from "../../common/world.ts";
+import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { App } from "./app.tsx";
+
+let core: FakeBridge;
+beforeEach(() => {
+  core = installFakeBridge({ worlds: { "/worlds/other": [] } });
+  core.answer("eulaStatus", () => async () => ({ state: "not-needed" }));
+});
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const start = (lastWorld: string | null) =>
+  render(
+    <App
+      lastWorld={lastWorld}
+      router={createMemoryRouter([{ path: "/", element: <input aria-label="A draft" /> }])}
+    />,
+  );
+
+const recoverWith = (outcome: WorldRecoveryOutcome) =>
+  core.answer("recoverInterruptedSaves", () => async () => outcome);
+
+test("shows the welcome screen when no world was open", async () => {
+  start(null);
+  expect(await screen.findByText("Welcome to Tavro")).toBeTruthy();
+});
+
+test("keeps unsaved work when the world is read again and cannot be opened", async () => {
+  start(FAKE_WORLD);
+  const draft = await screen.findByLabelText<HTMLInputElement>("A draft");
+  draft.value = "The sea went out.";
+
+  recoverWith({ state: "blocked", detail: "its note cannot be read." });
+  await act(() => useDoverodizStore.getState().reload());
+  expect(screen.getByRole("alert").textContent).toContain("its note cannot be read.");
+
+  recoverWith({ state: "nothing-to-do", lease: { root: FAKE_WORLD, epoch: 1 } });
+  await act(() => useDoverodizStore.getState().reload());
+  expect(screen.getByLabelText<HTMLInputElement>("A draft").value).toBe("The sea went out.");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("takes the screens of one world away before another is shown", async () => {
+  start(FAKE_WORLD);
+  await screen.findByLabelText("A draft");
+  core.answer("recoverInterruptedSaves", () => () => new Promise(() => undefined));
+  act(() => void useDoverodizStore.getState().loadInto("/worlds/other", { activate: true }));
+  expect(screen.queryByLabelText("A draft")).toBeNull();
+  await screen.findByText("Loading your world…");
+});
+
+test("offers a way out when a world takes long, and begins the wait anew with another folder", async () => {
+  core.answer("recoverInterruptedSaves", () => () => new Promise(() => undefined));
+  start(FAKE_WORLD);
+  await screen.findByText("Loading your world…");
+  vi.useFakeTimers();
+  try {
+    act(() => void useDoverodizStore.getState().loadInto("/worlds/slow"));
+    act(() => void vi.advanceTimersByTime(10_000));
+    expect(screen.getByTestId("world-loading-stalled").textContent).toContain("/worlds/slow");
+    act(() => void useDoverodizStore.getState().loadInto("/worlds/other"));
+    expect(screen.queryByTestId("world-loading-stalled")).toBeNull();
+  } finally {
+    vi.useRealTimers();
+  }
+});

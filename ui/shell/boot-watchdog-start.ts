@@ -1,0 +1,3 @@
+import { armBootWatchdog } from "./boot-watchdog.ts";
+
+armBootWatchdog();

@@ -1,0 +1,196 @@
+import { useEffect, useState, type CSSProperties } from "react";
+
+import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
+import { messageOf } from "../store/world-data.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { AppDialog } from "../widgets/app-dialog.tsx";
+import { Button } from "../widgets/button.tsx";
+import { moveBetweenRadios } from "../widgets/radio-keys.ts";
+import { relativeTimeText } from "../widgets/relative-time.ts";
+import { chooseWorld, worldNameOf } from "./frame-world.ts";
+import { confirmLeave } from "./close-guard.ts";
+import { alertDialog, confirmDialog } from "./dialogs.tsx";
+import { useUiStore } from "./frame-state.ts";
+
+/** The worlds that this computer knows, to open one or to forget it. */
+export function ChangeFolderView() {
+  const isOpen = useUiStore((state) => state.changeFolderOpen);
+  return isOpen ? <WorldList /> : null;
+}
+
+function WorldList() {
+  const close = useUiStore((state) => state.closeChangeFolder);
+  const folders = useRecentFoldersStore((state) => state.folders);
+  const openPath = useDoverodizStore((world) => world.path);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const known = useFolderMetadata(folders);
+  useRecentWorlds();
+
+  const selected = folders.find(({ path }) => path === chosen)?.path ?? null;
+  const canOpen = selected !== null && selected !== openPath && known.get(selected)?.exists !== false;
+
+  const openWorld = async (path: string) => {
+    if (!(await confirmLeave())) return;
+    close();
+    await useDoverodizStore.getState().loadInto(path, { activate: true });
+  };
+  const chooseFolder = () => {
+    close();
+    void chooseWorld();
+  };
+  return (
+    <AppDialog
+      wide
+      title="Recent worlds"
+      onClose={close}
+      data-testid="change-folder"
+      actions={
+        <>
+          <Button
+            look="quiet"
+            disabled={selected === null || selected === openPath}
+            data-testid="change-folder-remove"
+            onClick={() => selected !== null && void removeFromList(selected)}
+          >
+            Remove from List…
+          </Button>
+          <Button icon="folder-open" onClick={chooseFolder}>
+            Another folder…
+          </Button>
+          <Button
+            look="primary"
+            disabled={!canOpen}
+            data-testid="change-folder-open"
+            onClick={() => selected !== null && void openWorld(selected)}
+          >
+            Open this world
+          </Button>
+        </>
+      }
+    >
+      {folders.length === 0 ? (
+        <p className="hvk-text">The worlds you open will be listed here.</p>
+      ) : (
+        <div
+          className="shell-worlds"
+          role="radiogroup"
+          aria-label="Recent worlds"
+          onKeyDown={moveBetweenRadios}
+        >
+          {folders.map(({ path }, at) => (
+            <WorldRow
+              key={path}
+              path={path}
+              metadata={known.get(path)}
+              isOpen={path === openPath}
+              isSelected={path === selected}
+              isReachable={selected === null ? at === 0 : path === selected}
+              onSelect={() => setChosen(path)}
+              onOpen={() => path !== openPath && known.get(path)?.exists !== false && void openWorld(path)}
+            />
+          ))}
+        </div>
+      )}
+    </AppDialog>
+  );
+}
+
+/** Reads the list again whenever it is shown: other windows and other worlds change it. */
+export function useRecentWorlds(): void {
+  useEffect(() => {
+    useRecentFoldersStore
+      .getState()
+      .refresh()
+      .catch((error: unknown) => console.warn("[devadidov] the recent worlds could not be read:", error));
+  }, []);
+}
+
+async function removeFromList(path: string): Promise<void> {
+  const name = worldNameOf(path);
+  const isSure = await confirmDialog(
+    `Tavro will no longer list “${name}”. Its files stay where they are:\n${path}\n\nOpen that folder again to bring it back.`,
+    { title: "Remove this world from the list?", okLabel: "Remove from List", cancelLabel: "Keep" },
+  );
+  if (!isSure) return;
+  try {
+    useRecentFoldersStore.setState({ folders: await bridge().recentFoldersRemove(path) });
+  } catch (error) {
+    await alertDialog(messageOf(error), {
+      title: "The list was not changed",
+    });
+  }
+}
+
+interface WorldRowProps {
+  path: string;
+  /** Absent until it has been read. */
+  metadata: FolderMetadata | undefined;
+  isOpen: boolean;
+  isSelected: boolean;
+  isReachable: boolean;
+  onSelect: () => void;
+  onOpen: () => void;
+}
+
+function WorldRow({ path, metadata, isOpen, isSelected, isReachable, onSelect, onOpen }: WorldRowProps) {
+  const isMissing = metadata?.exists === false;
+  return (
+    <button
+      type="button"
+      role="radio"
+      aria-checked={isSelected}
+      tabIndex={isReachable ? 0 : -1}
+      className="shell-world-row"
+      data-missing={isMissing || undefined}
+      data-testid="change-folder-row"
+      onClick={onSelect}
+      onDoubleClick={onOpen}
+    >
+      <span className="hvk-dot" style={metadata && ({ "--type": metadata.accent } as CSSProperties)} />
+      <span className="shell-world-row__name">
+        <b className="hvk-clip">{worldNameOf(path)}</b>
+        {isOpen && (
+          <span className="hvk-chip" data-tone="ok">
+            open
+          </span>
+        )}
+        {isMissing && <span className="shell-danger">World files not found</span>}
+      </span>
+      <span className="shell-world-row__facts">{factsText(metadata)}</span>
+      <span className="hvk-code hvk-clip" title={path}>
+        {path}
+      </span>
+      <span className="shell-world-row__facts">{metadata?.exists && editedText(metadata)}</span>
+    </button>
+  );
+}
+
+function factsText(metadata: FolderMetadata | undefined): string {
+  if (!metadata) return "...";
+  return metadata.exists ? `${metadata.entries.toLocaleString("en-GB")} entries` : "";
+}
+
+const editedText = ({ last_edited }: FolderMetadata): string =>
+  last_edited === null ? "no entries yet" : `edited ${relativeTimeText(last_edited)}`;
+
+/** Read one by one as they come: a folder on a sleeping disk must not hold up the others. */
+function useFolderMetadata(folders: readonly RecentFolder[]): ReadonlyMap<string, FolderMetadata> {
+  const [known, setKnown] = useState<ReadonlyMap<string, FolderMetadata>>(new Map());
+  useEffect(() => {
+    let isCurrent = true;
+    for (const { path } of folders) {
+      bridge()
+        .recentFoldersMetadata(path)
+        .then(
+          (metadata) => isCurrent && setKnown((before) => new Map(before).set(path, metadata)),
+          (error: unknown) => console.warn("[devadidov] a recent world could not be looked at:", error),
+        );
+    }
+    return () => {
+      isCurrent = false;
+    };
+  }, [folders]);
+  return known;
+}

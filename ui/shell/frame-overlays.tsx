@@ -1,0 +1,21 @@
+import { AboutBox } from "./app-about.tsx";
+import { useUiStore } from "./frame-state.ts";
+import { CreateEntryDialog } from "./library/create-entry-dialog.tsx";
+import { CommandPalette } from "./palette.tsx";
+import { ShortcutSheet } from "./shortcuts-sheet.tsx";
+import { Tour } from "./tour.tsx";
+
+/** What opens over any screen. */
+export function FrameOverlays() {
+  const newEntry = useUiStore((state) => state.newEntry);
+  const endNewEntry = useUiStore((state) => state.endNewEntry);
+  return (
+    <>
+      <CommandPalette />
+      <ShortcutSheet />
+      <AboutBox />
+      <Tour />
+      {newEntry && <CreateEntryDialog {...newEntry} onClose={endNewEntry} />}
+    </>
+  );
+}

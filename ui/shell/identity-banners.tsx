@@ -1,0 +1,167 @@
+import { useIdentityReportStore, type IdentityAsk, type IdentityReport } from "../store/identity-report.ts";
+import { Button } from "../widgets/button.tsx";
+import { Icon } from "../widgets/icon.tsx";
+import { SeverityNotice } from "../widgets/severity-notice.tsx";
+
+/** Files that claim the same identity: the questions only the person can answer, and what was mended without them. */
+
+type AnswerAsk = (askKey: string, paths: readonly string[], fromUid: string) => unknown;
+
+export interface IdentityAsksProps {
+  asks: readonly IdentityAsk[];
+  /** The key of the question that is being answered. */
+  busy: string | null;
+  error: string | null;
+  /** `paths` are the files that get a new identity. */
+  onAnswer: AnswerAsk;
+}
+
+const askKey = ({ kind, fromUid }: IdentityAsk): string => `${kind}:${fromUid}`;
+
+/** Saving waits for these answers, so they cannot wait in the settings. */
+const belongInBanner = ({ asks, pausedSentence }: IdentityReport): boolean =>
+  asks.length > 0 && pausedSentence !== null;
+
+function headingOf(asks: readonly IdentityAsk[]): string {
+  return asks.length === 1
+    ? "Two files claim to be the same thing"
+    : `${asks.length} questions about files that claim to be the same thing`;
+}
+
+export function IdentityAsks({ asks, busy, error, onAnswer }: IdentityAsksProps) {
+  return (
+    <>
+      {asks.map((ask) => (
+        <div key={askKey(ask)} className="shell-ask">
+          <p>{ask.sentence}</p>
+          <div className="hvk-actions">
+            <Answers ask={ask} busy={busy} onAnswer={onAnswer} />
+          </div>
+        </div>
+      ))}
+      {error && (
+        <p className="shell-danger" role="alert">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
+
+function Answers({
+  ask,
+  busy,
+  onAnswer,
+}: { ask: IdentityAsk } & Pick<IdentityAsksProps, "busy" | "onAnswer">) {
+  const key = askKey(ask);
+  const label = (words: string) => (busy === key ? "Working…" : words);
+  if (ask.kind === "bin-clash") {
+    return (
+      <Button
+        look="primary"
+        size="small"
+        disabled={busy !== null}
+        onClick={() => onAnswer(key, [ask.livePath], ask.fromUid)}
+      >
+        {label(ask.button)}
+      </Button>
+    );
+  }
+  return ask.paths.map((path) => {
+    const copies = ask.paths.filter((other) => other !== path);
+    return (
+      <Button
+        key={path}
+        size="small"
+        disabled={busy !== null || copies.length === 0}
+        onClick={() => onAnswer(key, copies, ask.fromUid)}
+      >
+        {label(path.replace(/\.md$/, ""))}
+      </Button>
+    );
+  });
+}
+
+export interface IdentityBannerProps extends Omit<IdentityAsksProps, "asks"> {
+  report: IdentityReport | undefined;
+  notices: readonly string[];
+  onDismiss: (index: number) => void;
+}
+
+export function IdentityBanner({ report, notices, onDismiss, ...answering }: IdentityBannerProps) {
+  return (
+    <>
+      {report && belongInBanner(report) && (
+        <SeverityNotice
+          severity="warn"
+          variant="banner"
+          live
+          glyph={<Icon name="copy" />}
+          data-testid="identity-asks"
+        >
+          <b>{headingOf(report.asks)}</b>
+          <p>{report.pausedSentence}</p>
+          <IdentityAsks asks={report.asks} {...answering} />
+        </SeverityNotice>
+      )}
+      {notices.map((notice, index) => (
+        <SeverityNotice
+          // Two files may have the same sentence; only the place tells them apart.
+          key={`${index} ${notice}`}
+          severity="info"
+          variant="banner"
+          data-testid="identity-notice"
+          actions={
+            <Button size="small" look="quiet" onClick={() => onDismiss(index)}>
+              Dismiss
+            </Button>
+          }
+        >
+          {notice}
+        </SeverityNotice>
+      ))}
+    </>
+  );
+}
+
+/** The banner of the open world. */
+export function IdentityBanners() {
+  const { report, notices, busy, error, dismissNotice, answer } = useIdentityReportStore();
+  return (
+    <IdentityBanner
+      report={report}
+      notices={notices}
+      busy={busy}
+      error={error}
+      onDismiss={dismissNotice}
+      onAnswer={(...answered) => void answer(...answered)}
+    />
+  );
+}
+
+/** The questions that can wait, for the settings screen. */
+export function IdentitySettingsAsks(
+  props: Omit<IdentityAsksProps, "asks"> & { report: IdentityReport | undefined },
+) {
+  const { report, ...answering } = props;
+  if (!report || report.asks.length === 0 || belongInBanner(report)) return null;
+  return (
+    <SeverityNotice severity="warn" glyph={<Icon name="copy" />} data-testid="identity-settings-asks">
+      <b>{headingOf(report.asks)}</b>
+      <IdentityAsks asks={report.asks} {...answering} />
+    </SeverityNotice>
+  );
+}
+
+/** The same, for the open world. */
+export function IdentitySettingsSection() {
+  const { report, busy, error, answer } = useIdentityReportStore();
+  return (
+    <IdentitySettingsAsks
+      report={report}
+      busy={busy}
+      error={error}
+      onAnswer={(...answered) => void answer(...answered)}
+    />
+  );
+}

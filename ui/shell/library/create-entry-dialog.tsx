@@ -1,0 +1,45 @@
+import { useNavigate } from "react-router";
+
+import type { FrontMatter } from "../../../common/entries.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { NewEntryDialog, type NamedEntry } from "../../widgets/new-entry-dialog.tsx";
+
+export interface CreateEntryDialogProps {
+  type?: string | undefined;
+  name?: string | undefined;
+  /** The new entry begins with all that this one holds. */
+  copyOf?: LoadedEntry | undefined;
+  onClose: () => void;
+}
+
+/** Asks for a new entry's name, makes the entry, and goes there to write it. */
+export function CreateEntryDialog({ type, name, copyOf, onClose }: CreateEntryDialogProps) {
+  const navigate = useNavigate();
+  const createEntry = useDoverodizStore((world) => world.createEntry);
+
+  async function create({ type: chosenType, id, name: chosenName }: NamedEntry): Promise<void> {
+    const begun = copyOf ? copiedFields(copyOf.entry) : { spoiler_level: "public" };
+    await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
+    onClose();
+    useEntryModeStore.getState().setMode("edit");
+    void navigate(`/entries/${encodeURIComponent(id)}`);
+  }
+
+  return (
+    <NewEntryDialog
+      type={copyOf?.type ?? type}
+      initialName={copyOf ? `${copyOf.entry.name} (copy)` : name}
+      title={copyOf && `Copy of ${copyOf.entry.name}`}
+      onDismiss={onClose}
+      onConfirm={create}
+    />
+  );
+}
+
+/** A copy is an object of its own, and did not come with the content pack that brought the original. */
+function copiedFields(entry: LoadedEntry["entry"]): FrontMatter {
+  const { object_uid: _identity, pack_origin: _pack, updated: _time, entry_type: _type, ...fields } = entry;
+  return structuredClone(fields);
+}

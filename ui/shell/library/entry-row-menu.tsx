@@ -1,0 +1,70 @@
+import type { BaseUIEvent } from "@base-ui/react/types";
+import { useState, type MouseEvent, type ReactNode } from "react";
+
+import { entryIndexOf } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { ContextMenu, type MenuLine } from "../../widgets/menu.tsx";
+
+interface EntryRowMenuProps {
+  onOpen: (row: LoadedEntry) => void;
+  onCopyAsNew: (row: LoadedEntry) => void;
+  isSelected: (row: LoadedEntry) => boolean;
+  /** Undefined for entries with which nothing can be done together. */
+  toggleSelectOf: (row: LoadedEntry) => (() => void) | undefined;
+  /** The grid of cards. */
+  children: ReactNode;
+}
+
+/** What can be done with the card under the pointer, or with the focused one at the press of the menu key. */
+export function EntryRowMenu(props: EntryRowMenuProps) {
+  const { onOpen, onCopyAsNew, isSelected, toggleSelectOf, children } = props;
+  const [row, setRow] = useState<LoadedEntry>();
+
+  function findRow(event: BaseUIEvent<MouseEvent>): void {
+    const card = event.target instanceof Element && event.target.closest<HTMLElement>("[data-key]");
+    const found = card && entryIndexOf(useDoverodizStore.getState().entries).byKey.get(card.dataset["key"]!);
+    if (found) setRow(found);
+    else event.preventBaseUIHandler();
+  }
+
+  return (
+    <ContextMenu
+      heading={row?.entry.name ?? ""}
+      lines={row ? linesFor(row) : []}
+      data-testid="browser-entry-menu"
+    >
+      <div onContextMenu={findRow as (event: MouseEvent) => void}>{children}</div>
+    </ContextMenu>
+  );
+
+  function linesFor(entry: LoadedEntry): MenuLine[] {
+    const toggleSelect = toggleSelectOf(entry);
+    const lines: MenuLine[] = [
+      {
+        label: "Open",
+        icon: "book-open",
+        onSelect: () => onOpen(entry),
+        "data-testid": "browser-entry-menu-open",
+      },
+    ];
+    // A file is in the world once; a second entry for it would be a mistake.
+    if (entry.type !== "asset") {
+      lines.push({
+        label: "Copy as new entry",
+        icon: "copy-plus",
+        onSelect: () => onCopyAsNew(entry),
+        "data-testid": "browser-entry-menu-copy",
+      });
+    }
+    if (toggleSelect) {
+      lines.push({
+        label: isSelected(entry) ? "Deselect" : "Select",
+        icon: "square-check",
+        onSelect: toggleSelect,
+        "data-testid": "browser-entry-menu-select",
+      });
+    }
+    return lines;
+  }
+}

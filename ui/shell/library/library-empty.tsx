@@ -1,0 +1,35 @@
+import { Button } from "../../widgets/button.tsx";
+import { Icon } from "../../widgets/icon.tsx";
+
+/** A world without entries. */
+export function HomeEmptyState() {
+  return (
+    <div className="hvk-empty" data-testid="home-empty" data-empty-kind="doverodiz">
+      <span className="hvk-rune" aria-hidden data-testid="home-empty-glyph">
+        ᛝ
+      </span>
+      <h2 className="hvk-title">The shelves are bare.</h2>
+      <p className="hvk-text">
+        Every character, place and legend you write gathers here. Begin with a single entry. Use + New entry
+        above to begin.
+      </p>
+    </div>
+  );
+}
+
+/** The world has entries, and the search or the filters hide them all. */
+export function NothingMatches({ search, onClear }: { search: string; onClear: () => void }) {
+  const wanted = search.trim();
+  return (
+    <div className="hvk-empty" data-testid="browser-nothing-matches">
+      <Icon name="search" size={22} />
+      <h2 className="hvk-heading">{wanted ? `Nothing is called “${wanted}”` : "Nothing matches"}</h2>
+      <p className="hvk-text">
+        The search looks at names, other names and tags, within the filters you chose.
+      </p>
+      <div className="hvk-actions">
+        <Button onClick={onClear}>Show all entries</Button>
+      </div>
+    </div>
+  );
+}

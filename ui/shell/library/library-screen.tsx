@@ -1,0 +1,162 @@
+import { memo, useMemo, useRef, useState } from "react";
+import { useNavigate } from "react-router";
+
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { plateKeyForTypes } from "../../widgets/brand-art.ts";
+import { HeroZone } from "../../widgets/hero-zone.tsx";
+import { HomeGrid } from "../../widgets/home-grid.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { relativeTimeText } from "../../widgets/relative-time.ts";
+import { worldNameOf } from "../frame-world.ts";
+import { addTagsToSelectedAssets, setLicenceOfAssets } from "./asset-changes.ts";
+import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "./asset-dialogs.tsx";
+import { CreateEntryDialog } from "./create-entry-dialog.tsx";
+import { EntryRowMenu } from "./entry-row-menu.tsx";
+import { HomeEmptyState, NothingMatches } from "./library-empty.tsx";
+import { LibraryToolbar, worldsOf } from "./library-toolbar.tsx";
+import { SelectionBar } from "./selection-bar.tsx";
+import { editedAt } from "./sort-keys.ts";
+import { useLibrary, type Library } from "./use-library.ts";
+import { useRememberedPlace } from "./use-remembered-place.ts";
+import { isSelectable, useSelection } from "./use-selection.ts";
+
+/** The home screen of an open world: every entry, to be searched, narrowed and opened. */
+export function LibraryScreen() {
+  const path = useDoverodizStore((world) => world.path);
+  // Another world starts without the search and the selection of this one.
+  return <LibraryBrowser key={path} worldPath={path} />;
+}
+
+function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
+  const library = useLibrary();
+  const { entries, rows, filters } = library;
+  const navigate = useNavigate();
+  const grid = useRef<HTMLDivElement>(null);
+  const selection = useSelection();
+  const [copied, setCopied] = useState<LoadedEntry>();
+  const [bulkQuestion, setBulkQuestion] = useState<"tags" | "licence">();
+  const place = useRememberedPlace(grid, worldPath, library);
+  const worlds = useMemo(() => worldsOf(entries, filters), [entries, filters]);
+  const total = countInLibrary(entries, filters.types);
+
+  async function changeSelected(change: (rows: readonly LoadedEntry[]) => Promise<void>): Promise<void> {
+    await change(selection.rows);
+    setBulkQuestion(undefined);
+  }
+
+  return (
+    <Page flush>
+      <LibraryHero
+        world={worldNameOf(worldPath ?? "")}
+        entries={entries}
+        filters={filters}
+        onlySchema={library.onlySchema}
+        total={total}
+      />
+      <LibraryToolbar
+        {...library}
+        total={total}
+        worlds={worlds}
+        onEnterGrid={() =>
+          grid.current?.querySelector<HTMLElement>('[data-testid="home-grid"] [tabindex="0"]')?.focus()
+        }
+      />
+      <div ref={grid} className="hvk-library-cards">
+        {rows.length > 0 ? (
+          <EntryRowMenu
+            onOpen={(row) => void navigate(`/entries/${encodeURIComponent(row.entry.id)}`)}
+            onCopyAsNew={setCopied}
+            isSelected={(row) => selection.keys.has(rowKey(row))}
+            toggleSelectOf={selection.toggleOf}
+          >
+            <HomeGrid
+              rows={rows}
+              selected={selection.keys.size > 0 ? selection.keys : undefined}
+              isSelectable={isSelectable}
+              onSelect={selection.select}
+              current={place.card}
+              onCurrentChange={place.rememberCard}
+            />
+          </EntryRowMenu>
+        ) : entries.length === 0 ? (
+          <HomeEmptyState />
+        ) : (
+          <NothingMatches search={library.search} onClear={library.clearFilters} />
+        )}
+      </div>
+      <SelectionBar
+        count={selection.rows.length}
+        onClear={selection.clear}
+        bulkActions={[
+          { label: "Add tags…", testId: "browser-selection-tags", onRun: () => setBulkQuestion("tags") },
+          {
+            label: "Set license…",
+            testId: "browser-selection-license",
+            onRun: () => setBulkQuestion("licence"),
+          },
+        ]}
+      />
+      {copied && <CreateEntryDialog copyOf={copied} onClose={() => setCopied(undefined)} />}
+      {bulkQuestion === "tags" && (
+        <BulkAddTagsDialog
+          count={selection.rows.length}
+          onDismiss={() => setBulkQuestion(undefined)}
+          onConfirm={(tags) => changeSelected((chosen) => addTagsToSelectedAssets(chosen, tags))}
+        />
+      )}
+      {bulkQuestion === "licence" && (
+        <BulkSetAssetLicenceDialog
+          count={selection.rows.length}
+          onDismiss={() => setBulkQuestion(undefined)}
+          onConfirm={(licence) => changeSelected((chosen) => setLicenceOfAssets(chosen, licence))}
+        />
+      )}
+    </Page>
+  );
+}
+
+/** How many entries there are to look through before any other filter: files count only when they are asked for. */
+function countInLibrary(entries: readonly LoadedEntry[], types: ReadonlySet<string>): number {
+  const { byType } = entryIndexOf(entries);
+  const countOf = (type: string) => byType.get(type)?.length ?? 0;
+  if (types.size === 0) return entries.length - countOf("asset");
+  return [...types].reduce((sum, type) => sum + countOf(type), 0);
+}
+
+interface LibraryHeroProps extends Pick<Library, "entries" | "filters" | "onlySchema"> {
+  world: string;
+  total: number;
+}
+
+/** Names the world, or the one entry type that is on show. */
+const LibraryHero = memo(function LibraryHero(props: LibraryHeroProps) {
+  const { world, total, entries, filters, onlySchema } = props;
+  const lastEdit = useMemo(() => latestEdit(entries), [entries]);
+  if (onlySchema) {
+    return (
+      <HeroZone
+        plateKey={plateKeyForTypes(filters.types)}
+        eyebrow={world}
+        title={onlySchema.plural_name ?? onlySchema.name}
+        subtitle={onlySchema.description}
+      />
+    );
+  }
+  return <HeroZone plateKey="all" title={world} subtitle={worldSubtitle(total, lastEdit)} />;
+});
+
+function latestEdit(entries: readonly LoadedEntry[]): string {
+  return entries.reduce((latest, row) => {
+    const time = editedAt(row) ?? "";
+    return time > latest ? time : latest;
+  }, "");
+}
+
+function worldSubtitle(total: number, lastEdit: string): string {
+  if (total === 0) return "Nothing is written yet.";
+  const count = `${total.toLocaleString("en-GB")} ${total === 1 ? "entry" : "entries"}`;
+  const time = relativeTimeText(lastEdit);
+  return time ? `${count}, last edited ${time}.` : `${count}.`;
+}

@@ -1,0 +1,38 @@
+import { Button } from "../../widgets/button.tsx";
+import { SelectionDock } from "../../widgets/selection-dock.tsx";
+
+export interface BulkAction {
+  label: string;
+  testId: string;
+  onRun: () => void;
+}
+
+interface SelectionBarProps {
+  count: number;
+  bulkActions: readonly BulkAction[];
+  onClear: () => void;
+}
+
+/** What can be done with the chosen entries. */
+export function SelectionBar({ count, bulkActions, onClear }: SelectionBarProps) {
+  if (count === 0) return null;
+  return (
+    <SelectionDock
+      data-testid="browser-selection-bar"
+      actions={
+        <>
+          {bulkActions.map(({ label, testId, onRun }) => (
+            <Button key={testId} look="quiet" onClick={onRun} data-testid={testId}>
+              {label}
+            </Button>
+          ))}
+          <Button look="quiet" onClick={onClear} data-testid="browser-selection-clear">
+            Clear selection
+          </Button>
+        </>
+      }
+    >
+      {count} selected
+    </SelectionDock>
+  );
+}

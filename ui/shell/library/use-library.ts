@@ -1,0 +1,142 @@
+import { useCallback, useDeferredValue, useEffect, useMemo, useState } from "react";
+import { useSearchParams } from "react-router";
+
+import type { Schema } from "../../../common/schemas.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { searchEntries } from "../../store/entry-search.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { recallView, rememberView } from "../../store/view-memory.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "./apply-filters.ts";
+import { sortRows, usableSortKey, type SortContext } from "./sort-keys.ts";
+
+export interface Library {
+  entries: readonly LoadedEntry[];
+  /** The entries to show, in order. While one types they lag behind the filters rather than holding up the keys. */
+  rows: readonly LoadedEntry[];
+  search: string;
+  /** Stays the same object while only the search changes. */
+  filters: Narrowing;
+  /** The filters that `rows` answers to. */
+  shownFilters: Narrowing;
+  changeSearch: (search: string) => void;
+  changeFilters: (change: Partial<Narrowing>) => void;
+  /** Shows all entries again. */
+  clearFilters: () => void;
+  /** The entry types with entries, each with how many it has. */
+  types: readonly { schema: Schema; count: number }[];
+  /** The one chosen type. */
+  onlySchema: Schema | undefined;
+}
+
+/** The types and worlds stand in the address, so that links lead to them; the rest is remembered for a coming back. */
+type KeptFilters = Omit<Narrowing, "types" | "worlds">;
+const FILTERS_KEY = "library filters";
+const SEARCH_KEY = "library search";
+
+export function useLibrary(): Library {
+  useLoaded(useCalendarsStore);
+  const calendar = useCalendarsStore((state) => state.activeCalendar());
+  const schemas = useSchemasStore((state) => state.schemas);
+  const entries = useDoverodizStore((world) => world.entries);
+  const { filters, changeFilters } = useFilters();
+  const [search, changeSearch] = useState(() => recallView<string>(SEARCH_KEY) ?? "");
+  useEffect(() => rememberView(SEARCH_KEY, search), [search]);
+
+  const shownFilters = useDeferredValue(filters);
+  const shownEntries = useDeferredValue(entries);
+  const onlySchema = onlyTypeOf(filters, schemas);
+  const sortKey = usableSortKey(shownFilters.sortKey, onlyTypeOf(shownFilters, schemas));
+  const sorted = useMemo(
+    () => sortRows(shownEntries, sortKey, { schemas, calendar } satisfies SortContext),
+    [shownEntries, sortKey, schemas, calendar],
+  );
+  const narrowed = useMemo(() => applyBrowserFilters(sorted, shownFilters), [sorted, shownFilters]);
+  const rows = useMemo(() => searchEntries(narrowed, search), [narrowed, search]);
+
+  useEffect(() => prepareSearch(entries), [entries]);
+
+  const types = useMemo(() => {
+    const { byType } = entryIndexOf(entries);
+    return schemas
+      .map((schema) => ({ schema, count: byType.get(schema.id)?.length ?? 0 }))
+      .filter(({ schema, count }) => count > 0 || filters.types.has(schema.id));
+  }, [entries, schemas, filters.types]);
+
+  const clearFilters = useCallback(() => {
+    changeSearch("");
+    // The order is no filter, and stays.
+    changeFilters(NO_FILTERS);
+  }, [changeFilters]);
+
+  return {
+    entries,
+    rows,
+    search,
+    filters,
+    shownFilters,
+    changeSearch,
+    changeFilters,
+    clearFilters,
+    types,
+    onlySchema,
+  };
+}
+
+/** Has the names read for the search while nobody waits, so that the first letter is as quick as the next. */
+function prepareSearch(entries: readonly LoadedEntry[]): () => void {
+  const portion = 200;
+  let done = 0;
+  let request = 0;
+  const goOn = (time: IdleDeadline) => {
+    while (done < entries.length && time.timeRemaining() > 2) {
+      searchEntries(entries.slice(done, done + portion), "a");
+      done += portion;
+    }
+    if (done < entries.length) request = requestIdleCallback(goOn);
+  };
+  if (typeof requestIdleCallback === "function") request = requestIdleCallback(goOn);
+  return () => request && cancelIdleCallback(request);
+}
+
+function onlyTypeOf({ types }: Narrowing, schemas: readonly Schema[]): Schema | undefined {
+  const [only] = types;
+  return types.size === 1 && only !== undefined ? schemaOf(schemas, only) : undefined;
+}
+
+function useFilters(): Pick<Library, "filters" | "changeFilters"> {
+  const [address, setAddress] = useSearchParams();
+  const [kept, setKept] = useState<KeptFilters>(() => recallView<KeptFilters>(FILTERS_KEY) ?? NO_FILTERS);
+  useEffect(() => rememberView(FILTERS_KEY, kept), [kept]);
+  const filters = useMemo<Narrowing>(
+    () => ({ ...kept, types: new Set(address.getAll("type")), worlds: new Set(address.getAll("world")) }),
+    [kept, address],
+  );
+
+  const changeFilters = useCallback(
+    ({ types, worlds, ...others }: Partial<Narrowing>) => {
+      setKept((before) => ({ ...before, ...others }));
+      if (!types && !worlds) return;
+      setAddress(
+        (before) => {
+          const after = new URLSearchParams(before);
+          if (types) replaceAll(after, "type", types);
+          if (worlds) replaceAll(after, "world", worlds);
+          return after;
+        },
+        // Back leads out of the library, not through everything that was tried in it.
+        { replace: true },
+      );
+    },
+    [setAddress],
+  );
+  return { filters, changeFilters };
+}
+
+function replaceAll(address: URLSearchParams, name: string, values: ReadonlySet<string>): void {
+  address.delete(name);
+  for (const value of values) address.append(name, value);
+}

@@ -1,0 +1,100 @@
+import type { ComponentType } from "react";
+import { matchPath } from "react-router";
+
+import type { IconName } from "../widgets/icon.tsx";
+
+/**
+ * Every screen of an open world. A new one needs a line here and nothing else: the frame routes to it, lists it in the
+ * sidebar and the palette, and hangs its shortcut. What has no line has no link either.
+ */
+
+export const SIDEBAR_SECTIONS = ["World", "Story", "Languages", "Play", "Tools"] as const;
+export type SidebarSectionName = (typeof SIDEBAR_SECTIONS)[number];
+
+export interface Screen {
+  path: string;
+  /** Stands at the left of the top bar and names the screen everywhere else. */
+  title: string;
+  /** Loaded when the person first goes there. */
+  load: () => Promise<ComponentType>;
+  /** The top bar leads back to where the person came from, in place of the title. */
+  back?: true;
+  /** Its row in the sidebar and in the palette: without a section at the top, with "foot" at the bottom. */
+  row?: ScreenRow;
+  /** With Ctrl or the Command key. */
+  keys?: ScreenKeys;
+  /** On a quiet screen only Escape, / and Alt+Left act: it has keys of its own. */
+  quiet?: true;
+}
+
+export interface ScreenRow {
+  icon: IconName;
+  section?: SidebarSectionName | "foot";
+  /** Where it is called something else than its title. */
+  label?: string;
+  /** The entry types whose entries the row counts. */
+  counts?: readonly string[];
+}
+
+export type ScreenKeys = "1" | "2" | "3" | "4" | "5" | "6" | "J" | "Shift+V";
+
+export const LIBRARY_ROUTE = "/browser";
+
+export const SCREENS: readonly Screen[] = [
+  {
+    path: LIBRARY_ROUTE,
+    title: "Library",
+    load: () => import("./library/library-screen.tsx").then((screen) => screen.LibraryScreen),
+    row: { icon: "library", label: "All entries" },
+    keys: "1",
+  },
+  {
+    path: "/entries/:id",
+    title: "Entry",
+    back: true,
+    load: () => import("../editing/entry-page.tsx").then((screen) => screen.EntryPage),
+  },
+  {
+    path: "/calendar",
+    title: "Calendar",
+    load: () => import("../views/calendar/calendar-screen.tsx").then((screen) => screen.CalendarScreen),
+    row: { icon: "calendar-days", section: "World" },
+    keys: "2",
+  },
+  {
+    path: "/calendars",
+    title: "Calendars",
+    load: () => import("../views/calendar/calendars-screen.tsx").then((screen) => screen.CalendarsScreen),
+    row: { icon: "calendar", section: "Tools" },
+  },
+  {
+    path: "/calendars/:id",
+    title: "Calendar",
+    load: () => import("../views/calendar/calendar-editor.tsx").then((screen) => screen.CalendarEditorScreen),
+  },
+  {
+    path: "/new-calendar",
+    title: "New calendar",
+    load: () => import("../views/calendar/calendar-editor.tsx").then((screen) => screen.NewCalendarScreen),
+  },
+  {
+    path: "/event-types",
+    title: "Event types",
+    load: () =>
+      import("../views/event-types/event-types-screen.tsx").then((screen) => screen.EventTypesScreen),
+    row: { icon: "tags", section: "Tools" },
+  },
+];
+
+/** Old and short addresses, and where they lead now. */
+export const MOVED_ROUTES: Readonly<Record<string, string>> = { "/": LIBRARY_ROUTE, "/home": LIBRARY_ROUTE };
+
+export const screenWithKeys = (keys: string): Screen | undefined =>
+  SCREENS.find((screen) => screen.keys === keys);
+
+export const isBuilt = (path: string): boolean => SCREENS.some((screen) => screen.path === path);
+
+/** The screen at an address such as `/entries/merrowhythe`. */
+export function screenAt(pathname: string): Screen | undefined {
+  return SCREENS.find(({ path }) => matchPath(path, pathname));
+}

@@ -1,0 +1,49 @@
+import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
+import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
+import { Button } from "../widgets/button.tsx";
+import { useRecentWorlds } from "./change-folder.tsx";
+import { useUiStore } from "./frame-state.ts";
+import { chooseWorld } from "./frame-world.ts";
+import { BrandLockup } from "./start-screens-logo.tsx";
+
+/** Before any world is open. */
+export function WelcomeScreen() {
+  const openChangeFolder = useUiStore((state) => state.openChangeFolder);
+  const hasRecentWorlds = useRecentFoldersStore((state) => state.folders.length > 0);
+  useRecentWorlds();
+  return (
+    <main className="shell-welcome" data-testid="welcome-screen">
+      <div className="shell-welcome__side">
+        <BrandLockup />
+        <div>
+          <h1 className="hvk-title hvk-title--large">Welcome to Tavro</h1>
+          <p className="hvk-text">
+            Let’s make your world. Choose a place on your computer to keep it, and Tavro will make a folder of
+            its own for the world there and take care of the rest.
+          </p>
+          <div className="hvk-actions">
+            <Button look="primary" size="large" onClick={() => void chooseWorld()}>
+              Make a new world
+            </Button>
+            <Button size="large" onClick={() => void chooseWorld()}>
+              Open a world I already have
+            </Button>
+          </div>
+          {hasRecentWorlds && (
+            <Button look="link" data-testid="folder-picker-recent-worlds" onClick={openChangeFolder}>
+              Recent worlds
+            </Button>
+          )}
+        </div>
+        <p className="hvk-note" data-testid="folder-picker-note">
+          Your world stays on your computer and is always yours.
+        </p>
+      </div>
+      <div
+        aria-hidden
+        className="shell-welcome__art"
+        style={{ backgroundImage: `url("${ASSISTANT_SCENE.poster}")` }}
+      />
+    </main>
+  );
+}

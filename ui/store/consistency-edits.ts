@@ -1,0 +1,156 @@
+/**
+ * The changes that an edited entry asks of others, so that a link between two entries is told by both: they are saved
+ * in the same intent, as consequences of the person's own edit.
+ */
+import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { CONNECTION_TYPES } from "./rules/connection-types.ts";
+import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
+
+export interface ConsistencyEdit {
+  target: LoadedEntry;
+  nextEntry: EntryRecord;
+  reason: string;
+}
+
+/** Rows by `entryKey`. */
+export type WorldRows = ReadonlyMap<string, LoadedEntry>;
+
+type ConsistencyRule = (
+  next: EntryRecord,
+  world: WorldRows,
+  previous: EntryRecord | null,
+) => ConsistencyEdit[];
+
+/** Rules that compare with the version before come first. */
+const RULES: Readonly<Record<string, readonly ConsistencyRule[]>> = {
+  character: [appearanceParticipantEdits, inverseRelationshipEdits],
+};
+
+/** The edits in the order in which their targets were first met; a target that several rules edit appears once. */
+export function consistencyEditsFor(
+  next: EntryRecord,
+  world: WorldRows,
+  previous: EntryRecord | null,
+): ConsistencyEdit[] {
+  const rules = Object.hasOwn(RULES, next.entry_type) ? RULES[next.entry_type]! : [];
+  const known = previous?.entry_type === next.entry_type ? previous : null;
+  const working = new Map(world);
+  const edits = new Map<string, ConsistencyEdit>();
+  for (const rule of rules) {
+    for (const edit of rule(next, working, known)) {
+      const key = entryKey(edit.target.type, edit.target.entry.id);
+      const earlier = edits.get(key);
+      edits.set(key, earlier ? joinEdits(earlier, edit) : edit);
+      working.set(key, { ...edit.target, entry: edit.nextEntry });
+    }
+  }
+  return [...edits.values()];
+}
+
+function joinEdits(earlier: ConsistencyEdit, later: ConsistencyEdit): ConsistencyEdit {
+  return { ...later, target: earlier.target, reason: `${earlier.reason}; ${later.reason}` };
+}
+
+/** A character who is no longer said to appear in an event is no longer among its participants. */
+function appearanceParticipantEdits(
+  next: EntryRecord,
+  world: WorldRows,
+  previous: EntryRecord | null,
+): ConsistencyEdit[] {
+  if (!previous) return [];
+  const remaining = new Set(linkTargets(next["appearances"]));
+  const gone = new Set(linkTargets(previous["appearances"]).filter((id) => !remaining.has(id)));
+  return [...gone].flatMap((eventId) => {
+    const event = editableRow(world, "event", eventId);
+    if (!event) return [];
+    const participants = listOf(event.entry["participants"]);
+    const others = participants.filter((row) => linkIn(row, "character") !== next.id);
+    if (others.length === participants.length) return [];
+    return {
+      target: event,
+      nextEntry: { ...event.entry, participants: others },
+      reason: `remove ${next.id} from ${eventId}.participants`,
+    };
+  });
+}
+
+/** Whoever is named as a character's child names the character as a parent, and so on. */
+function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): ConsistencyEdit[] {
+  const edited = new Map<string, LoadedEntry>();
+  return listOf(next["relationships"]).flatMap((row) => {
+    const otherId = linkIn(row, "person");
+    const inverse = inverseOf(textIn(row, "type"));
+    if (!otherId || otherId === next.id || !inverse) return [];
+    const other = edited.get(otherId) ?? editableRow(world, "character", otherId);
+    if (!other) return [];
+    const relationships = listOf(other.entry["relationships"]);
+    const isMutual = relationships.some(
+      (back) => linkIn(back, "person") === next.id && meaningOf(textIn(back, "type")) === meaningOf(inverse),
+    );
+    if (isMutual) return [];
+    const added = { person: wikiLink(next.id), type: inverse, notes: "" };
+    const nextEntry = { ...other.entry, relationships: [...relationships, added] };
+    edited.set(otherId, { ...other, entry: nextEntry });
+    return {
+      target: other,
+      nextEntry,
+      reason: `add inverse "${inverse}" relationship on ${otherId} pointing to ${next.id}`,
+    };
+  });
+}
+
+/** Words that people write for one of the connection types, so that a father is not listed as a parent again. */
+const SAME_MEANING: Readonly<Record<string, string>> = {
+  father: "parent",
+  mother: "parent",
+  son: "child",
+  daughter: "child",
+  brother: "sibling",
+  sister: "sibling",
+  teacher: "mentor",
+  partner: "spouse",
+};
+
+const INVERSES: ReadonlyMap<string, string> = new Map([
+  ...CONNECTION_TYPES.map(({ id, inverse }) => [id, inverse ?? id] as const),
+  ["student", "mentor"],
+  ["liege", "vassal"],
+  ["vassal", "liege"],
+]);
+
+function meaningOf(type: string): string {
+  const word = type.trim().toLowerCase();
+  return Object.hasOwn(SAME_MEANING, word) ? SAME_MEANING[word]! : word;
+}
+
+function inverseOf(type: string): string | undefined {
+  return INVERSES.get(meaningOf(type));
+}
+
+/** A file that could not be parsed is left alone: written again, its text would not be what it was. */
+function editableRow(world: WorldRows, type: string, id: string): LoadedEntry | undefined {
+  const row = world.get(entryKey(type, id));
+  return row?.parseErrors.length === 0 ? row : undefined;
+}
+
+export function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? (value as unknown[]) : [];
+}
+
+function linkTargets(value: unknown): string[] {
+  return listOf(value).flatMap((link) => wikiLinkTarget(link) ?? []);
+}
+
+/** The entry that a row of a list points at; null for a row that points nowhere. */
+export function linkIn(row: unknown, key: string): string | null {
+  return wikiLinkTarget(fieldOf(row, key));
+}
+
+function textIn(row: unknown, key: string): string {
+  const value = fieldOf(row, key);
+  return typeof value === "string" ? value : "";
+}
+
+function fieldOf(row: unknown, key: string): unknown {
+  return typeof row === "object" && row !== null ? (row as Record<string, unknown>)[key] : undefined;
+}

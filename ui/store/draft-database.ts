@@ -1,0 +1,63 @@
+import type { RecoveryDraft } from "./kept-drafts.ts";
+
+export interface DraftDatabase {
+  read(key: string): Promise<RecoveryDraft | null>;
+  /** Ends when the disk holds the draft. */
+  write(key: string, draft: RecoveryDraft): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+const DATABASE = "tavro-editor";
+const DRAFTS = "drafts";
+
+/** The page's own database. It is opened by the first use, so that a page without one can still load this file. */
+export function openDraftDatabase(): DraftDatabase {
+  let opening: Promise<IDBDatabase> | null = null;
+
+  async function run<Result>(
+    mode: IDBTransactionMode,
+    act: (drafts: IDBObjectStore) => IDBRequest<Result>,
+  ): Promise<Result> {
+    // A database that could not be opened is tried again by the next use.
+    opening ??= open().catch((error: unknown) => {
+      opening = null;
+      throw error;
+    });
+    const database = await opening;
+    return new Promise((resolve, reject) => {
+      // Strict: the transaction is complete only when the disk, not just the system's memory, has it.
+      const transaction = database.transaction(DRAFTS, mode, { durability: "strict" });
+      const request = act(transaction.objectStore(DRAFTS));
+      transaction.oncomplete = () => resolve(request.result);
+      transaction.onabort = () => reject(transaction.error ?? new Error("the page's database gave up"));
+    });
+  }
+
+  return {
+    read: async (key) =>
+      (await run<RecoveryDraft | undefined>("readonly", (drafts) => drafts.get(key))) ?? null,
+    async write(key, draft) {
+      await run("readwrite", (drafts) => drafts.put(draft, key));
+    },
+    remove: (key) => run("readwrite", (drafts) => drafts.delete(key)),
+  };
+}
+
+function open(): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.open(DATABASE, 1);
+    request.onupgradeneeded = () => request.result.createObjectStore(DRAFTS);
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error ?? new Error("the page's database could not be opened"));
+  });
+}
+
+/** Forgets everything with the page; for tests. */
+export function createMemoryDraftDatabase(): DraftDatabase {
+  const drafts = new Map<string, RecoveryDraft>();
+  return {
+    read: (key) => Promise.resolve(drafts.get(key) ?? null),
+    write: (key, draft) => Promise.resolve(void drafts.set(key, structuredClone(draft))),
+    remove: (key) => Promise.resolve(void drafts.delete(key)),
+  };
+}

@@ -1,0 +1,57 @@
+import { entryKey, rowKey, type LoadedEntry } from "./loaded-entry.ts";
+
+/** Quick ways to the rows of one state of the world. */
+export interface EntryIndex {
+  byKey: ReadonlyMap<string, LoadedEntry>;
+  /** Ids are unique within a type only. */
+  byId: ReadonlyMap<string, readonly LoadedEntry[]>;
+  byType: ReadonlyMap<string, readonly LoadedEntry[]>;
+}
+
+const indexes = new WeakMap<readonly LoadedEntry[], EntryIndex>();
+
+/** Made once for each list of rows, which is never changed in place. */
+export function entryIndexOf(entries: readonly LoadedEntry[]): EntryIndex {
+  const known = indexes.get(entries);
+  if (known) return known;
+  const byKey = new Map<string, LoadedEntry>();
+  const byId = new Map<string, LoadedEntry[]>();
+  const byType = new Map<string, LoadedEntry[]>();
+  for (const row of entries) {
+    byKey.set(rowKey(row), row);
+    addTo(byId, row.entry.id, row);
+    addTo(byType, row.type, row);
+  }
+  const index = { byKey, byId, byType };
+  indexes.set(entries, index);
+  return index;
+}
+
+function addTo(lists: Map<string, LoadedEntry[]>, key: string, row: LoadedEntry): void {
+  const list = lists.get(key);
+  if (list) list.push(row);
+  else lists.set(key, [row]);
+}
+
+/** The entry that a link's id names; the first one when several types share the id. */
+export function findEntryById(
+  entries: readonly LoadedEntry[],
+  id: string,
+  type?: string,
+): LoadedEntry | undefined {
+  const index = entryIndexOf(entries);
+  return type === undefined ? index.byId.get(id)?.[0] : index.byKey.get(entryKey(type, id));
+}
+
+/** The wanted id, or the first of `-2`, `-3` … that no entry of the type has. */
+export function freeEntryId(entries: readonly LoadedEntry[], type: string, wanted: string): string {
+  // Two ids that differ in case only are one file on most computers.
+  const taken = new Set(
+    entryIndexOf(entries)
+      .byType.get(type)
+      ?.map((row) => row.entry.id.toLowerCase()),
+  );
+  let id = wanted;
+  for (let number = 2; taken.has(id.toLowerCase()); number += 1) id = `${wanted}-${number}`;
+  return id;
+}

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+
+import { freeEntryId } from "./entry-index.ts";
+import { slugify } from "./entry-paths.ts";
+import { searchEntries } from "./entry-search.ts";
+import { toLoadedEntry } from "./loaded-entry.ts";
+
+const rows = [
+  { id: "x-1", name: "Old Þórr", aliases: ["Thunderer", 7] },
+  { id: "thor", name: "Thor’s Hall" },
+  { id: "rome", name: "Rome", tags: "eternal" },
+].map((frontmatter) =>
+  toLoadedEntry({
+    type: "place",
+    id: frontmatter.id,
+    relativePath: `places/${frontmatter.id}.md`,
+    frontmatter,
+    body: "",
+    parseErrors: [],
+    byteHash: "",
+  }),
+);
+
+test.each([
+  ["thor", ["thor", "x-1"]],
+  ["THUNDER old", ["x-1"]],
+  ["éternal", ["rome"]],
+  ["  ", ["x-1", "thor", "rome"]],
+  ["nothing", []],
+])("searching for %j finds %j", (query, ids) => {
+  expect(searchEntries(rows, query).map((row) => row.entry.id)).toEqual(ids);
+});
+
+test("a new file name is free on computers that do not tell cases apart", () => {
+  expect(freeEntryId(rows, "place", "Rome")).toBe("Rome-2");
+  expect(freeEntryId(rows, "character", "rome")).toBe("rome");
+});
+
+test.each([
+  ["Þórin’s Hall ", "thorin-s-hall"],
+  ["Ærvald", "aervald"],
+  ["Łódź & Straße", "lodz-strasse"],
+  ["東京", ""],
+])("the name %j gives the file name %j", (name, id) => {
+  expect(slugify(name)).toBe(id);
+});

@@ -1,0 +1,39 @@
+import { foldForSearch } from "./rules/naming.ts";
+import type { LoadedEntry } from "./loaded-entry.ts";
+
+interface SearchableEntry {
+  name: string;
+  /** All that an entry is called: its name, other names, file name and tags. */
+  names: string;
+}
+
+/** Rows are never changed in place, so each is folded once in its life and not at every key press. */
+const searchable = new WeakMap<LoadedEntry, SearchableEntry>();
+
+function searchableOf(row: LoadedEntry): SearchableEntry {
+  const known = searchable.get(row);
+  if (known) return known;
+  const { name, id } = row.entry;
+  const others = [row.entry["aliases"], row.entry["tags"]].flat().filter((one) => typeof one === "string");
+  const folded = { name: foldForSearch(name), names: foldForSearch([name, id, ...others].join("\n")) };
+  searchable.set(row, folded);
+  return folded;
+}
+
+/**
+ * The entries whose names hold every word of the query, those first whose own name begins with it. Their order is kept
+ * otherwise, and an empty query finds them all.
+ */
+export function searchEntries(entries: readonly LoadedEntry[], query: string): readonly LoadedEntry[] {
+  const wanted = foldForSearch(query.trim());
+  if (wanted === "") return entries;
+  const words = wanted.split(/\s+/);
+  const starting: LoadedEntry[] = [];
+  const others: LoadedEntry[] = [];
+  for (const row of entries) {
+    const { name, names } = searchableOf(row);
+    if (!words.every((word) => names.includes(word))) continue;
+    (name.startsWith(wanted) ? starting : others).push(row);
+  }
+  return [...starting, ...others];
+}

@@ -1,0 +1,43 @@
+import type { EventTypeConfig } from "../../common/world-settings.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { createWorldData } from "./world-data.ts";
+
+interface EventTypesData {
+  types: readonly EventTypeConfig[];
+  /** Good for one save of the whole list. */
+  token: string | null;
+  /** Why the last save was refused. */
+  refusal: string | null;
+}
+
+interface EventTypesActions {
+  /** Saves the whole list over the version the token stands for; null when the core refused and said why. */
+  save(types: readonly EventTypeConfig[], token: string): Promise<string | null>;
+  /** Takes over a list that was saved together with entries. */
+  adoptSaved(types: readonly EventTypeConfig[], token: string): void;
+}
+
+export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActions>({
+  empty: { types: [], token: null, refusal: null },
+  async read() {
+    const { types, token } = await bridge().readEventTypes();
+    return { types, token, refusal: null };
+  },
+  actions: ({ get, set, markWorld }) => ({
+    async save(types, token) {
+      const isSameWorld = markWorld();
+      const answer = await bridge().writeEventTypes({ types, token });
+      if (!isSameWorld()) return answer.ok ? answer.token : null;
+      if (answer.ok) {
+        set({ types, token: answer.token, refusal: null });
+        return answer.token;
+      }
+      await get().refresh();
+      if (isSameWorld()) set({ refusal: answer.reason });
+      return null;
+    },
+    adoptSaved(types, token) {
+      set({ types, token, refusal: null });
+    },
+  }),
+});

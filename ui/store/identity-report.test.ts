@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { setWorldReload, useIdentityReportStore } from "./identity-report.ts";
+import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
+import { useDoverodizStore } from "./world-store.ts";
+
+const report = useIdentityReportStore.getState;
+
+let core: FakeBridge;
+let reloads = 0;
+
+beforeEach(() => {
+  core = installFakeBridge();
+  reloads = 0;
+  setWorldReload(() => Promise.resolve(void (reloads += 1)));
+});
+
+afterEach(() => {
+  report().resetForWorld();
+  setWorldReload(useDoverodizStore.getState().reload);
+  core.uninstall();
+});
+
+test("a refused file stops the rest, and what was done before it stays told", async () => {
+  core.answer(
+    "identityReidentify",
+    () =>
+      (({ path, fromUid }: { path: string; fromUid: string }) =>
+        Promise.resolve(
+          path === "b.md"
+            ? { ok: false, status: "holder-changed", detail: "b.md has changed." }
+            : { ok: true, path, fromUid, toUid: "new", route: "ordinary" },
+        )) as never,
+  );
+
+  const answering = report().answer("which", ["a.md", "b.md", "c.md"], "uid");
+  expect(await report().answer("other", ["d.md"], "uid")).toBe(false);
+  expect(await answering).toBe(false);
+
+  expect(core.requestsOf("identityReidentify")).toEqual([
+    [{ path: "a.md", fromUid: "uid" }],
+    [{ path: "b.md", fromUid: "uid" }],
+  ]);
+  expect(report()).toMatchObject({ busy: null, error: "b.md has changed." });
+  expect(report().notices).toHaveLength(1);
+  expect(reloads).toBe(1);
+});

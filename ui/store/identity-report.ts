@@ -1,0 +1,124 @@
+/**
+ * Files that claim the same identity, as found when the world was opened: what the core has mended by itself, and the
+ * questions that only the person can answer.
+ */
+import { create } from "zustand";
+
+import { bridge } from "../bridge/devadidov.ts";
+import { messageOf } from "./world-data.ts";
+import { resetWithWorld } from "./world-reset.ts";
+
+export type IdentityAsk =
+  | { kind: "which-is-original"; fromUid: string; paths: string[]; sentence: string }
+  | {
+      kind: "bin-clash";
+      fromUid: string;
+      livePath: string;
+      binPath: string;
+      sentence: string;
+      button: string;
+    };
+
+export interface IdentityReport {
+  status: string;
+  historyOn: boolean;
+  fixed: { copy: string; original: string; sentence: string }[];
+  asks: IdentityAsk[];
+  refused: unknown[];
+  /** Says that saving waits until the questions are answered. */
+  pausedSentence: string | null;
+}
+
+type Reidentification =
+  | { ok: true; path: string; fromUid: string; toUid: string; route: "ordinary" | "tracked" }
+  | { ok: false; status: string; detail: string };
+
+interface IdentityReportState {
+  report: IdentityReport | undefined;
+  /** One sentence for each file that was given a new identity, until it is dismissed. */
+  notices: readonly string[];
+  /** The question that is being answered. */
+  busy: string | null;
+  error: string | null;
+  setReport(report: IdentityReport): void;
+  /** For an opening that another one of the same world overtook: what was mended is still told. */
+  tellFixes(report: IdentityReport): void;
+  dismissNotice(index: number): void;
+  /** Gives each file a new identity, in order, until one is refused. Answers whether all of them have one. */
+  answer(askKey: string, paths: readonly string[], fromUid: string): Promise<boolean>;
+  resetForWorld(): void;
+}
+
+let reloadWorld: () => Promise<void> = () => Promise.resolve();
+
+/** Says how the open world is read again; the world store itself makes use of this one. */
+export function setWorldReload(reload: () => Promise<void>): void {
+  reloadWorld = reload;
+}
+
+const NOTHING = { report: undefined, notices: [], busy: null, error: null };
+
+export const useIdentityReportStore = create<IdentityReportState>()((set, get) => {
+  /** Goes up with every other world, whose files an answer begun before must not touch. */
+  let world = 0;
+
+  const addNotices = (added: readonly string[]): void => {
+    if (added.length > 0) set(({ notices }) => ({ notices: [...notices, ...added] }));
+  };
+
+  return {
+    ...NOTHING,
+    setReport(report) {
+      set({ report });
+      addNotices(report.fixed.map((fix) => fix.sentence));
+    },
+    tellFixes(report) {
+      addNotices(report.fixed.map((fix) => fix.sentence));
+    },
+    dismissNotice(index) {
+      set(({ notices }) => ({ notices: notices.toSpliced(index, 1) }));
+    },
+
+    async answer(askKey, paths, fromUid) {
+      if (get().busy !== null || paths.length === 0) return false;
+      set({ busy: askKey, error: null });
+      const answeredIn = world;
+      let done = 0;
+      let error: string | null = null;
+      for (const path of paths) {
+        try {
+          const result = (await bridge().identityReidentify({ path, fromUid })) as Reidentification;
+          if (!result.ok) error = result.detail;
+        } catch (failure) {
+          error = messageOf(failure);
+        }
+        if (world !== answeredIn) return false;
+        if (error !== null) break;
+        done += 1;
+        addNotices([`${path} now has an identity of its own.`]);
+      }
+      set({ busy: null, error });
+      if (done > 0) await reloadWorld();
+      return error === null;
+    },
+
+    resetForWorld() {
+      world += 1;
+      set(NOTHING);
+    },
+  };
+});
+resetWithWorld(() => useIdentityReportStore.getState().resetForWorld());
+
+const noUids: ReadonlySet<string> = new Set();
+const uidsOfReports = new WeakMap<IdentityReport, ReadonlySet<string>>();
+
+/** The identities that several files claim. */
+export function duplicateObjectUids(report: IdentityReport | undefined): ReadonlySet<string> {
+  if (!report || report.asks.length === 0) return noUids;
+  const known = uidsOfReports.get(report);
+  if (known) return known;
+  const uids = new Set(report.asks.map((ask) => ask.fromUid));
+  uidsOfReports.set(report, uids);
+  return uids;
+}

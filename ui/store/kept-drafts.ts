@@ -1,0 +1,134 @@
+/**
+ * Unsaved changes that outlive the window. While a person types, the editor hands every change over; at most a second
+ * later it is on the disk, where it stays through a crash, a power cut or the end of all processes, until the entry
+ * is saved or the person lets go of the changes.
+ *
+ * They are kept in the page's database. Its simpler neighbour, the page's local storage, is written to the disk many
+ * seconds later, which is just when it is needed.
+ */
+import { create } from "zustand";
+
+import type { FrontMatter } from "../../common/entries.ts";
+import type { ByteToken } from "../../common/persistence.ts";
+import { openDraftDatabase, type DraftDatabase } from "./draft-database.ts";
+import type { LoadedEntry } from "./loaded-entry.ts";
+
+/** What an editor held when it was last heard of. */
+export interface RecoveryDraft {
+  /** The moment it was kept, in milliseconds. */
+  savedAt: number;
+  /** Of the file that the editing began with. */
+  loadedAs: ByteToken;
+  entry: FrontMatter;
+  body: string;
+}
+
+/** How long a person's typing may be in memory only. */
+const LONGEST_WAIT_MS = 1000;
+
+export function recoveryDraftKey(worldPath: string, type: string, id: string): string {
+  return JSON.stringify([worldPath, type, id]);
+}
+
+let database: DraftDatabase = openDraftDatabase();
+
+/** For tests, and for a page that has no database. */
+export function setDraftDatabase(next: DraftDatabase): void {
+  database = next;
+}
+
+interface PendingDraft {
+  draft: RecoveryDraft;
+  timer: ReturnType<typeof setTimeout>;
+}
+
+const pending = new Map<string, PendingDraft>();
+/** Writes to one draft wait for each other, so that an old one never lands on a newer one. */
+const lastWrite = new Map<string, Promise<void>>();
+
+/** To be called at every change; only the latest state is written. */
+export function keepDraft(
+  key: string,
+  draft: Omit<RecoveryDraft, "savedAt">,
+  now: number = Date.now(),
+): void {
+  const waiting = pending.get(key);
+  const timer = waiting?.timer ?? setTimeout(() => void writePending(key), LONGEST_WAIT_MS);
+  pending.set(key, { draft: { ...draft, savedAt: now }, timer });
+}
+
+/** Puts everything that waits on the disk now, as when the page is about to go. */
+export async function flushKeptDrafts(): Promise<void> {
+  await Promise.all([...pending.keys()].map(writePending));
+}
+
+/** The changes are saved, or the person does not want them any more. */
+export function discardKeptDraft(key: string): Promise<void> {
+  clearTimeout(pending.get(key)?.timer);
+  pending.delete(key);
+  return inTurn(key, () => database.remove(key));
+}
+
+/** The draft that was kept under the key, or null. */
+export async function loadKeptDraft(key: string): Promise<RecoveryDraft | null> {
+  await lastWrite.get(key);
+  try {
+    return pending.get(key)?.draft ?? (await database.read(key));
+  } catch (error) {
+    console.warn("[devadidov] kept changes could not be read:", error);
+    return null;
+  }
+}
+
+/** Changes to a version of the entry that is gone cannot be taken up again. */
+export function draftBelongsTo(draft: RecoveryDraft, loaded: LoadedEntry): boolean {
+  return draft.loadedAs === loaded.byteHash;
+}
+
+function writePending(key: string): Promise<void> {
+  const waiting = pending.get(key);
+  if (!waiting) return Promise.resolve();
+  clearTimeout(waiting.timer);
+  pending.delete(key);
+  return inTurn(key, () => database.write(key, waiting.draft));
+}
+
+function inTurn(key: string, write: () => Promise<void>): Promise<void> {
+  const turn = (lastWrite.get(key) ?? Promise.resolve())
+    .then(write)
+    .catch((error: unknown) => console.warn("[devadidov] unsaved changes could not be kept:", error))
+    .finally(() => {
+      if (lastWrite.get(key) === turn) lastWrite.delete(key);
+    });
+  lastWrite.set(key, turn);
+  return turn;
+}
+
+interface EditorRecoveryState {
+  /** The drafts that are offered to the person, who has not decided yet. */
+  waiting: ReadonlySet<string>;
+  /** The draft that the person wants back; the open editor of that entry takes it up. */
+  restoreRequest: string | null;
+  setWaiting(key: string, isWaiting: boolean): void;
+  requestRestore(key: string): void;
+  /** Answers whether the draft was asked for, once. */
+  takeRestoreRequest(key: string): boolean;
+}
+
+export const useEditorRecoveryStore = create<EditorRecoveryState>()((set, get) => ({
+  waiting: new Set(),
+  restoreRequest: null,
+  setWaiting(key, isWaiting) {
+    if (get().waiting.has(key) === isWaiting) return;
+    const waiting = new Set(get().waiting);
+    if (isWaiting) waiting.add(key);
+    else waiting.delete(key);
+    set({ waiting });
+  },
+  requestRestore: (key) => set({ restoreRequest: key }),
+  takeRestoreRequest(key) {
+    if (get().restoreRequest !== key) return false;
+    set({ restoreRequest: null });
+    return true;
+  },
+}));

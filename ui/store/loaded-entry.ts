@@ -1,0 +1,50 @@
+import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import type { ByteToken, PersistedIdentity } from "../../common/persistence.ts";
+
+/** An entry's front matter as the screens edit it. Every other key belongs to its type and to the user. */
+export type EntryRecord = FrontMatter & {
+  id: string;
+  name: string;
+  /** Known from the file's folder; it is not written into the file. */
+  entry_type: string;
+};
+
+/** One entry file as the window holds it. Never changed in place: an edit makes a new row. */
+export interface LoadedEntry {
+  type: string;
+  /** World-relative, with `/` between the parts. */
+  relativePath: string;
+  entry: EntryRecord;
+  body: string;
+  /** The front matter as last read or written, beside the edited copy. */
+  rawFrontmatter: FrontMatter;
+  /** Why the file could not be parsed; an entry with problems is still listed. */
+  parseErrors: string[];
+  /** Stands for the bytes that this row was read from or last written as. */
+  byteHash: ByteToken;
+  /** Known once a save has reported it. */
+  identity?: PersistedIdentity;
+}
+
+/** What tells two rows apart: ids are unique within a type only. */
+export function entryKey(type: string, id: string): string {
+  return `${type}|${id}`;
+}
+
+export function rowKey(row: LoadedEntry): string {
+  return entryKey(row.type, row.entry.id);
+}
+
+export function toLoadedEntry(parsed: ParsedEntry): LoadedEntry {
+  const { type, relativePath, frontmatter, body, parseErrors, byteHash } = parsed;
+  return {
+    type,
+    relativePath,
+    // The core has filled in the id and the name.
+    entry: { ...frontmatter, entry_type: type } as EntryRecord,
+    body,
+    rawFrontmatter: frontmatter,
+    parseErrors,
+    byteHash,
+  };
+}

@@ -1,0 +1,62 @@
+import type { CreateWorldOutcome } from "../../common/schemas.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { alertDialog } from "../shell/dialogs.tsx";
+import type { StoreAccess } from "./world-saves.ts";
+import type { WorldActions } from "./world-state.ts";
+
+type NewWorldActions = Pick<WorldActions, "pickFolder" | "createNewWorld" | "cancelNewWorld">;
+
+/** The one road to a world: a chosen folder either holds one already, or a new one is offered for it. */
+export function createNewWorldActions({ get, set }: StoreAccess): NewWorldActions {
+  return {
+    async pickFolder() {
+      const folder = await bridge().chooseDoverodizFolder();
+      if (folder === null) return;
+      const found = await bridge().gameSystemInspectFolder(folder);
+      switch (found.state) {
+        case "doverodiz":
+          return get().loadInto(folder, { activate: true });
+        case "new": {
+          const { folderName, ownFolderRequired = false } = found;
+          return set({ newWorld: { folder, folderName, ownFolderRequired } });
+        }
+        case "unreadable":
+          return alertDialog(`Tavro could not look into that folder: ${found.detail}`, {
+            title: "This folder cannot be opened",
+          });
+      }
+    },
+
+    async createNewWorld({ name, templateId, presetId }) {
+      const offer = get().newWorld;
+      if (!offer) return { ok: false, message: "Choose a folder for the world first." };
+      const outcome = await bridge().gameSystemCreateWorld(offer.folder, name, templateId, presetId);
+      if (outcome.status === "refused") return { ok: false, message: newWorldRefusalText(outcome) };
+      await get().loadInto(outcome.path, { activate: true });
+      // Another folder may have been chosen meanwhile.
+      if (get().newWorld === offer) set({ newWorld: null });
+      const presetProblem = outcome.preset?.problem;
+      return { ok: true, ...(presetProblem && { presetProblem }) };
+    },
+
+    cancelNewWorld: () => set({ newWorld: null }),
+  };
+}
+
+export function newWorldRefusalText({
+  reason,
+  detail,
+}: Pick<Extract<CreateWorldOutcome, { status: "refused" }>, "reason" | "detail">): string {
+  switch (reason) {
+    case "invalid-name":
+      return "Give the world a name made of letters or numbers.";
+    case "target-exists":
+      return `The world was not created: ${detail}. Choose another name. Nothing has been made.`;
+    case "not-new":
+      return "That folder already holds a world, so Tavro did not make a new one there. Nothing has been made.";
+    case "preset-refused":
+    case "template-refused":
+    case "unreadable":
+      return `The world was not created: ${detail}. Nothing has been made.`;
+  }
+}

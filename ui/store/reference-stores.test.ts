@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { RelationshipEdge } from "../../common/relationships.ts";
+import { newDraft } from "./edit-drafts.ts";
+import { findMirrorEdge, planEdgePairNotes } from "./edge-pairs.ts";
+import { useEventTypesStore } from "./event-types-store.ts";
+import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
+import { useSettingsStore } from "./settings-store.ts";
+import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
+import { useWorldProfileStore, EMPTY_WORLD_PROFILE } from "./world-profile-store.ts";
+import { resetWorldStores } from "./world-reset.ts";
+
+let core: FakeBridge;
+
+beforeEach(() => {
+  core = installFakeBridge();
+});
+
+afterEach(() => {
+  resetWorldStores();
+  core.uninstall();
+});
+
+test("the answer of the latest read is the one that stays", async () => {
+  const answers: ((types: string[]) => void)[] = [];
+  core.answer(
+    "readEventTypes",
+    () => () =>
+      new Promise((resolve) =>
+        answers.push((ids) =>
+          resolve({ types: ids.map((id) => ({ id, name: id, fill: "", stroke: "" })), token: "t" }),
+        ),
+      ),
+  );
+  const store = useEventTypesStore.getState();
+  const reads = [store.refresh(), store.refresh()];
+  answers[1]!(["new"]);
+  answers[0]!(["old"]);
+  await Promise.all(reads);
+  expect(useEventTypesStore.getState().types).toMatchObject([{ id: "new" }]);
+});
+
+test("a refused list of event types is shown as it is on the disk, with the reason", async () => {
+  const store = useEventTypesStore.getState;
+  await store().load();
+  core.openWorld().eventTypes = [{ id: "battle" }];
+  expect(await store().save([], store().token!)).toBeNull();
+  expect(store()).toMatchObject({
+    types: [{ id: "battle" }],
+    refusal: expect.stringContaining("changed on disk"),
+  });
+});
+
+test("the world's profile is saved over the one that was read, and over no other", async () => {
+  const store = useWorldProfileStore.getState;
+  core.openWorld().singletons["world-profile"] = EMPTY_WORLD_PROFILE;
+  await store().save({ ...EMPTY_WORLD_PROFILE, world_type: "rpg" });
+  expect(store().profile.world_type).toBe("rpg");
+  core.openWorld().singletons["world-profile"] = { ...EMPTY_WORLD_PROFILE, genre: "horror" };
+  await expect(store().save(EMPTY_WORLD_PROFILE)).rejects.toThrow("changed on disk");
+});
+
+const edge = (id: string, mirror_of?: string): RelationshipEdge => ({
+  id,
+  from_entry_id: "ann",
+  to_entry_id: "bob",
+  type: "friend",
+  score: 0,
+  created_at: "",
+  updated_at: "",
+  ...(mirror_of && { mirror_of }),
+});
+
+test("notes of a pair that changed meanwhile present what the screen started from", async () => {
+  const store = useRelationshipEdgesStore.getState;
+  const pair = [edge("one", "two"), edge("two", "one")];
+  await store().saveEdges(pair, { one: newDraft(), two: newDraft() });
+  const planOf = () => {
+    const [first] = store().edges;
+    const partner = findMirrorEdge(first!, store().edges);
+    return { edge: first!, partner, drafts: store().draftsFor(store().edges) };
+  };
+  const held = planOf();
+  await store().saveEdges(
+    pair.map((one) => ({ ...one, notes: "theirs" })),
+    held.drafts,
+  );
+
+  const { planned, drafts } = planEdgePairNotes(held, planOf(), " mine ")!;
+  expect([planned.edge.notes, planned.partner?.notes]).toEqual(["mine", "mine"]);
+  await expect(store().saveEdges([planned.edge, planned.partner!], drafts)).rejects.toMatchObject({
+    status: "editor-stale",
+  });
+  expect(planEdgePairNotes(held, undefined, "mine")).toBeNull();
+});
+
+test("a partner that points elsewhere is no partner", () => {
+  expect(findMirrorEdge(edge("one", "two"), [edge("two", "three")])).toBeUndefined();
+});
+
+test("a setting that cannot be saved is taken back, unless it was changed again", async () => {
+  const settings = useSettingsStore.getState;
+  core.answer(
+    "updateView",
+    (update) => (next) =>
+      next.worldFilter === "refused" ? Promise.reject(new Error("disk full")) : update(next),
+  );
+  const refused = settings().updateView({ worldFilter: "refused" });
+  expect(settings().view.worldFilter).toBe("refused");
+  await expect(refused).rejects.toThrow("disk full");
+  expect(settings().view.worldFilter).toBe("all");
+
+  const changes = [
+    settings().updateView({ worldFilter: "refused" }),
+    settings().updateView({ worldFilter: "north" }),
+  ];
+  await Promise.allSettled(changes);
+  expect(settings().view.worldFilter).toBe("north");
+  await settings().updateView({ worldFilter: "all" });
+});

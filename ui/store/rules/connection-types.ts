@@ -1,0 +1,91 @@
+/** The fixed words for how two characters are connected, and how the trees draw each. */
+
+export type ConnectionVisual = "family" | "bond-positive" | "bond-negative" | "custom";
+
+export interface ConnectionType {
+  id: string;
+  label: string;
+  visual: ConnectionVisual;
+  directed: boolean;
+  /** What the other character is to this one, when the connection is directed. */
+  inverse?: string;
+}
+
+export const FAMILY_CONNECTION_TYPES: readonly ConnectionType[] = [
+  { id: "parent", label: "parent", visual: "family", directed: true, inverse: "child" },
+  { id: "child", label: "child", visual: "family", directed: true, inverse: "parent" },
+  { id: "sibling", label: "sibling", visual: "family", directed: false },
+  { id: "half-sibling", label: "half-sibling", visual: "family", directed: false },
+  {
+    id: "adopted-parent",
+    label: "adopted parent",
+    visual: "family",
+    directed: true,
+    inverse: "adopted-child",
+  },
+  {
+    id: "adopted-child",
+    label: "adopted child",
+    visual: "family",
+    directed: true,
+    inverse: "adopted-parent",
+  },
+  { id: "spouse", label: "spouse", visual: "family", directed: false },
+];
+
+export const BOND_CONNECTION_TYPES: readonly ConnectionType[] = [
+  { id: "friend", label: "friend", visual: "bond-positive", directed: false },
+  { id: "lover", label: "lover", visual: "bond-positive", directed: false },
+  { id: "mentor", label: "mentor", visual: "bond-positive", directed: true, inverse: "student" },
+  { id: "rival", label: "rival", visual: "bond-negative", directed: false },
+  { id: "ally", label: "ally", visual: "bond-positive", directed: false },
+  { id: "enemy", label: "enemy", visual: "bond-negative", directed: false },
+];
+
+export const CONNECTION_TYPES: readonly ConnectionType[] = [
+  ...FAMILY_CONNECTION_TYPES,
+  ...BOND_CONNECTION_TYPES,
+];
+
+/** Offered beside the others, for a connection in the user's own words. */
+export const CUSTOM_CONNECTION_TYPE: ConnectionType = {
+  id: "custom",
+  label: "Custom…",
+  visual: "custom",
+  directed: false,
+};
+
+const ALIASES: Readonly<Record<string, string>> = {
+  father: "parent",
+  mother: "parent",
+  son: "child",
+  daughter: "child",
+  brother: "sibling",
+  sister: "sibling",
+  teacher: "mentor",
+  student: "mentor",
+  liege: "mentor",
+  vassal: "mentor",
+  partner: "spouse",
+};
+
+const TYPES_BY_WORD: ReadonlyMap<string, ConnectionType> = new Map([
+  ...Object.entries(ALIASES).map(
+    ([word, id]) => [word, CONNECTION_TYPES.find((type) => type.id === id)!] as const,
+  ),
+  ...CONNECTION_TYPES.map((type) => [type.id, type] as const),
+]);
+
+/** The connection type a stored text names, or null. */
+export function resolveConnectionType(text: unknown): ConnectionType | null {
+  return typeof text === "string" ? (TYPES_BY_WORD.get(text.trim().toLowerCase()) ?? null) : null;
+}
+
+export function connectionVisual(text: unknown): ConnectionVisual {
+  return resolveConnectionType(text)?.visual ?? "custom";
+}
+
+/** The text a connection is shown with: the user's own label, else the type's, else the type as written. */
+export function connectionLabel(type: string, customLabel?: string | null): string {
+  return customLabel?.trim() || (resolveConnectionType(type)?.label ?? type);
+}

@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import {
+  entryFieldsForThreshold,
+  filterBySpoiler,
+  spoilerBlockAt,
+  spoilerVisible,
+  splitSpoilerBlocks,
+  stripSpoilerBlocks,
+  toggleFieldHidden,
+  unwrapSpoilerBlock,
+  unwrapSpoilerBlocks,
+} from "./spoilers.ts";
+
+test("a level shows from its threshold on, and an unknown level never", () => {
+  const shownUnder = (level: unknown) =>
+    (["public", "teased", "revealed", "all"] as const).filter((threshold) =>
+      spoilerVisible(level, threshold),
+    );
+  expect(shownUnder(undefined)).toEqual(["public", "teased", "revealed", "all"]);
+  expect(shownUnder("teased")).toEqual(["teased", "revealed", "all"]);
+  expect(shownUnder("hidden")).toEqual(["all"]);
+  expect(shownUnder("secret")).toEqual([]);
+  expect(shownUnder("constructor")).toEqual([]);
+  expect(filterBySpoiler(undefined, "all")).toEqual([]);
+});
+
+const PROSE = [
+  "The king rules.",
+  "> [spoiler:Revealed] He is ill.",
+  "> Very ill.",
+  "",
+  "> An ordinary quote.",
+  "> [Spoiler:hidden] Not a marker.",
+].join("\r\n");
+
+test("stripping removes exactly the block that does not show", () => {
+  const rest = "\n> An ordinary quote.\n> [Spoiler:hidden] Not a marker.";
+  expect(stripSpoilerBlocks(PROSE, "teased")).toBe(`The king rules.\n${rest}`);
+  expect(stripSpoilerBlocks(PROSE, "revealed")).toBe(PROSE.replaceAll("\r", ""));
+  expect(stripSpoilerBlocks("> [spoiler:secret] x\nafter", "all")).toBe("after");
+});
+
+test("a text splits into prose and blocks without their markup", () => {
+  expect(splitSpoilerBlocks(PROSE)).toEqual([
+    { kind: "prose", markdown: "The king rules." },
+    { kind: "spoiler", level: "revealed", markdown: "He is ill.\nVery ill." },
+    { kind: "prose", markdown: "\n> An ordinary quote.\n> [Spoiler:hidden] Not a marker." },
+  ]);
+});
+
+test("a stricter marker inside a visible block still hides what follows it", () => {
+  const text = "> [spoiler:public] Known.\n> [spoiler:hidden] Secret.\n> [spoiler:public] Secret too.";
+  expect(stripSpoilerBlocks(text, "public")).toBe("> [spoiler:public] Known.");
+  expect(splitSpoilerBlocks(text)).toEqual([
+    { kind: "spoiler", level: "public", markdown: "Known." },
+    { kind: "spoiler", level: "hidden", markdown: "Secret.\n[spoiler:public] Secret too." },
+  ]);
+});
+
+test("a block is found by the range it holds and unwrapped in place", () => {
+  const from = PROSE.indexOf("Very");
+  const block = spoilerBlockAt(PROSE, from, from + 4)!;
+  expect(PROSE.slice(block.start, block.end)).toBe("> [spoiler:Revealed] He is ill.\r\n> Very ill.");
+  expect(spoilerBlockAt(PROSE, 0, from)).toBeNull();
+  expect(unwrapSpoilerBlock(PROSE, block)).toContain("rules.\r\nHe is ill.\r\nVery ill.\r\n\r\n>");
+  expect(unwrapSpoilerBlocks("> [spoiler:hidden]\n> a\n\n> [spoiler:hidden] b")).toBe("a\n\nb");
+});
+
+test("a viewer gets neither hidden fields nor texts that are hidden altogether", () => {
+  const entry = {
+    id: "king",
+    born: "1204 AD",
+    heir: "Mira",
+    secret: "> [spoiler:hidden] He is a dragon.",
+    notes: ["open", "> [spoiler:hidden] closed", "[audience:players] hint"],
+    field_spoilers: { born: "Hidden", heir: "teased", id: "public" },
+  };
+  expect(entryFieldsForThreshold(entry, "teased")).toEqual({
+    id: "king",
+    heir: "Mira",
+    notes: ["open", "[audience:players] hint"],
+    field_spoilers: { heir: "teased", id: "public" },
+  });
+  // A level nobody can read hides from everyone.
+  expect(entryFieldsForThreshold({ a: 1, field_spoilers: { a: "secret" } }, "all")).toEqual({});
+});
+
+test("toggling hides a field, and shows one that is hidden in any way", () => {
+  expect(toggleFieldHidden({}, "born")).toEqual({ born: "hidden" });
+  expect(toggleFieldHidden({ field_spoilers: { born: "public" } }, "born")).toEqual({ born: "hidden" });
+  expect(toggleFieldHidden({ field_spoilers: { born: "secret", died: "hidden" } }, "born")).toEqual({
+    died: "hidden",
+  });
+  expect(toggleFieldHidden({ field_spoilers: { born: "hidden" } }, "born")).toBeNull();
+});

@@ -1,0 +1,31 @@
+/** Small questions about values that come from a user's file and may be anything. */
+
+export function isNonEmptyText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value);
+}
+
+/** The word for a value's kind in a sentence about a wrong one. */
+export function kindOf(value: unknown): string {
+  return Array.isArray(value) ? "array" : typeof value;
+}
+
+/** A value as a sentence can quote it. */
+export function asText(value: unknown): string {
+  // Turning a mapping into text directly fails when the file gives it a key called `toString`.
+  return typeof value === "object"
+    ? JSON.stringify(value)
+    : String(value as string | number | boolean | undefined);
+}
+
+export function listOrNone(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** What stands under a key that the user chose, which may be the name of something every object has. */
+export function ownValue(record: Readonly<Record<string, unknown>>, key: string): unknown {
+  return Object.hasOwn(record, key) ? record[key] : undefined;
+}

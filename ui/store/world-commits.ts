@@ -1,0 +1,48 @@
+import type { GitCommitResult } from "../../common/git.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { useGitStore } from "./git-store.ts";
+import { useSettingsStore } from "./settings-store.ts";
+
+/** Two commits at once would lock each other out of the repository. */
+let lastCommit: Promise<void> = Promise.resolve();
+
+/**
+ * Commits what a save has written, when the world is a repository and the person wants it. The save is done by then:
+ * nothing here can fail it or hold it up.
+ */
+export function commitWorldPaths(
+  paths: readonly string[],
+  message: string,
+  world: { isStillOpen(): boolean },
+): Promise<void> {
+  const wasKnownAsNoRepository = useGitStore.getState().status?.isRepo === false;
+  lastCommit = lastCommit.then(async () => {
+    await Promise.all([useGitStore.getState().loadPromise, useSettingsStore.getState().load()]);
+    // The core commits in whichever world is open now.
+    if (!world.isStillOpen()) return;
+    await commit(paths, message, wasKnownAsNoRepository);
+    await useGitStore.getState().refresh();
+  });
+  return lastCommit;
+}
+
+async function commit(
+  paths: readonly string[],
+  message: string,
+  wasKnownAsNoRepository: boolean,
+): Promise<void> {
+  const isRepository = useGitStore.getState().status?.isRepo === true;
+  if (!useSettingsStore.getState().git.autoCommit || !isRepository || paths.length === 0) return;
+  if (wasKnownAsNoRepository) {
+    console.debug(
+      "[devadidov] git auto-commit race-dodge: gitStore was still loading; awaited before commit",
+    );
+  }
+  try {
+    const result = (await bridge().gitCommitPaths(paths, message)) as GitCommitResult;
+    if (result.committed) console.log(`[devadidov] git: ${message} (${result.commitHash.slice(0, 7)})`);
+    else console.log(`[devadidov] git: ${message} skipped — ${result.reason}`);
+  } catch (error) {
+    console.warn("[devadidov] git auto-commit failed:", error);
+  }
+}

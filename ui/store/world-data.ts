@@ -1,0 +1,103 @@
+import { useEffect } from "react";
+import { create, type StoreApi, type UseBoundStore } from "zustand";
+
+import { resetWithWorld } from "./world-reset.ts";
+
+export type LoadStatus = "idle" | "loading" | "ready" | "error";
+
+/** What every store has that mirrors a part of the open world through the bridge. */
+export interface WorldDataState {
+  status: LoadStatus;
+  /** Why the last read failed. */
+  error: string | null;
+  /** Reads the data unless it is there; waits for a read that is already on its way. */
+  load(): Promise<void>;
+  /** Reads the data again; what was there stays until the answer. Ends in `error` rather than throwing. */
+  refresh(): Promise<void>;
+  resetForWorld(): void;
+}
+
+export interface WorldDataTools<State, Data> {
+  get(): State;
+  /** Takes over what a save has answered. */
+  set(part: Partial<Data> & Partial<Pick<WorldDataState, "status" | "error">>): void;
+  /** Answers a test: is the world that is open now still the one of this moment? */
+  markWorld(): () => boolean;
+}
+
+export type WorldDataStore<State> = UseBoundStore<StoreApi<State>>;
+
+export function createWorldData<Data extends object, Actions extends object>(parts: {
+  empty: Data;
+  read: () => Promise<Data>;
+  actions: (tools: WorldDataTools<Data & Actions & WorldDataState, Data>) => Actions;
+  /** Shows the old data until the new world's has been read; the world store then reads it itself. */
+  keptOverWorldChange?: boolean;
+}): WorldDataStore<Data & Actions & WorldDataState> {
+  type State = Data & Actions & WorldDataState;
+  let world = 0;
+  let newestRead = 0;
+  let pending: Promise<void> | null = null;
+
+  const store = create<State>()((set, get) => {
+    const merge = (part: Partial<Data> | Partial<WorldDataState>): void => set(part as Partial<State>);
+
+    async function read(): Promise<void> {
+      const thisRead = ++newestRead;
+      merge({ status: "loading", error: null });
+      try {
+        const data = await parts.read();
+        if (thisRead === newestRead) merge({ ...data, status: "ready" });
+      } catch (error) {
+        if (thisRead === newestRead) merge({ status: "error", error: messageOf(error) });
+      }
+    }
+
+    const common: WorldDataState = {
+      status: "idle",
+      error: null,
+      load() {
+        if (get().status === "ready") return Promise.resolve();
+        return pending ?? get().refresh();
+      },
+      refresh() {
+        const reading = read().finally(() => {
+          if (pending === reading) pending = null;
+        });
+        pending = reading;
+        return reading;
+      },
+      resetForWorld() {
+        // An answer that is still on its way belongs to the world before.
+        world += 1;
+        newestRead += 1;
+        pending = null;
+        merge({ ...parts.empty, status: "idle", error: null });
+      },
+    };
+    const actions = parts.actions({
+      get,
+      set: merge,
+      markWorld() {
+        const marked = world;
+        return () => marked === world;
+      },
+    });
+    return { ...parts.empty, ...common, ...actions };
+  });
+  if (!parts.keptOverWorldChange) resetWithWorld(() => store.getState().resetForWorld());
+  return store;
+}
+
+/** For a screen that shows the data: has it read now, and again whenever another world was opened. */
+export function useLoaded<State extends WorldDataState>(store: WorldDataStore<State>): LoadStatus {
+  const status = store((state) => state.status);
+  useEffect(() => {
+    if (status === "idle") void store.getState().load();
+  }, [status, store]);
+  return status;
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,144 @@
+/**
+ * How a world comes on screen. Openings may overlap, as when a person changes their mind, and only the newest one
+ * counts: each takes a higher generation, and every other stops at its next step without touching the state.
+ */
+import type { ParsedEntry } from "../../common/entries.ts";
+import type { WorldRecoveryOutcome } from "../../common/world.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { useCalendarsStore } from "./calendars-store.ts";
+import { entryIndexOf } from "./entry-index.ts";
+import { useEnumListsStore } from "./enum-lists-store.ts";
+import { useEventTypesStore } from "./event-types-store.ts";
+import { useGitStore } from "./git-store.ts";
+import { useIdentityReportStore, type IdentityReport } from "./identity-report.ts";
+import { entryKey, toLoadedEntry, type LoadedEntry } from "./loaded-entry.ts";
+import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
+import { useRelationshipTypesStore } from "./relationship-types-store.ts";
+import { useSchemasStore } from "./schemas-store.ts";
+import { useVariablesStore } from "./variables-store.ts";
+import { messageOf } from "./world-data.ts";
+import { WORLD_README } from "./world-readme.ts";
+import { currentReferenceData, prepareRows, worldStateOf } from "./world-report.ts";
+import { resetWorldStores } from "./world-reset.ts";
+import type { StoreAccess } from "./world-saves.ts";
+
+export async function openWorld(
+  { get, set }: StoreAccess,
+  path: string,
+  { activate = false }: { activate?: boolean } = {},
+): Promise<void> {
+  const generation = get().loadGeneration + 1;
+  const isSuperseded = (): boolean => get().loadGeneration !== generation;
+  const isOtherWorld = get().path !== path;
+  set({ status: "loading", path, loadGeneration: generation });
+  if (isOtherWorld) resetWorldStores();
+
+  try {
+    if (activate) {
+      await bridge().setDoverodizFolder(path);
+      if (isSuperseded()) return;
+      // Until now the core answered for the world before, also to screens that had begun to read again.
+      if (isOtherWorld) resetWorldStores();
+    }
+
+    const recovery = await bridge().recoverInterruptedSaves(path);
+    if (isSuperseded()) return;
+    if (recovery.state !== "nothing-to-do" && recovery.state !== "recovered") {
+      set({ status: "error", errorMessage: recoveryProblem(recovery) });
+      return;
+    }
+
+    const isResolved = await resolveIdentities(path, isSuperseded, () => get().path === path);
+    if (!isResolved || isSuperseded()) return;
+
+    // Read beside the entries, so that they are named by their types from the first moment.
+    const schemasRead = useSchemasStore.getState().refresh();
+    const snapshot = recovery.lease && (await bridge().loadWorldSnapshot(recovery.lease));
+    // The core looks at another world by now, and the opening that made it do so is under way.
+    if (!snapshot?.ok || isSuperseded()) return;
+    const rows = rowsOf(snapshot.entries, isOtherWorld ? [] : get().entries);
+    await prepareRows(rows, {}, () => !isSuperseded());
+    if (isSuperseded()) return;
+    const opened = worldStateOf(rows);
+    await schemasRead;
+
+    await bridge()
+      .ensureReadme(WORLD_README)
+      .catch((error: unknown) => console.warn("[devadidov] ensureReadme failed:", error));
+    if (isSuperseded()) return;
+
+    void useGitStore.getState().load();
+    set({ ...opened, status: "ready", path, errorMessage: undefined });
+    void readReferenceData(get);
+  } catch (error) {
+    if (!isSuperseded()) set({ status: "error", errorMessage: messageOf(error) });
+  }
+}
+
+/** Answers false when a newer opening took over. A check that fails does not keep the world closed. */
+async function resolveIdentities(
+  path: string,
+  isSuperseded: () => boolean,
+  isSameWorld: () => boolean,
+): Promise<boolean> {
+  try {
+    const report = (await bridge().identityResolveOnLoad(path)) as IdentityReport;
+    const { setReport, tellFixes } = useIdentityReportStore.getState();
+    if (isSuperseded()) {
+      // The newer opening finds those files mended, so it has nothing to tell about them.
+      if (isSameWorld()) tellFixes(report);
+      return false;
+    }
+    setReport(report);
+  } catch (error) {
+    console.warn("[devadidov] duplicate identity check failed:", error);
+  }
+  return true;
+}
+
+/** Files that are as they were keep their rows, and with them all that was worked out from them. */
+function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): LoadedEntry[] {
+  const { byKey } = entryIndexOf(shown);
+  return parsed.map((entry) => {
+    const row = byKey.get(entryKey(entry.type, entry.id));
+    const isUnchanged =
+      row?.byteHash === entry.byteHash && row.relativePath === entry.relativePath && !row.identity;
+    return isUnchanged ? row : toLoadedEntry(entry);
+  });
+}
+
+/**
+ * What the rules check entries against from the first save on. The rows are checked against it beforehand, so that
+ * this save takes no longer than any other.
+ */
+async function readReferenceData(get: StoreAccess["get"]): Promise<void> {
+  const { loadGeneration, entries } = get();
+  const stores = [
+    useEnumListsStore,
+    useEventTypesStore,
+    useCalendarsStore,
+    useRelationshipTypesStore,
+    useRelationshipEdgesStore,
+    useVariablesStore,
+  ];
+  await Promise.all(stores.map((store) => store.getState().load()));
+  const isWanted = (): boolean => get().loadGeneration === loadGeneration && get().entries === entries;
+  if (isWanted()) await prepareRows(entries, currentReferenceData(), isWanted);
+}
+
+type RecoveryProblem = Exclude<WorldRecoveryOutcome, { state: "nothing-to-do" | "recovered" }>;
+
+function recoveryProblem({ state, detail }: RecoveryProblem): string {
+  switch (state) {
+    case "cleanup-pending":
+      return `Your entries are safe and hold exactly what the last save intended. Tavro could not remove its own note about that save, so it will not accept new changes to this world yet. Reloading will try again. (${detail})`;
+    case "wrong-world":
+      return "Tavro is now looking at a different world than this load was for.";
+    case "incompatible-world":
+    case "recovery-required":
+      return detail;
+    case "blocked":
+    case "unknown":
+      return `Tavro found a save that was interrupted before it finished, and cannot safely complete it: ${detail} Nothing has been changed. This world will not accept new edits until that is resolved.`;
+  }
+}

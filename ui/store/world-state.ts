@@ -1,0 +1,170 @@
+import type { PersistenceStatus, UserDerivation, ByteToken, ProducedBy } from "../../common/persistence.ts";
+import type { FrontMatter } from "../../common/entries.ts";
+import type { Backlink } from "./backlinks.ts";
+import type { LoadedEntry } from "./loaded-entry.ts";
+import type { WorldReport } from "./world-report.ts";
+
+export type WorldStatus = "idle" | "loading" | "ready" | "error";
+
+/** What is computed from the rows and always replaced together with them. */
+export interface DerivedWorldState {
+  entries: readonly LoadedEntry[];
+  report: WorldReport;
+  /** Over all rows. */
+  parseErrorCount: number;
+  /** The links that lead to an entry, by its id. */
+  backlinks: ReadonlyMap<string, readonly Backlink[]>;
+}
+
+/** A folder without a world was chosen: the person is asked whether to make one there. */
+export interface NewWorldOffer {
+  folder: string;
+  folderName: string;
+  /** The folder is one of the computer's own, so the world gets a folder of its own inside it. */
+  ownFolderRequired: boolean;
+}
+
+export interface NewWorldChoices {
+  name: string;
+  templateId: string;
+  presetId?: string;
+}
+
+export type NewWorldAnswer =
+  /** `presetProblem`: the world was made and opened, but not everything of the preset went into it. */
+  { ok: true; presetProblem?: string } | { ok: false; message: string };
+
+/** A refused save. The sentence is the core's own; screens branch on the status and show the message. */
+export interface SaveRefusal extends Error {
+  status: PersistenceStatus;
+}
+
+/** A change outside the entries that a screen saves together with entries. */
+export interface ForeignMember {
+  family: string;
+  expected: ByteToken;
+  derivation: UserDerivation;
+  /** For a generated member: the index of the earlier authored member that caused it. */
+  causedByIndex?: number;
+  producedBy?: Exclude<ProducedBy, "historical">;
+  [field: string]: unknown;
+}
+
+export interface CrossFamilyResult {
+  family: string;
+  relativePath: string;
+  token: ByteToken;
+  created: boolean;
+  [field: string]: unknown;
+}
+
+/** What the core answers to a save that landed. */
+export interface CrossFamilyAnswer {
+  ok: true;
+  /** One for each member, in their order. */
+  results: CrossFamilyResult[];
+  /** Fresh read tokens of the world settings files it wrote. */
+  readTokens?: Record<string, string>;
+}
+
+export interface CrossFamilySave {
+  /** The action, in words. */
+  intent: string;
+  /** The part of the application that acts. */
+  subsystem: string;
+  authored: readonly ForeignMember[];
+  /** Entries in their edited state, each with the `byteHash` it was loaded with. */
+  entryEdits: readonly LoadedEntry[];
+  /** The person made the entry edits too, rather than their following from `authored`. */
+  entryEditsAuthored?: boolean;
+}
+
+export interface EntryRename {
+  from: LoadedEntry;
+  /** The row under its new id. */
+  renamed: LoadedEntry;
+  /** Other rows with their links rewritten. */
+  entryEdits: readonly LoadedEntry[];
+  /** Changes of other families that name the entry, each caused by the rename. */
+  generated: readonly ForeignMember[];
+  /** Runs once the rename has landed; answers further world paths that it wrote. */
+  afterLanding: () => Promise<readonly string[]>;
+}
+
+export interface ChildChange {
+  childType: string;
+  childId: string;
+  fields: Readonly<Record<string, unknown>>;
+  body?: string;
+}
+
+export interface MembershipDetails {
+  joinedYear?: number | string | null;
+  leftYear?: number | string | null;
+  rank?: number | string | null;
+  notes?: string | null;
+}
+
+export interface NewEntry {
+  type: string;
+  /** The front matter to write; its `id` becomes the file's name. */
+  base: FrontMatter & { id: string };
+  body?: string;
+}
+
+export interface WorldActions {
+  /**
+   * Opens the world folder at this path; the outcome is the store's state. `activate` makes it the core's active
+   * world too, as for a folder that was just chosen.
+   */
+  loadInto(path: string, options?: { activate?: boolean }): Promise<void>;
+  /** Reads the open world again from the disk. */
+  reload(): Promise<void>;
+  /** Leaves no world open, here and in the core. */
+  closeWorld(): Promise<void>;
+
+  pickFolder(): Promise<void>;
+  createNewWorld(choices: NewWorldChoices): Promise<NewWorldAnswer>;
+  cancelNewWorld(): void;
+
+  getEntryById(id: string, type?: string): LoadedEntry | undefined;
+  backlinksFor(id: string): readonly Backlink[];
+
+  // Every save below throws a `SaveRefusal` when the core refuses it, and then changes nothing here.
+
+  /** Saves one edited row over the version it was loaded as. */
+  updateEntry(row: LoadedEntry): Promise<void>;
+  persistCrossFamily(save: CrossFamilySave): Promise<CrossFamilyAnswer>;
+  persistEntryRename(rename: EntryRename): Promise<void>;
+  /** Answers how many entries were saved. */
+  bulkUpdateEntries(
+    rows: readonly LoadedEntry[],
+    patch: (entry: LoadedEntry["entry"]) => FrontMatter | null | undefined,
+    intent: string,
+  ): Promise<number>;
+  propagateToChildren(source: string, changes: readonly ChildChange[]): Promise<number>;
+  setFactionMembership(
+    characterId: string,
+    factionId: string,
+    role: string,
+    details?: MembershipDetails,
+  ): Promise<void>;
+  removeFactionMembership(characterId: string, factionId: string): Promise<void>;
+
+  /** Replaces an entry of the same type and id: take a free id first (`freeEntryId`). */
+  createEntry(type: string, fields: FrontMatter & { id: string }, body?: string): Promise<LoadedEntry>;
+  bulkCreateEntries(items: readonly NewEntry[]): Promise<LoadedEntry[]>;
+}
+
+export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActions {
+  status: WorldStatus;
+  /** The world folder that is shown or being opened. */
+  path: string | null;
+  /** Of the newest opening that was started. */
+  loadGeneration: number;
+  /** Absent until a world has been read. */
+  report: WorldReport | undefined;
+  /** The sentence to show while the status is `error`. */
+  errorMessage: string | undefined;
+  newWorld: NewWorldOffer | null;
+}

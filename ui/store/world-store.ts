@@ -1,0 +1,73 @@
+/**
+ * The open world: every entry of it, and the only way by which screens change entries. `world-state.ts` tells what it
+ * holds and what it can do; the files named after each part do the work.
+ */
+import { create } from "zustand";
+
+import { bridge } from "../bridge/devadidov.ts";
+import type { Backlink } from "./backlinks.ts";
+import { setDraftWorldSource } from "./edit-drafts.ts";
+import { entryIndexOf, findEntryById } from "./entry-index.ts";
+import { setWorldReload } from "./identity-report.ts";
+import type { LoadedEntry } from "./loaded-entry.ts";
+import { createNewWorldActions } from "./new-world.ts";
+import { createCreationActions } from "./world-creation.ts";
+import { openWorld } from "./world-opening.ts";
+import { resetWorldStores } from "./world-reset.ts";
+import { createSaveActions } from "./world-saves.ts";
+import type { WorldState } from "./world-state.ts";
+
+const NO_WORLD = {
+  status: "idle",
+  path: null,
+  entries: [],
+  report: undefined,
+  parseErrorCount: 0,
+  backlinks: new Map(),
+  errorMessage: undefined,
+  newWorld: null,
+} as const satisfies Partial<WorldState>;
+
+/** One and the same each time: a component that reads a new list at every look would never come to rest. */
+const noBacklinks: readonly Backlink[] = [];
+
+export const useDoverodizStore = create<WorldState>()((set, get) => {
+  const access = { get, set: (part: Partial<WorldState>) => set(part) };
+  return {
+    ...NO_WORLD,
+    loadGeneration: 0,
+    ...createSaveActions(access),
+    ...createCreationActions(access),
+    ...createNewWorldActions(access),
+
+    loadInto: (path, options) => openWorld(access, path, options),
+    async reload() {
+      const { path } = get();
+      if (path !== null) await openWorld(access, path);
+    },
+    async closeWorld() {
+      // An opening that is still under way must not bring the world back.
+      set({ ...NO_WORLD, loadGeneration: get().loadGeneration + 1 });
+      resetWorldStores();
+      await bridge().closeDoverodizFolder();
+    },
+
+    getEntryById: (id, type) => findEntryById(get().entries, id, type),
+    backlinksFor: (id) => get().backlinks.get(id) ?? noBacklinks,
+  };
+});
+
+setDraftWorldSource(() => useDoverodizStore.getState().path);
+setWorldReload(() => useDoverodizStore.getState().reload());
+
+/** One entry of the open world. The component draws again only when that entry changes. */
+export function useEntry(id: string, type?: string): LoadedEntry | undefined {
+  return useDoverodizStore((world) => findEntryById(world.entries, id, type));
+}
+
+const noEntries: readonly LoadedEntry[] = [];
+
+/** The entries of one type, in the order of their files. */
+export function useEntriesOfType(type: string): readonly LoadedEntry[] {
+  return useDoverodizStore((world) => entryIndexOf(world.entries).byType.get(type) ?? noEntries);
+}
