@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { projectFolder } from "./prepare.mjs";
 
-const rooms = ["common", "runtime", "runtime/page", "core", "ui", "test"];
+const rooms = ["common", "runtime", "runtime/page", "runtime/testing", "core", "ui", "test"];
 const compiler = join(projectFolder, "node_modules/typescript/bin/tsc");
 
 const codes = await Promise.all(

@@ -50,22 +50,37 @@ function onPath(names) {
   return null;
 }
 
+/** Debian's package manager, where we may use it without asking anybody. */
+function installPackages(names) {
+  if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath(["apt-get"])) return;
+  console.log(`Installing ${names.join(", ")}…`);
+  const quiet = {
+    stdio: ["ignore", "ignore", "inherit"],
+    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+  };
+  spawnSync("apt-get", ["update"], quiet);
+  spawnSync("apt-get", ["install", "-y", "--no-install-recommends", ...names], quiet);
+}
+
 /**
  * Makes sure that a browser is there. Windows and macOS bring or find theirs when the application
  * starts; on Linux the system's package manager can help where we may use it.
  */
 export function prepareBrowser() {
-  if (process.platform !== "linux" || process.env.HALVEK_BROWSER || onPath(linuxBrowsers)) return;
-  if (process.getuid?.() === 0 && onPath(["apt-get"])) {
-    console.log("Installing Chromium…");
-    const quiet = { stdio: ["ignore", "ignore", "inherit"] };
-    spawnSync("apt-get", ["update"], quiet);
-    spawnSync("apt-get", ["install", "-y", "--no-install-recommends", "chromium"], {
-      ...quiet,
-      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
-    });
-  }
+  if (process.platform !== "linux" || process.env.TAVRO_BROWSER || onPath(linuxBrowsers)) return;
+  installPackages(["chromium"]);
   if (onPath(linuxBrowsers)) return;
   console.error("Tavro needs Chromium. Install it with your package manager, then start again.");
   process.exit(1);
+}
+
+/** A screen and a window manager, for the tests of a window that can be seen. Without them those tests are skipped. */
+export function prepareScreen() {
+  const missing = [
+    ["Xvfb", "xvfb"],
+    ["openbox", "openbox"],
+    ["wmctrl", "wmctrl"],
+    ["xdotool", "xdotool"],
+  ].filter(([command]) => !onPath([command]));
+  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
 }

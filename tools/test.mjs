@@ -3,10 +3,11 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepareBrowser, preparePackages, projectFolder } from "./prepare.mjs";
+import { prepareBrowser, preparePackages, prepareScreen, projectFolder } from "./prepare.mjs";
 
 preparePackages();
 prepareBrowser();
+prepareScreen();
 
 const started = performance.now();
 const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));

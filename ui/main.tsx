@@ -1,5 +1,4 @@
 import "./styles/index.css";
-import "./styles/shell.css";
 import { createRoot } from "react-dom/client";
 
 import { bridge } from "./bridge/devadidov.ts";

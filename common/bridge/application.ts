@@ -51,7 +51,7 @@ export const applicationMembers = {
   getHasUnsavedChanges: ask<boolean>("unsaved:get"),
 
   bootInfo: facts<BootInfo>(),
-  relaunchApp: ask<void>("boot:relaunch"),
+  relaunchApp: ask<boolean>("boot:relaunch"),
 
   appUpdateStatus: ask<AppUpdateStatus>("appUpdate:status"),
   appUpdateCheckNow: ask<AppUpdateStatus>("appUpdate:checkNow"),

@@ -19,7 +19,7 @@ export function registerShellChannels(registry: BridgeRegistry, services: ShellC
   const { closeGuard, quitSequence, externalLinks } = services;
   const members = applicationMembers;
 
-  registry.handle(members.relaunchApp, () => quitSequence.relaunchApp() as unknown as void);
+  registry.handle(members.relaunchApp, () => quitSequence.relaunchApp());
 
   registry.handle(members.setHasUnsavedChanges, (next, canSave) =>
     closeGuard.setHasUnsavedChanges(next, canSave),

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { getActiveCalendar, readActiveCalendarChoice, setActiveCalendar } from "./active-calendar.ts";
-import { GREGORIAN_DEFINITION } from "./built-in-calendars.ts";
+import { GREGORIAN_DEFINITION } from "../../common/built-in-calendars.ts";
 import { parseCalendarYaml, prepareCalendarBytes, serialiseCalendarYaml } from "./calendar-format.ts";
 import { MIGRATION_MARKER_FILENAME } from "./calendar-names.ts";
 import { deriveUniqueId, listCalendars, upsertCalendar } from "./calendars.ts";

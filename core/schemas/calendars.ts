@@ -11,7 +11,7 @@ import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts
 import { generateObjectUid } from "../identity/object-uid.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { saveOneFileObjects } from "../singletons/one-file-intent.ts";
-import { BUNDLED_CALENDARS } from "./built-in-calendars.ts";
+import { BUNDLED_CALENDARS } from "../../common/built-in-calendars.ts";
 import { readCalendarYaml, serialiseCalendarYaml } from "./calendar-format.ts";
 import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "./calendar-names.ts";
 import { installOnFirstRun } from "./first-run-install.ts";

@@ -2,6 +2,7 @@
  * The one place where text from a page becomes an address that opens in the person's own browser.
  * A page learns whether it opened, never why not, so it cannot probe these rules.
  */
+import { MAKER_SITE_HOST } from "../../common/maker.ts";
 
 export type LinkRefusal =
   | "malformed"
@@ -13,9 +14,6 @@ export type LinkRefusal =
 
 /** `url` is the parsed address written out again: what opens is exactly what was checked. */
 export type LinkVerdict = { ok: true; url: string } | { ok: false; reason: LinkRefusal };
-
-/** The maker's web site. A name that can belong to nobody stands here until the site has its own. */
-export const MAKER_SITE_HOST = "tavro.example";
 
 /** Compared whole: a new destination is one more line, and no subdomain comes along with it. */
 export const EXTERNAL_URL_ALLOWED_HOSTS: readonly string[] = [

@@ -18,7 +18,7 @@ afterEach(() => {
 });
 
 function insideTavro(facts: Partial<BootInfo>) {
-  const relaunchApp = vi.fn<() => Promise<void>>();
+  const relaunchApp = vi.fn<() => Promise<boolean>>();
   const info = { disableWatchdog: false, buildVersion: "1.2.3", canRelaunch: false, ...facts };
   globalThis.devadidov = { bootInfo: () => info, relaunchApp } as Partial<Devadidov> as Devadidov;
   return relaunchApp;

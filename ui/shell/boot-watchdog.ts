@@ -3,12 +3,11 @@
  * it must run when the application's code does not.
  */
 import type { BootInfo } from "../../common/bridge/application.ts";
+import { SUPPORT_EMAIL, SUPPORT_SITE, supportLine } from "../../common/maker.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
-import { SUPPORT_EMAIL } from "../widgets/support-contact.ts";
 import { describeOs } from "./describe-os.ts";
 
 const TIMEOUT_MS = 20_000;
-const SUPPORT_PAGE = "https://tavro.example/support";
 
 export function armBootWatchdog(): void {
   const info = readBootInfo();
@@ -49,15 +48,10 @@ function errorScreen(info: BootInfo | null): HTMLElement {
     ),
     actions,
     element("p", `Email: ${SUPPORT_EMAIL}`),
-    element("p", `Support: ${SUPPORT_PAGE}`),
-    element("p", supportLine(info?.buildVersion ?? "unknown")),
+    element("p", `Support: https://${SUPPORT_SITE}`),
+    element("p", supportLine(info?.buildVersion, describeOs(navigator.userAgent), new Date())),
   );
   return screen;
-}
-
-function supportLine(version: string): string {
-  const time = new Date().toISOString().slice(0, 19).replace("T", " ");
-  return `Tavro ${version} • ${describeOs(navigator.userAgent)} • ${time} UTC`;
 }
 
 function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, text = ""): HTMLElementTagNameMap[Tag] {

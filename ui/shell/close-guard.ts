@@ -53,6 +53,8 @@ export function pushLeaveGuard(guard: LeaveGuard): () => void {
   };
 }
 
+export const hasLeaveGuard = (): boolean => currentGuard() !== null;
+
 export async function confirmLeave(): Promise<boolean> {
   return (await currentGuard()?.confirmLeave()) ?? true;
 }

@@ -8,7 +8,7 @@ import { AppFrame } from "../widgets/app-frame.tsx";
 import { Button } from "../widgets/button.tsx";
 import { LinkTargetsProvider, linkTargetsOf } from "../widgets/link-targets.ts";
 import { useInAppLinks } from "./app-links.ts";
-import { confirmLeave } from "./close-guard.ts";
+import { confirmLeave, hasLeaveGuard } from "./close-guard.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
 import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
@@ -62,6 +62,7 @@ function UnsavedWorkQuestion() {
   const blocker = useBlocker(
     useCallback<BlockerFunction>(
       ({ currentLocation, nextLocation }) =>
+        hasLeaveGuard() &&
         currentLocation.pathname !== nextLocation.pathname &&
         // Whoever opens another world has been asked before.
         useDoverodizStore.getState().path === world,

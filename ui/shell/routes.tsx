@@ -84,6 +84,12 @@ export const SCREENS: readonly Screen[] = [
       import("../views/event-types/event-types-screen.tsx").then((screen) => screen.EventTypesScreen),
     row: { icon: "tags", section: "Tools" },
   },
+  {
+    path: "/settings",
+    title: "Settings",
+    load: () => import("./settings/settings-screen.tsx").then((screen) => screen.SettingsScreen),
+    row: { icon: "settings", section: "foot" },
+  },
 ];
 
 /** Old and short addresses, and where they lead now. */

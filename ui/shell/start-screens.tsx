@@ -1,19 +1,18 @@
 import { useEffect, useState, type ReactNode } from "react";
 import { useLocation, useNavigate } from "react-router";
 
+import { SUPPORT_EMAIL, SUPPORT_SITE, supportLine } from "../../common/maker.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { Page } from "../widgets/page.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
-import { SUPPORT_EMAIL } from "../widgets/support-contact.ts";
 import { describeOs } from "./describe-os.ts";
 import { LIBRARY_ROUTE } from "./routes.tsx";
 import { BrandLockup } from "./start-screens-logo.tsx";
 
 /** What fills the window, or a screen's place in it, while there is no screen to show. */
 
-const SUPPORT_SITE = "tavro.example/support";
 const STALL_MS = 8_000;
 
 function FullWindow({ children, "data-testid": testId }: { children: ReactNode; "data-testid"?: string }) {
@@ -45,11 +44,12 @@ export interface WorldLoadingScreenProps {
 export function WorldLoadingScreen(props: WorldLoadingScreenProps) {
   const path = useDoverodizStore((world) => world.path);
   return (
-    <FullWindow data-testid="world-loading">
+    <main className="shell-splash" data-testid="world-loading">
+      <BrandLockup large />
       <Spinner>Loading your world…</Spinner>
       {/* Another folder starts the wait anew. */}
       <StalledPart key={path} {...props} />
-    </FullWindow>
+    </main>
   );
 }
 
@@ -96,7 +96,9 @@ export interface DesktopErrorScreenProps {
 /** For a failure that leaves nothing to work with. */
 export function DesktopErrorScreen({ title, message, actions }: DesktopErrorScreenProps) {
   // The time of the failure, not of the latest drawing.
-  const [line] = useState(() => supportLine(new Date()));
+  const [line] = useState(() =>
+    supportLine(bridgeIfPresent()?.bootInfo().buildVersion, describeOs(navigator.userAgent), new Date()),
+  );
   return (
     <FullWindow data-testid="desktop-error">
       <div role="alert">
@@ -112,12 +114,6 @@ export function DesktopErrorScreen({ title, message, actions }: DesktopErrorScre
       </div>
     </FullWindow>
   );
-}
-
-function supportLine(now: Date): string {
-  const version = bridgeIfPresent()?.bootInfo().buildVersion ?? "unknown";
-  const time = now.toISOString().slice(0, 19).replace("T", " ");
-  return `Tavro ${version} • ${describeOs(navigator.userAgent)} • ${time} UTC`;
 }
 
 /** In the place of one screen that failed while drawing; the frame around it goes on working. */

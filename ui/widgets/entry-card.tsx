@@ -5,7 +5,7 @@ import { Icon } from "./icon.tsx";
 
 export interface EntryCardProps extends Pick<
   ComponentPropsWithRef<"a">,
-  "onContextMenu" | "onClick" | "onPointerDown" | "className" | "style"
+  "onContextMenu" | "onClick" | "onPointerDown" | "className" | "style" | "tabIndex"
 > {
   type: string;
   /** The type's name as people read it. */
@@ -21,13 +21,15 @@ export interface EntryCardProps extends Pick<
   selection?: { checked: boolean; onChange: (checked: boolean) => void } | undefined;
   /** Rises into place. For the first cards of a page only. */
   arrive?: boolean | undefined;
+  /** Tells the card from its neighbours, for the grid around it. */
+  "data-key"?: string | undefined;
   "data-testid"?: string | undefined;
 }
 
 /** An index card: always the same height, whatever is written on it. */
 export function EntryCard(props: EntryCardProps) {
-  const { type, typeLabel, name, excerpt, picture, note, href, selection, arrive, className, ...rest } =
-    props;
+  const { type, typeLabel, name, excerpt, picture, note, href, selection, arrive, ...others } = props;
+  const { className, tabIndex, ...rest } = others;
   const dress = {
     ...rest,
     className: classNames("hvk-card", arrive && "hvk-arrive", className),
@@ -51,7 +53,7 @@ export function EntryCard(props: EntryCardProps) {
   );
   if (!selection) {
     return (
-      <a {...dress} href={href}>
+      <a {...dress} href={href} tabIndex={tabIndex}>
         {content}
       </a>
     );
@@ -61,6 +63,7 @@ export function EntryCard(props: EntryCardProps) {
       <input
         type="checkbox"
         className="hvk-hidden"
+        tabIndex={tabIndex}
         aria-label={name}
         checked={selection.checked}
         onChange={(event) => selection.onChange(event.target.checked)}

@@ -1,8 +1,9 @@
 import { useState } from "react";
+import { SUPPORT_EMAIL } from "../../common/maker.ts";
 import { Button } from "./button.tsx";
 import { classNames } from "./class-names.ts";
 import { LinkButton } from "./link-button.tsx";
-import { SUPPORT_EMAIL, supportMailLink } from "./support-contact.ts";
+import { supportMailLink } from "./support-contact.ts";
 
 export interface ReportProblemProps {
   /** The screen or step where it happened. */

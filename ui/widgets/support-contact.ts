@@ -1,5 +1,4 @@
-/** Where people write when something goes wrong. */
-export const SUPPORT_EMAIL = "support@tavro.example";
+import { SUPPORT_EMAIL } from "../../common/maker.ts";
 
 export function supportMailLink(subject: string, body = ""): string {
   const text = body === "" ? "" : `&body=${encodeURIComponent(body)}`;

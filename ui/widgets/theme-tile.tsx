@@ -3,6 +3,8 @@ import { Icon } from "./icon.tsx";
 
 export interface ThemeTileProps {
   name: string;
+  /** What is read out: the name says little without "theme", and nothing of light and dark. */
+  label: string;
   /** The built-in theme that paints the small window. */
   base: { slug: string; mode: string };
   /** The colours that a custom theme lays over its base, as style variables. */
@@ -16,11 +18,12 @@ export interface ThemeTileProps {
 
 /** A theme as a small window painted in it. Stands in an element with the role "radiogroup". */
 export function ThemeTile(props: ThemeTileProps) {
-  const { name, base, colours, chosen, reachable = chosen, onChoose, "data-testid": testId } = props;
+  const { name, label, base, colours, chosen, reachable = chosen, onChoose, "data-testid": testId } = props;
   return (
     <button
       type="button"
       role="radio"
+      aria-label={label}
       aria-checked={chosen}
       tabIndex={reachable ? 0 : -1}
       className="hvk-tile"

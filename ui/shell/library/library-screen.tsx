@@ -155,8 +155,8 @@ function latestEdit(entries: readonly LoadedEntry[]): string {
 }
 
 function worldSubtitle(total: number, lastEdit: string): string {
-  if (total === 0) return "Nothing is written yet.";
+  if (total === 0) return "Nothing is written yet";
   const count = `${total.toLocaleString("en-GB")} ${total === 1 ? "entry" : "entries"}`;
   const time = relativeTimeText(lastEdit);
-  return time ? `${count}, last edited ${time}.` : `${count}.`;
+  return time ? `${count}, last edited ${time}` : count;
 }

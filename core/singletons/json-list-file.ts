@@ -1,0 +1,140 @@
+// The two settings files that are a bare JSON list: event types and timeline anchors. They are edited as whole lists.
+// A read for the screen shows what it can and says what it knows about the file; a save is good only over the bytes of
+// such a read, and carries along what this version does not model.
+
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+
+import type { ExpectedPrior } from "../../common/one-file.ts";
+import type { ReadAuthority, ReadTokenFamily } from "../entries/read-tokens.ts";
+import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
+import { isNotFound } from "../shell/state-files.ts";
+import { preserveUnknownContentJson } from "./preserve-unknown-content.ts";
+import type { ArrayAnchor } from "./preserve-unknown-content.ts";
+import { SINGLETON_LABELS, singletonPath } from "./singleton-keys.ts";
+import { saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
+import { refuseIfLossy, SingletonWriteRefused } from "./singleton-write-gate.ts";
+
+export interface ListFileFormat<Item> {
+  family: ReadTokenFamily;
+  /** The list stands under this key in the merge and in the content's hash. */
+  wrapperKey: string;
+  anchors: readonly ArrayAnchor[];
+  domain: CanonicalHashDomain;
+  isReadable: (element: unknown) => element is Item;
+  /** An item with nothing but the fields that this version models. */
+  modelled: (item: Item) => Item;
+  /** Why a read could not be understood. */
+  reasons: {
+    notJson: string;
+    notAList: string;
+    /** Absent where a list without a readable item is a good one. */
+    noItem?: string;
+  };
+  /** Why a save may not replace the file that is there. */
+  unreadablePrior: string;
+  /** The action of a save, in words, and who does it. */
+  intent: string;
+  subsystem: string;
+}
+
+/** `items` is null where the screen has to show something else. Never fails. */
+export async function readListFile<Item>(
+  root: string,
+  format: ListFileFormat<Item>,
+): Promise<{ items: Item[] | null; authority: ReadAuthority }> {
+  const name = singletonPath(format.family);
+  const withoutAuthority = (reason: string) =>
+    ({ items: null, authority: { state: "no-authority", reason } }) as const;
+  let bytes: string;
+  try {
+    bytes = await readFile(path.join(root, name), "utf8");
+  } catch (error) {
+    if (isNotFound(error)) return { items: null, authority: { state: "absent" } };
+    console.warn(`[devadidov] could not read ${name}:`, error);
+    return withoutAuthority(error instanceof Error ? error.message : String(error));
+  }
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(bytes);
+  } catch (error) {
+    console.warn(`[devadidov] could not parse ${name}:`, error);
+    return withoutAuthority(format.reasons.notJson);
+  }
+  if (!Array.isArray(parsed)) return withoutAuthority(format.reasons.notAList);
+  const items = parsed.filter(format.isReadable);
+  if (items.length === 0 && format.reasons.noItem) return withoutAuthority(format.reasons.noItem);
+  return { items, authority: { state: "authoritative", bytes } };
+}
+
+/** The list, or null unless every element is one that this version reads. */
+export function parseListStrict<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
+  const list = parseList(bytes);
+  const items = list && readableItems(list, format);
+  if (!items) return null;
+  const { wrapperKey, domain } = format;
+  return refuseIfLossy({ [wrapperKey]: list }, { [wrapperKey]: items }, domain) && items;
+}
+
+/** The text that a save of the list lands over the prior text. */
+export function prepareListBytes<Item>(
+  target: string,
+  prior: string | null,
+  items: readonly Item[],
+  format: ListFileFormat<Item>,
+): string {
+  if (prior === null) return JSON.stringify(items, null, 2);
+  const known = modelledPart(prior, format);
+  if (!known) throw refusal(target, format.unreadablePrior, format);
+  const merged = preserveUnknownContentJson(prior, items, known, format.wrapperKey, format.anchors);
+  if (!merged.ok) throw refusal(target, merged.reason, format);
+  return merged.bytes;
+}
+
+/** What this version can carry of a file; anything else in it is for the merge to place, or to refuse. */
+export function modelledPart<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
+  const list = parseList(bytes);
+  return (list && readableItems(list, format)?.map(format.modelled)) ?? null;
+}
+
+/** Answers the text that the file holds now. */
+export async function writeListFile<Item>(
+  root: string,
+  expectedPrior: ExpectedPrior,
+  format: ListFileFormat<Item>,
+  plan: (prior: string | null) => string,
+): Promise<string> {
+  const { family, intent, subsystem } = format;
+  let landed = "";
+  await saveSingleton(root, {
+    family,
+    label: SINGLETON_LABELS[family],
+    intent,
+    subsystem,
+    onRefusal: "refuse",
+    expected: tokenOfExpectedPrior(expectedPrior),
+    prepare: (prior) => (landed = plan(prior)),
+  });
+  return landed;
+}
+
+function refusal<Item>(target: string, why: string, { family }: ListFileFormat<Item>): SingletonWriteRefused {
+  return new SingletonWriteRefused(SINGLETON_LABELS[family], target, why);
+}
+
+function parseList(bytes: string): unknown[] | null {
+  try {
+    const parsed: unknown = JSON.parse(bytes);
+    return Array.isArray(parsed) ? parsed : null;
+  } catch {
+    return null;
+  }
+}
+
+function readableItems<Item>(
+  list: readonly unknown[],
+  { isReadable, reasons }: ListFileFormat<Item>,
+): Item[] | null {
+  const items = list.filter(isReadable);
+  return items.length === 0 && reasons.noItem ? null : items;
+}

@@ -1,0 +1,36 @@
+import { yamlCompat } from "../shell/yaml.ts";
+import { preserveUnknownContent } from "./preserve-unknown-content.ts";
+import type { ArrayAnchor, AuthorisedDeletion } from "./preserve-unknown-content.ts";
+
+/**
+ * The text that a save of a YAML settings file lands. `write` makes the family's own text of a model. Whatever the prior
+ * file holds beyond its `known` model is carried along, or `refuse` says why it cannot be.
+ */
+export function mergedSettingsText<Model>(save: {
+  prior: string | null;
+  next: Model;
+  write: (model: Model) => string;
+  /** Null when the prior text is not one that this version may rewrite. */
+  known: (prior: string) => Model | null;
+  refuse: (problem: { kind: "unreadable" } | { kind: "unplaceable"; reason: string }) => Error;
+  anchors?: readonly ArrayAnchor[];
+  authorisedDeletions?: readonly AuthorisedDeletion[];
+}): string {
+  const { prior, next, write, known, refuse, anchors = [], authorisedDeletions = [] } = save;
+  const candidate = write(next);
+  // Comments and blank lines alone hold nothing to carry along.
+  if (prior === null || holdsNoDocument(prior)) return candidate;
+  const before = known(prior);
+  if (before === null) throw refuse({ kind: "unreadable" });
+  const merged = preserveUnknownContent(prior, candidate, write(before), anchors, authorisedDeletions);
+  if (!merged.ok) throw refuse({ kind: "unplaceable", reason: merged.reason });
+  return merged.bytes;
+}
+
+function holdsNoDocument(text: string): boolean {
+  try {
+    return yamlCompat.load(text) === null;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,96 @@
+// Labelled years on a world's timeline, `anchors.json`, and the older calendar settings, `CALENDAR.md`, which are only
+// read.
+
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+
+import type { ExpectedPrior } from "../../common/one-file.ts";
+import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-settings.ts";
+import type { ReadAuthority } from "../entries/read-tokens.ts";
+import { TIMELINE_ANCHORS_CANONICAL_DOMAIN } from "../history/canonical-hash.ts";
+import { isMapping } from "../schemas/schema-format.ts";
+import { parseListStrict, prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
+import type { ListFileFormat } from "./json-list-file.ts";
+import { TIMELINE_ANCHOR_ANCHORS } from "./preserve-unknown-content.ts";
+import { singletonPath } from "./singleton-keys.ts";
+
+const FORMAT: ListFileFormat<TimelineAnchor> = {
+  family: "timeline-anchors",
+  wrapperKey: "anchors",
+  anchors: TIMELINE_ANCHOR_ANCHORS,
+  domain: TIMELINE_ANCHORS_CANONICAL_DOMAIN,
+  isReadable: isAnchor,
+  modelled: ({ id, year, era, label }) => ({ id, year, era, label }),
+  reasons: {
+    notJson: "the timeline settings file cannot be read",
+    notAList: "the file is not a list of anchors",
+  },
+  unreadablePrior: "the existing file could not be read as an anchor list",
+  intent: "Save timeline anchors",
+  subsystem: "timeline:writeAnchors",
+};
+
+function isAnchor(value: unknown): value is TimelineAnchor {
+  return (
+    isMapping(value) &&
+    typeof value["year"] === "number" &&
+    ["id", "era", "label"].every((key) => typeof value[key] === "string")
+  );
+}
+
+/** The list to show, and what a save may build on. Never fails. */
+export async function readAnchorsWithBytes(
+  root: string,
+): Promise<{ anchors: TimelineAnchor[]; authority: ReadAuthority }> {
+  const { items, authority } = await readListFile(root, FORMAT);
+  return { anchors: items ?? [], authority };
+}
+
+export async function readAnchors(root: string): Promise<TimelineAnchor[]> {
+  return (await readAnchorsWithBytes(root)).anchors;
+}
+
+export function parseAnchorsStrict(bytes: string): TimelineAnchor[] | null {
+  return parseListStrict(bytes, FORMAT);
+}
+
+/** Answers the text that the file holds now. */
+export function writeAnchors(
+  root: string,
+  anchors: readonly TimelineAnchor[],
+  expectedPrior: ExpectedPrior,
+): Promise<string> {
+  return writeListFile(root, expectedPrior, FORMAT, (prior) => planAnchorsWrite(root, prior, anchors));
+}
+
+export function planAnchorsWrite(
+  root: string,
+  prior: string | null,
+  anchors: readonly TimelineAnchor[],
+): string {
+  return prepareAnchorsBytes(path.join(root, singletonPath("timeline-anchors")), prior, anchors);
+}
+
+export function prepareAnchorsBytes(
+  target: string,
+  prior: string | null,
+  anchors: readonly TimelineAnchor[],
+): string {
+  return prepareListBytes(target, prior, anchors, FORMAT);
+}
+
+const CURRENT_YEAR = /current_year:\s*"?(-?\d+)[ \t]*([A-Za-z]*)"?/i;
+
+/** Never fails. */
+export async function readCalendarConfig(root: string): Promise<OldCalendarSettings> {
+  const nothing = { currentYear: null, era: null };
+  let text: string;
+  try {
+    text = await readFile(path.join(root, "CALENDAR.md"), "utf8");
+  } catch {
+    return nothing;
+  }
+  const [, digits, era] = CURRENT_YEAR.exec(text) ?? [];
+  const year = Number(digits);
+  return Number.isFinite(year) && year >= 0 ? { currentYear: year, era: era || null } : nothing;
+}

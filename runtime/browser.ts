@@ -1,0 +1,262 @@
+/** The browser process: its start, its windows as a whole, its end. What happens in a page is elsewhere. */
+import { spawn } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+
+import { freeProfile, prepareProfile } from "./browser-profile.ts";
+import type { ProfileWishes } from "./browser-profile.ts";
+import { DevTools } from "./devtools.ts";
+import type { DevToolsSession, Json } from "./devtools.ts";
+
+const START_ATTEMPTS = 3;
+const PATIENCE_FOR_OLD_BROWSER_MS = 5_000;
+const PATIENCE_FOR_END_MS = 2_000;
+
+/** Keep the browser from what a browser does by itself; none of it would get through the gateway. */
+const QUIET_SWITCHES = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-service-autorun",
+  "--hide-crash-restore-bubble",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-sync",
+  "--disable-breakpad",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls",
+  "--metrics-recording-only",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  // The window may be covered or minimised while a table listens or a long import runs.
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+  "--autoplay-policy=no-user-gesture-required",
+];
+
+export interface BrowserOptions {
+  readonly executable: string;
+  readonly profileFolder: string;
+  readonly profile: ProfileWishes;
+  readonly proxyPort: number;
+  readonly windowClass: string;
+  readonly language: string;
+  readonly headless: boolean;
+  readonly debuggingPort: number | undefined;
+  readonly extraSwitches: readonly string[];
+}
+
+/** A page of the browser: a window's, or a hidden one. */
+export interface Target {
+  readonly id: string;
+  readonly session: DevToolsSession;
+  /** Lets the page run. Until then it may wait, so that what it needs can be made ready. */
+  run(): Promise<unknown>;
+}
+
+export interface BrowserEvents {
+  onTargetGone(targetId: string): void;
+  onTargetCrashed(targetId: string, status: string): void;
+  onEnd(): void;
+}
+
+interface Attached {
+  readonly target: Target;
+  readonly address: string;
+}
+
+export class Browser {
+  readonly devTools: DevTools;
+  version = "";
+  private readonly child: ChildProcess;
+  private readonly options: BrowserOptions;
+  private readonly ended: Promise<void>;
+  private hasEnded = false;
+  private readonly attached = new Map<string, Attached>();
+  private readonly expected: { readonly address: string; readonly take: (target: Target) => void }[] = [];
+  private readonly taken = new Set<string>();
+  /** Targets on their way by id: until the browser names them, a new page may be one of them. */
+  private inCreation = 0;
+
+  private constructor(child: ChildProcess, options: BrowserOptions, events: BrowserEvents) {
+    this.child = child;
+    this.options = options;
+    this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    this.ended = new Promise((resolve) => {
+      child.once("exit", () => {
+        this.hasEnded = true;
+        this.devTools.close();
+        resolve();
+      });
+    });
+    void this.ended.then(() => events.onEnd());
+    this.devTools.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
+      this.attached.delete(targetId);
+      events.onTargetGone(targetId);
+    });
+    this.devTools.on<{ targetId: string; status: string }>("Target.targetCrashed", ({ targetId, status }) =>
+      events.onTargetCrashed(targetId, status),
+    );
+    this.devTools.on<AttachedEvent>("Target.attachedToTarget", (event) => this.attach(event));
+  }
+
+  /** Starts the browser with one window, or with none when there is no address; `opened` is its page. */
+  static async start(
+    options: BrowserOptions,
+    address: string | undefined,
+    events: BrowserEvents,
+  ): Promise<{ browser: Browser; opened: Target | undefined }> {
+    await prepareProfile(options.profileFolder, options.profile);
+    for (let attempt = 1; ; attempt++) {
+      await freeProfile(options.profileFolder, PATIENCE_FOR_OLD_BROWSER_MS);
+      const child = spawn(options.executable, switchesFor(options, address), {
+        stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      });
+      const failure = new Promise<Error>((resolve) => {
+        child.once("error", resolve);
+        child.once("exit", (code) => resolve(new Error(`The browser ended at once (${code ?? "killed"}).`)));
+      });
+      let started = false;
+      const browser = new Browser(child, options, {
+        onTargetGone: events.onTargetGone,
+        onTargetCrashed: events.onTargetCrashed,
+        onEnd: () => started && events.onEnd(),
+      });
+      const opened = await Promise.race([browser.open(address), failure]);
+      if (!(opened instanceof Error)) {
+        started = true;
+        return { browser, opened };
+      }
+      // An old browser on this folder takes over the window and then ends; the next attempt finds it gone.
+      if (attempt === START_ATTEMPTS || child.pid === undefined) throw opened;
+    }
+  }
+
+  /** Opens one more window with nothing but the page in it. */
+  async openWindow(address: string): Promise<Target> {
+    if (this.options.headless) return this.createTarget({ url: address, newWindow: true });
+    const found = this.expect(address);
+    // Only a command line can ask for such a window. This process hands its own to the running browser.
+    const switches = [
+      `--app=${address}`,
+      `--user-data-dir=${this.options.profileFolder}`,
+      ...sandboxSwitches(),
+    ];
+    spawn(this.options.executable, switches, { stdio: "ignore" }).on("error", () => undefined);
+    return Promise.race([found, this.failWhenEnded()]);
+  }
+
+  /** A page that is never shown and shares neither cookies nor network with the windows. */
+  async createHiddenTarget(): Promise<Target> {
+    const { browserContextId } = await this.devTools.send("Target.createBrowserContext", {
+      disposeOnDetach: true,
+      // Nothing listens there.
+      proxyServer: "127.0.0.1:1",
+      proxyBypassList: "<-loopback>",
+    });
+    return this.createTarget({ url: "about:blank", hidden: !this.options.headless, browserContextId });
+  }
+
+  closeTarget(targetId: string): void {
+    // It may be closed already, or the whole browser with it.
+    this.devTools.send("Target.closeTarget", { targetId }).catch(() => undefined);
+  }
+
+  async close(): Promise<void> {
+    if (this.hasEnded) return;
+    this.devTools.send("Browser.close").catch(() => undefined);
+    const timer = setTimeout(() => this.child.kill("SIGKILL"), PATIENCE_FOR_END_MS);
+    await this.ended;
+    clearTimeout(timer);
+  }
+
+  private async open(address: string | undefined): Promise<Target | undefined> {
+    const found = address === undefined ? undefined : this.expect(address);
+    // Whoever waits for the window hears of an end from the process itself.
+    const sent = Promise.all([
+      this.devTools.send("Target.setDiscoverTargets", { discover: true }),
+      this.devTools.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+      this.devTools.send("Browser.getVersion").then(({ product }) => void (this.version = String(product))),
+    ]);
+    const ready = sent.then(() => found);
+    ready.catch(() => undefined);
+    // The process itself tells better why it ended than the closed pipe does.
+    return Promise.race([ready, this.ended.then(() => new Promise<never>(() => undefined))]);
+  }
+
+  private expect(address: string): Promise<Target> {
+    return new Promise((take) => void this.expected.push({ address, take }));
+  }
+
+  private async createTarget(params: Json): Promise<Target> {
+    this.inCreation++;
+    try {
+      const { targetId } = (await this.devTools.send("Target.createTarget", params)) as { targetId: string };
+      const attached = this.attached.get(targetId);
+      if (!attached) throw new Error("The browser did not hand over the page it opened.");
+      this.taken.add(targetId);
+      return attached.target;
+    } finally {
+      this.inCreation--;
+      this.closeStrangers();
+    }
+  }
+
+  private attach({ sessionId, targetInfo, waitingForDebugger }: AttachedEvent): void {
+    const session = this.devTools.session(sessionId);
+    const run = async () =>
+      waitingForDebugger ? session.send("Runtime.runIfWaitingForDebugger").catch(() => undefined) : undefined;
+    const isPage = targetInfo.type === "page" || targetInfo.type === "other";
+    if (!isPage || targetInfo.url.startsWith("devtools://")) return void run();
+
+    const target = { id: targetInfo.targetId, session, run };
+    this.attached.set(target.id, { target, address: targetInfo.url });
+    const place = this.expected.findIndex(({ address }) => address === targetInfo.url);
+    if (place < 0) return this.closeStrangers();
+    this.taken.add(target.id);
+    this.expected.splice(place, 1)[0]?.take(target);
+  }
+
+  /** A page that nobody of ours opened comes from a link or a dropped file that got past the page's guard. */
+  private closeStrangers(): void {
+    if (this.inCreation > 0) return;
+    for (const id of this.attached.keys()) if (!this.taken.has(id)) this.closeTarget(id);
+  }
+
+  private async failWhenEnded(): Promise<never> {
+    await this.ended;
+    throw new Error("The browser has ended.");
+  }
+}
+
+interface AttachedEvent {
+  readonly sessionId: string;
+  readonly targetInfo: { readonly targetId: string; readonly type: string; readonly url: string };
+  readonly waitingForDebugger: boolean;
+}
+
+function switchesFor(options: BrowserOptions, address: string | undefined): string[] {
+  return [
+    address === undefined ? "--no-startup-window" : `--app=${address}`,
+    "--remote-debugging-pipe",
+    ...(options.debuggingPort === undefined ? [] : [`--remote-debugging-port=${options.debuggingPort}`]),
+    ...(options.headless ? ["--headless=new"] : []),
+    `--proxy-server=127.0.0.1:${options.proxyPort}`,
+    // Even what looks like this machine goes through the gateway.
+    "--proxy-bypass-list=<-loopback>",
+    `--user-data-dir=${options.profileFolder}`,
+    `--class=${options.windowClass}`,
+    `--lang=${options.language}`,
+    ...QUIET_SWITCHES,
+    ...options.extraSwitches,
+    ...sandboxSwitches(),
+  ];
+}
+
+/** The browser refuses to build its sandbox for the system's administrator, as in a container. */
+function sandboxSwitches(): string[] {
+  return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+}

@@ -1,0 +1,89 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+
+import { chromium } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+
+import type { AppWindow } from "./index.ts";
+import { startTestDesktop } from "./testing/test-desktop.ts";
+import type { TestDesktop } from "./testing/test-desktop.ts";
+
+let desktop: TestDesktop;
+let window: AppWindow;
+let driver: Browser;
+let page: Page;
+let file: string;
+
+beforeAll(async () => {
+  const port = await freePort();
+  desktop = await startTestDesktop({
+    switches: [`--remote-debugging-port=${port}`],
+    html: `<!doctype html><title>Test</title><body><input type="file" multiple>
+      <div style="width: 200px; height: 200px"></div>`,
+  });
+  file = join(desktop.folder, "Map of Öl.txt");
+  await writeFile(file, "north");
+  await mkdir(join(desktop.folder, "folder"));
+  window = await desktop.open();
+  driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  page = driver.contexts()[0]?.pages()[0] as Page;
+});
+afterAll(async () => {
+  await driver.close();
+  await desktop.stop();
+});
+
+test("a dropped file's path is known when the page hears of the drop", async () => {
+  const heard = desktop.run(
+    window,
+    () =>
+      new Promise((done) => {
+        document.body.addEventListener("dragover", (event) => event.preventDefault());
+        document.body.addEventListener("drop", (event) => {
+          event.preventDefault();
+          const { files } = event.dataTransfer as DataTransfer;
+          done([...files].map((each) => [each.name, port.pathOfFile(each)]));
+        });
+      }),
+  );
+  const client = await page.context().newCDPSession(page);
+  const data = { items: [], files: [file, join(desktop.folder, "folder")], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await client.send("Input.dispatchDragEvent", { type, x: 50, y: 80, data });
+  }
+  expect(await heard).toEqual([
+    ["Map of Öl.txt", file],
+    ["folder", ""],
+  ]);
+});
+
+test("a chosen file's path is known when the page hears of the choice, that of a made one is empty", async () => {
+  const heard = desktop.run(
+    window,
+    () =>
+      new Promise((done) => {
+        const input = document.querySelector("input") as HTMLInputElement;
+        const made = new File(["x"], "made.txt");
+        input.addEventListener("change", () =>
+          done([port.pathOfFile(input.files?.[0]), port.pathOfFile(made), port.pathOfFile("text")]),
+        );
+      }),
+  );
+  // As the browser's own picker does; the driver's would make a copy without a place on the disk.
+  const client = await page.context().newCDPSession(page);
+  const { root } = await client.send("DOM.getDocument");
+  const { nodeId } = await client.send("DOM.querySelector", { nodeId: root.nodeId, selector: "input" });
+  await client.send("DOM.setFileInputFiles", { nodeId, files: [file] });
+  expect(await heard).toEqual([file, "", ""]);
+});
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((done) => void server.listen(0, "127.0.0.1", done));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((done) => server.close(done));
+  return port;
+}

@@ -1,0 +1,83 @@
+import type { WebSocket } from "ws";
+
+import { decodeMessage, encodeMessage } from "../common/message-codec.ts";
+import type { CoreToPage, PageToCore } from "../common/page-messages.ts";
+import type { MessageSender, Messages, RequestHandler, SendListener } from "./message-types.ts";
+
+/** What a page tells the runtime itself, and not the application. */
+export type PageReport = Exclude<PageToCore, readonly ["request" | "send", ...unknown[]]>;
+
+/** The socket of one loaded page. */
+export interface PageConnection {
+  post(message: CoreToPage): void;
+  close(): void;
+}
+
+export class MessageCentre implements Messages {
+  private readonly handlers = new Map<string, RequestHandler>();
+  private readonly listeners = new Map<string, Set<SendListener>>();
+  private readonly pushToAll: (channel: string, payload: unknown) => void;
+
+  constructor(pushToAll: (channel: string, payload: unknown) => void) {
+    this.pushToAll = pushToAll;
+  }
+
+  handle(channel: string, handler: RequestHandler): () => void {
+    if (this.handlers.has(channel)) throw new Error(`The channel "${channel}" already has a handler.`);
+    this.handlers.set(channel, handler);
+    return () => {
+      if (this.handlers.get(channel) === handler) this.handlers.delete(channel);
+    };
+  }
+
+  listen(channel: string, listener: SendListener): () => void {
+    const heard: SendListener = (...message) => listener(...message);
+    const set = this.listeners.get(channel) ?? new Set();
+    this.listeners.set(channel, set);
+    set.add(heard);
+    return () => void set.delete(heard);
+  }
+
+  sendToAll(channel: string, payload?: unknown): void {
+    this.pushToAll(channel, payload);
+  }
+
+  /** Carries the messages of a page until its socket closes. */
+  connect(
+    socket: WebSocket,
+    sender: MessageSender,
+    hearReport: (report: PageReport) => void,
+  ): PageConnection {
+    const post = (message: CoreToPage) => {
+      if (socket.readyState === socket.OPEN) socket.send(encodeMessage(message));
+    };
+    const answer = async (id: number, channel: string, args: readonly unknown[]) => {
+      try {
+        const handler = this.handlers.get(channel);
+        if (!handler) throw new Error(`Nothing answers the channel "${channel}".`);
+        const value: unknown = await handler(sender, ...args);
+        post(["answer", id, value]);
+      } catch (error) {
+        post(["error", id, error instanceof Error ? error.message : String(error)]);
+      }
+    };
+    const hear = (channel: string, args: readonly unknown[]) => {
+      for (const listener of Array.from(this.listeners.get(channel) ?? [])) {
+        try {
+          listener(sender, ...args);
+        } catch (error) {
+          console.error(`[runtime] a listener of "${channel}" failed:`, error);
+        }
+      }
+    };
+    // The socket tells of the failure in "close" too; unheard, "error" would end the process.
+    socket.on("error", () => undefined);
+    socket.on("message", (data: Buffer, isBinary) => {
+      const message = decodeMessage(isBinary ? data : data.toString("utf8")) as PageToCore;
+      if (message[0] === "request") void answer(message[1], message[2], message[3]);
+      else if (message[0] === "send") hear(message[1], message[2]);
+      else hearReport(message);
+    });
+    return { post, close: () => socket.close() };
+  }
+}

@@ -1,0 +1,225 @@
+/**
+ * Brings pages into windows: starts the gateway and the browser when the first window is asked for, and
+ * lets no page run before all that guards it is in place.
+ */
+import { join } from "node:path";
+
+import { AssetSchemes } from "./assets.ts";
+import { Browser } from "./browser.ts";
+import type { BrowserEvents, BrowserOptions, Target } from "./browser.ts";
+import type { WindowSize } from "./browser-profile.ts";
+import { startGateway } from "./gateway.ts";
+import type { Gateway, GatewayOptions } from "./gateway.ts";
+import { fileInside, serveFile } from "./page-files.ts";
+import { setPermissions, setSecret } from "./page-session.ts";
+import type { BrowserSpelling } from "./system/browser-spelling.ts";
+import type { WebSocket } from "ws";
+
+export interface PageHostOptions {
+  readonly origin: string;
+  readonly pageFolder: string;
+  readonly pagePolicy: string;
+  /** Asked when the browser starts, for the application settles much of it only shortly before. */
+  readonly browser: () => Omit<BrowserOptions, "proxyPort" | "profile" | "extraSwitches">;
+  readonly spelling: BrowserSpelling;
+  readonly events: BrowserEvents;
+  /** The start page is not there, so no window can show it. */
+  readonly onPageMissing: () => void;
+}
+
+export interface SmallPage {
+  readonly html: string;
+  readonly policy: string;
+}
+
+/** A socket may come before the pipe told whose it is, but not long before. */
+const SOCKET_PATIENCE_MS = 5_000;
+
+export class PageHost {
+  readonly assets = new AssetSchemes();
+  private readonly options: PageHostOptions;
+  private readonly small = new Map<string, SmallPage>();
+  private readonly preparing = new Set<Promise<unknown>>();
+  private readonly sockets = new TokenDesk();
+  private gateway: Promise<Gateway> | undefined;
+  private browser: Promise<Browser> | undefined;
+  private version = "";
+  private isStopped = false;
+  /** The sizes that windows open in. The browser reads them at its start. */
+  private readonly windowSizes: Record<string, WindowSize> = {};
+  icon: string | undefined;
+
+  constructor(options: PageHostOptions) {
+    this.options = options;
+  }
+
+  get browserVersion(): string {
+    return this.version;
+  }
+
+  get isBrowserRunning(): boolean {
+    return this.browser !== undefined;
+  }
+
+  async start(): Promise<void> {
+    this.gateway ??= startGateway(this.gatewayOptions());
+    await this.gateway;
+  }
+
+  /** The size holds for the windows of this path that open after the next start of the browser. */
+  setWindowSize(path: string, size: WindowSize): void {
+    this.windowSizes[`${new URL(this.options.origin).host}_${path}`] = size;
+  }
+
+  /** Opens a window and lets its page run once `prepare` is done. */
+  async openWindow(path: string, prepare: (target: Target) => Promise<unknown>): Promise<Target> {
+    const opening = this.open(this.options.origin + path, prepare);
+    this.preparing.add(opening);
+    try {
+      const target = await opening;
+      void target.run();
+      return target;
+    } finally {
+      this.preparing.delete(opening);
+    }
+  }
+
+  async openHiddenPage(): Promise<Target> {
+    const browser = await (this.browser ?? this.startBrowser(undefined).then((started) => started.browser));
+    return browser.createHiddenTarget();
+  }
+
+  /** Serves a page of the runtime's own under `/.runtime/<name>`. Returns how to take it back. */
+  addSmallPage(name: string, page: SmallPage): () => void {
+    this.small.set(`/.runtime/${name}`, page);
+    return () => void this.small.delete(`/.runtime/${name}`);
+  }
+
+  expectSocket(token: string, take: (socket: WebSocket) => void): void {
+    this.sockets.expect(token, take);
+  }
+
+  closeTarget(targetId: string): void {
+    void this.browser?.then((browser) => browser.closeTarget(targetId)).catch(() => undefined);
+  }
+
+  async stop(): Promise<void> {
+    this.isStopped = true;
+    const browser = await this.browser?.catch(() => undefined);
+    await browser?.close();
+    (await this.gateway?.catch(() => undefined))?.close();
+  }
+
+  private async open(address: string, prepare: (target: Target) => Promise<unknown>): Promise<Target> {
+    const target = await this.showWindow(address);
+    const [browser, gateway] = await Promise.all([this.browser, this.gateway]);
+    if (!target || !browser || !gateway) throw new Error("The browser opened no window.");
+    // With its last window, the browser forgets what it was told for this session.
+    await setSecret(browser.devTools, this.options.origin, gateway.secret);
+    await prepare(target);
+    return target;
+  }
+
+  private async showWindow(address: string): Promise<Target | undefined> {
+    for (;;) {
+      const running = this.browser;
+      if (!running) return (await this.startBrowser(address)).opened;
+      try {
+        return await (await running).openWindow(address);
+      } catch (error) {
+        // After its last window a browser ends, and may do so just now; then the next one shows ours.
+        if (this.browser === running || this.isStopped) throw error;
+      }
+    }
+  }
+
+  private async startBrowser(
+    address: string | undefined,
+  ): Promise<{ browser: Browser; opened: Target | undefined }> {
+    const starting = (async () => {
+      await this.start();
+      const gateway = (await this.gateway) as Gateway;
+      const { spelling } = this.options;
+      const wanted = this.options.browser();
+      await spelling.prepare(wanted.profileFolder);
+      const options = {
+        ...wanted,
+        proxyPort: gateway.port,
+        profile: { windowSizes: this.windowSizes, spellingLanguages: spelling.languages() },
+        extraSwitches: spelling.switches(wanted.profileFolder),
+      };
+      const { browser, opened } = await Browser.start(options, address, {
+        ...this.options.events,
+        onEnd: () => {
+          this.browser = undefined;
+          spelling.detach();
+          this.options.events.onEnd();
+        },
+      });
+      await setPermissions(browser.devTools, this.options.origin);
+      this.version = browser.version;
+      spelling.attach(browser.devTools);
+      return { browser, opened };
+    })();
+    const running = starting.then(({ browser }) => browser);
+    this.browser = running;
+    running.catch(() => (this.browser = undefined));
+    return starting;
+  }
+
+  private gatewayOptions(): GatewayOptions {
+    const { origin, pageFolder, pagePolicy } = this.options;
+    return {
+      origin,
+      isPage: (path) => path === "/" || this.small.has(path),
+      whenWindowsAreReady: () => Promise.allSettled(this.preparing),
+      acceptSocket: (token) => this.sockets.claim(token),
+      answer: async (path, request, response) => {
+        const small = this.small.get(path);
+        if (small) {
+          const headers = {
+            "Content-Type": "text/html; charset=utf-8",
+            "Content-Security-Policy": small.policy,
+          };
+          return void response.writeHead(200, headers).end(small.html);
+        }
+        if (await this.assets.serve(path, request, response)) return;
+        if (path === "/") {
+          const start = join(pageFolder, "index.html");
+          if (await serveFile(start, request, response, { "Content-Security-Policy": pagePolicy })) return;
+          this.options.onPageMissing();
+        }
+        const file = path === "/favicon.ico" ? this.icon : fileInside(pageFolder, path);
+        if (file && (await serveFile(file, request, response))) return;
+        response.writeHead(404).end();
+      },
+    };
+  }
+}
+
+/** Brings sockets and those who wait for them together, whichever comes first. */
+class TokenDesk {
+  private readonly takers = new Map<string, (socket: WebSocket) => void>();
+  private readonly arrivals = new Map<string, (take: (socket: WebSocket) => void) => void>();
+
+  expect(token: string, take: (socket: WebSocket) => void): void {
+    const arrival = this.arrivals.get(token);
+    if (arrival) arrival(take);
+    else this.takers.set(token, take);
+  }
+
+  async claim(token: string): Promise<((socket: WebSocket) => void) | undefined> {
+    const taker = this.takers.get(token);
+    this.takers.delete(token);
+    if (taker) return taker;
+    return new Promise((resolve) => {
+      const finish = (take?: (socket: WebSocket) => void) => {
+        clearTimeout(timer);
+        this.arrivals.delete(token);
+        resolve(take);
+      };
+      const timer = setTimeout(finish, SOCKET_PATIENCE_MS);
+      this.arrivals.set(token, finish);
+    });
+  }
+}

@@ -1,0 +1,237 @@
+/** One main window with its page. */
+import type { WebSocket } from "ws";
+
+import type { Target } from "./browser.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import { cancellable, EventHub } from "./events.ts";
+import type { MessageCentre, PageConnection, PageReport } from "./messages.ts";
+import type { PageListeners, PageNote } from "./page-session.ts";
+import { pdfOf } from "./pdf.ts";
+import type {
+  AppWindow,
+  EditCommand,
+  MenuRow,
+  PageGoneReason,
+  PdfOptions,
+  WindowEvents,
+} from "./window-types.ts";
+
+export interface PageWindowSurroundings {
+  readonly address: string;
+  readonly messages: MessageCentre;
+  /** The page will open a socket with this token, and it belongs to this window. */
+  expectSocket(token: string, take: (socket: WebSocket) => void): void;
+  closeTarget(targetId: string): void;
+  menuColours(): Readonly<Record<string, string>>;
+}
+
+/** A page that unloads says at the same moment, but by another way, that its own scripts hold it. */
+const NOTE_DELAY_MS = 50;
+
+export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
+  readonly id: number;
+  private readonly surroundings: PageWindowSurroundings;
+  private target: Target | undefined;
+  private connection: PageConnection | undefined;
+  private destroyed = false;
+  private hidden = false;
+  private pageHoldsUnload = false;
+  private inputHolds = 0;
+  private chooseRow: (index: number | null) => void = () => undefined;
+  private readonly untilTarget: (() => void)[] = [];
+
+  constructor(id: number, surroundings: PageWindowSurroundings) {
+    super();
+    this.id = id;
+    this.surroundings = surroundings;
+  }
+
+  get targetId(): string | undefined {
+    return this.target?.id;
+  }
+
+  get targetSession(): DevToolsSession | undefined {
+    return this.target?.session;
+  }
+
+  readonly pageListeners: PageListeners = {
+    onNote: (note) => this.hearNote(note),
+    onConsole: (level, text) => this.emit("console", { level, text }),
+    onFiles: (_token, paths) => this.connection?.post(["file-paths", paths]),
+    onLoaded: () => this.emit("loaded", {}),
+    onUnloadHeld: (isLoadingAnew) => this.decideUnload(isLoadingAnew),
+  };
+
+  attach(target: Target): void {
+    if (this.destroyed) return this.surroundings.closeTarget(target.id);
+    this.target = target;
+    for (const action of this.untilTarget.splice(0)) action();
+  }
+
+  isDestroyed(): boolean {
+    return this.destroyed;
+  }
+
+  isMinimised(): boolean {
+    return this.hidden;
+  }
+
+  minimise(): void {
+    this.command(async (session) => setWindowState(session, "minimized"));
+  }
+
+  restore(): void {
+    this.command(async (session) => setWindowState(session, "normal"));
+  }
+
+  focus(): void {
+    this.command((session) => session.send("Page.bringToFront"));
+  }
+
+  reload(): void {
+    this.command((session) => session.send("Page.reload"));
+  }
+
+  close(): void {
+    if (this.destroyed) return;
+    const event = cancellable();
+    this.emit("close", event);
+    if (!event.defaultPrevented) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.target) this.surroundings.closeTarget(this.target.id);
+    this.markGone();
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.connection?.post(["push", channel, payload]);
+  }
+
+  showMenu(rows: readonly MenuRow[]): Promise<number | null> {
+    this.chooseRow(null);
+    const { connection } = this;
+    if (!connection) return Promise.resolve(null);
+    return new Promise((resolve) => {
+      this.chooseRow = resolve;
+      connection.post(["menu", { rows, colours: this.surroundings.menuColours() }]);
+    });
+  }
+
+  edit(command: EditCommand): void {
+    const commands = [EDIT_COMMANDS[command]];
+    this.command((session) => session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }));
+  }
+
+  replaceWord(text: string): void {
+    this.connection?.post(["replace-word", text]);
+  }
+
+  async printToPdf(options: PdfOptions = {}): Promise<Uint8Array> {
+    if (!this.target || this.destroyed) throw new Error("The window is closed.");
+    return pdfOf(this.target.session, options);
+  }
+
+  /** Keeps the person's input from the page until the answer is called; holds add up. */
+  holdInput(): () => void {
+    this.inputHolds++;
+    this.connection?.post(["hold-input", true]);
+    return () => {
+      this.inputHolds--;
+      if (this.inputHolds === 0) this.connection?.post(["hold-input", false]);
+    };
+  }
+
+  /** The window's page is closed, by whomever. */
+  markGone(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.connection?.close();
+    this.connection = undefined;
+    this.chooseRow(null);
+    this.emit("closed", {});
+  }
+
+  markCrashed(status: string): void {
+    this.connection = undefined;
+    this.emit("page-gone", { reason: reasonOf(status) });
+  }
+
+  private command(act: (session: DevToolsSession) => Promise<unknown>): void {
+    if (this.destroyed) return;
+    if (!this.target) return void this.untilTarget.push(() => this.command(act));
+    act(this.target.session).catch((error: unknown) => {
+      if (!this.destroyed) console.warn("[runtime] the window did not do as it was told:", error);
+    });
+  }
+
+  private hearNote(note: PageNote): void {
+    if (note.kind === "page-holds-unload") {
+      this.pageHoldsUnload = true;
+      return;
+    }
+    // A new document runs. Nothing that it says has been heard yet, and the old one is not heard any more.
+    this.connection?.close();
+    this.connection = undefined;
+    this.pageHoldsUnload = false;
+    this.chooseRow(null);
+    this.emit("load-begun", { address: this.surroundings.address });
+    this.surroundings.expectSocket(note.token, (socket) => this.connect(socket));
+  }
+
+  private connect(socket: WebSocket): void {
+    if (this.destroyed) return socket.close();
+    const sender = { window: this, isTopFrame: true, address: this.surroundings.address };
+    this.connection = this.surroundings.messages.connect(socket, sender, (report) => this.hearReport(report));
+  }
+
+  private hearReport(report: PageReport): void {
+    switch (report[0]) {
+      case "new-window":
+        return this.emit("new-window-refused", { address: report[1] });
+      case "navigation":
+        return this.emit("navigation-refused", { address: report[1] });
+      case "context-menu":
+        return this.emit("context-menu", report[1]);
+      case "menu-chosen":
+        return this.chooseRow(report[1]);
+      case "focus":
+        return this.emit("focus", {});
+      case "visible":
+        this.hidden = !report[1];
+        return;
+      default:
+        report satisfies never;
+    }
+  }
+
+  private async decideUnload(isLoadingAnew: boolean): Promise<"stay" | "leave" | "ask"> {
+    if (!isLoadingAnew) {
+      // The window stays for the moment; an allowed close then asks no page.
+      queueMicrotask(() => this.close());
+      return "stay";
+    }
+    await new Promise((done) => setTimeout(done, NOTE_DELAY_MS));
+    const holds = this.pageHoldsUnload;
+    this.pageHoldsUnload = false;
+    return holds ? "ask" : "leave";
+  }
+}
+
+const EDIT_COMMANDS = { cut: "Cut", copy: "Copy", paste: "Paste", selectAll: "SelectAll" };
+
+async function setWindowState(session: DevToolsSession, windowState: "minimized" | "normal"): Promise<void> {
+  const { windowId, bounds } = (await session.send("Browser.getWindowForTarget")) as {
+    windowId: number;
+    bounds: { windowState: string };
+  };
+  // A maximised window that is not minimised needs no restoring.
+  if (windowState === "normal" && bounds.windowState !== "minimized") return;
+  await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+}
+
+function reasonOf(status: string): PageGoneReason {
+  if (status === "oom") return "out-of-memory";
+  if (status === "killed" || status === "crashed") return status;
+  return "abnormal-exit";
+}

@@ -1,0 +1,147 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+
+import type { AppWindow } from "./index.ts";
+import { startTestDesktop } from "./testing/test-desktop.ts";
+import type { TestDesktop } from "./testing/test-desktop.ts";
+import { hasVirtualScreen, startVirtualScreen } from "./testing/virtual-screen.ts";
+import type { VirtualScreen } from "./testing/virtual-screen.ts";
+
+// On a busy machine a key may come before the window that it is meant for.
+describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
+  let screen: VirtualScreen;
+  let desktop: TestDesktop;
+  let window: AppWindow;
+
+  beforeAll(async () => {
+    screen = await startVirtualScreen();
+    desktop = await startTestDesktop({ visible: true });
+    window = await desktop.open();
+    await screen.untilFocused("Test");
+  });
+  afterAll(async () => {
+    await desktop.stop();
+    screen.stop();
+  });
+
+  test("every window opens in the size asked for, whatever the last one was", async () => {
+    const size = (of: AppWindow) => desktop.run(of, () => [outerWidth, outerHeight]);
+    expect(await size(window)).toEqual([800, 600]);
+    const second = await desktop.open();
+    expect(await size(second)).toEqual([800, 600]);
+    second.destroy();
+  });
+
+  const question = {
+    title: "Save your changes?",
+    message: "You have <b>changes</b>.",
+    buttons: ["Save", "Discard", "Keep editing"],
+    defaultIndex: 0,
+    cancelIndex: 2,
+  };
+
+  test("a message box is answered by keyboard, and closing it means no", async () => {
+    const answers = [];
+    for (const answer of [
+      () => screen.press("Return"),
+      () => screen.press("Tab", "Return"),
+      () => screen.press("Escape"),
+      () => screen.closeWindow(question.title),
+    ]) {
+      const asked = desktop.dialogs.showMessage(question, window);
+      await screen.untilFocused(question.title);
+      await screen.untilPainted();
+      await answer();
+      answers.push(await asked);
+    }
+    expect(answers).toEqual([0, 1, 2, 2]);
+  });
+
+  test("the window behind a message box takes no input until the box is gone", async () => {
+    await desktop.run(window, () => {
+      document.body.innerHTML = "<input autofocus>";
+      document.querySelector("input")?.focus();
+    });
+    const typed = () => desktop.run(window, () => document.querySelector("input")?.value);
+    const asked = desktop.dialogs.showMessage(question, window);
+    await screen.untilFocused(question.title);
+    await screen.press("a");
+    // Whoever turns to the waiting window is sent back to the question.
+    window.focus();
+    await new Promise((done) => window.on("focus", done));
+    await screen.press("a");
+    await screen.untilFocused(question.title);
+    await screen.closeWindow(question.title);
+    await asked;
+    expect(await typed()).toBe("");
+    await screen.untilFocused("Test");
+    await screen.press("b");
+    await expect.poll(typed).toBe("b");
+  });
+
+  test("a menu of our own replaces a word and edits the text, and all of it can be undone", async () => {
+    await desktop.run(window, () => {
+      document.body.innerHTML =
+        "<textarea style='position: fixed; inset: 0; font-size: 40px'>teh book</textarea>";
+      document.querySelector("textarea")?.focus();
+    });
+    const rows = [
+      { label: "the" },
+      { label: "none", disabled: true },
+      "separator",
+      { label: "Cut" },
+    ] as const;
+    const asked: unknown[] = [];
+    let answered: (row: number | null) => void = () => undefined;
+    window.on("context-menu", (place) => {
+      asked.push(place);
+      void window.showMenu(rows).then((row) => answered(row));
+    });
+    const choose = async (...keys: string[]) => {
+      const answer = new Promise((done) => (answered = done));
+      await screen.rightClick("Test", { x: 20, y: 30 });
+      await expect
+        .poll(() => desktop.run(window, () => document.querySelectorAll("[popover]").length))
+        .toBe(1);
+      await screen.press(...keys);
+      return answer;
+    };
+    const text = () => desktop.run(window, () => document.querySelector("textarea")?.value);
+
+    expect(await choose("Down", "Return")).toBe(0);
+    expect(asked).toEqual([{ editable: true, selection: "", word: "teh" }]);
+    window.replaceWord("the");
+    await expect.poll(text).toBe("the book");
+    expect([await choose("Down", "Down", "Return"), await choose("Escape")]).toEqual([3, null]);
+
+    window.edit("selectAll");
+    window.edit("cut");
+    await expect.poll(text).toBe("");
+    window.edit("paste");
+    window.edit("paste");
+    await expect.poll(text).toBe("the bookthe book");
+    await screen.press("ctrl+z", "ctrl+z", "ctrl+z", "ctrl+z");
+    await expect.poll(text).toBe("teh book");
+  });
+
+  test("the close button asks the application, and never the page", async () => {
+    let asked = 0;
+    const undo = window.on("close", (event) => {
+      asked++;
+      event.preventDefault();
+    });
+    // The page's own scripts hold too, as they do while they have unsaved changes.
+    await desktop.run(window, () => addEventListener("beforeunload", (event) => event.preventDefault()));
+    for (const times of [1, 2]) {
+      await screen.closeWindow("Test");
+      await expect.poll(() => asked).toBe(times);
+    }
+    expect(window.isDestroyed()).toBe(false);
+    expect(await desktop.run(window, () => "still here")).toBe("still here");
+
+    undo();
+    const closed = new Promise((done) => window.on("closed", done));
+    await screen.closeWindow("Test");
+    await closed;
+    expect(await desktop.ended).toBe(0);
+  });
+});

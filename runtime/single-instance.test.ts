@@ -1,0 +1,54 @@
+import { existsSync } from "node:fs";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { lockInstance } from "./single-instance.ts";
+import type { SecondInstance } from "./single-instance.ts";
+
+let folder: string;
+beforeEach(async () => (folder = await mkdtemp(join(tmpdir(), "instance-"))));
+afterEach(() => rm(folder, { recursive: true, force: true }));
+
+const start = (argv: string[], dataFolder = folder, heard: SecondInstance[] = []) =>
+  lockInstance(dataFolder, "linux", { argv, workingFolder: "/home" }, (second) => heard.push(second));
+
+test("a second start hands over its command line, also to a folder with a long name", async () => {
+  for (const dataFolder of [folder, join(folder, "a long name ".repeat(10))]) {
+    const heard: SecondInstance[] = [];
+    const release = await start(["app"], dataFolder, heard);
+    const link = "halvek://open/entry/æ";
+    expect(await start(["app", link], dataFolder)).toBeUndefined();
+    expect(heard).toEqual([{ argv: ["app", link], workingFolder: "/home" }]);
+    release?.();
+  }
+});
+
+test("two data folders know nothing of each other, and a released one is free", async () => {
+  const first = await start(["app"]);
+  const other = await start(["app"], join(folder, "other"));
+  expect(other).toBeDefined();
+  first?.();
+  const again = await start(["app"]);
+  expect(again).toBeDefined();
+  again?.();
+  other?.();
+});
+
+test("a holder that was killed leaves the place free, for exactly one of many", async () => {
+  // A socket file whose process is gone, as after a crash.
+  const listenAndDie = `require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))`;
+  await promisify(execFile)(process.execPath, ["-e", listenAndDie, join(folder, "instance.sock")]).catch(
+    () => 0,
+  );
+  expect(existsSync(join(folder, "instance.sock"))).toBe(true);
+  const locks = await Promise.all(Array.from({ length: 12 }, () => start(["app"])));
+  const held = locks.filter((lock) => lock !== undefined);
+  expect(held).toHaveLength(1);
+  expect(await readdir(folder)).toEqual(["instance.sock"]);
+  held[0]?.();
+});

@@ -1,0 +1,57 @@
+import type { Audible } from "./events.ts";
+import type { FilePickers } from "./dialog-types.ts";
+
+/**
+ * What only the operating system can do, each in its own module under `runtime/system/`. The runtime
+ * is given one of these, so tests and other systems can bring their own.
+ */
+export interface SystemServices extends Audible<SystemEvents> {
+  readonly filePickers: FilePickers;
+  /** Opens an address in the person's browser or mail program; answers whether that worked. */
+  openAddress(address: string): Promise<boolean>;
+  /** Opens a file with its program. Empty text, or what went wrong. */
+  openFile(path: string): Promise<string>;
+  /** Shows the file, selected, in the folder it lies in. */
+  showInFolder(path: string): void;
+  /** Moves a file or folder to the system's trash; rejects when it is still where it was. */
+  moveToTrash(path: string): Promise<void>;
+  readonly secureStrings: SecureStrings;
+  /** Makes the system hand addresses such as `halvek://…` to this application. */
+  registerProtocol(registration: ProtocolRegistration): Promise<boolean>;
+}
+
+export interface SystemEvents {
+  /** The computer woke from sleep. */
+  resume: Record<string, never>;
+}
+
+export interface ProtocolRegistration {
+  /** Without the colon. */
+  readonly scheme: string;
+  readonly applicationName: string;
+  readonly executable: string;
+  /** Come before the address on the command line. */
+  readonly args: readonly string[];
+}
+
+/** Encrypts with a key that only the system's keyring holds. */
+export interface SecureStrings {
+  isAvailable(): Promise<boolean>;
+  /** Rejects when there is no keyring. */
+  encrypt(text: string): Promise<Uint8Array>;
+  /** Rejects for bytes that this machine's key did not write. */
+  decrypt(bytes: Uint8Array): Promise<string>;
+}
+
+/** The browser's own spell checker. */
+export interface Spelling {
+  /** Where the checker finds its dictionary files; only before the first window. */
+  useDictionaries(folder: string): void;
+  /** The languages that the checker can check. */
+  availableLanguages(): readonly string[];
+  languages(): readonly string[];
+  setLanguages(languages: readonly string[]): Promise<void>;
+  words(): Promise<readonly string[]>;
+  /** False when the checker does not take the word. */
+  addWord(word: string): Promise<boolean>;
+}

@@ -1,0 +1,67 @@
+import "../../styles/editing-text.css";
+import { useState } from "react";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { addPicturesToImages } from "../rich-text/add-pictures.ts";
+import { ImageAssetPickerDialog } from "./asset-picker.tsx";
+
+export interface AddPictureControlProps {
+  entry: LoadedEntry;
+  /** `hero` fills the place of the picture at the top. */
+  variant?: "hero" | "plain" | undefined;
+  /** A form takes the picture into its draft; without it the entry is saved at once. */
+  onPatch?: ((key: string, value: unknown) => void) | undefined;
+}
+
+/** Offers an entry without a picture its first one. */
+export function AddPictureControl({ entry: row, variant = "plain", onPatch }: AddPictureControlProps) {
+  const schema = useSchemasStore((state) => state.schemas.find(({ id }) => id === row.type));
+  const [isPicking, setPicking] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  async function save(key: string, value: unknown): Promise<void> {
+    setProblem(null);
+    const { entries, updateEntry } = useDoverodizStore.getState();
+    // The picker may have saved an asset entry meanwhile, and this one may have changed too.
+    const now = findEntryById(entries, row.entry.id, row.type) ?? row;
+    try {
+      await updateEntry({ ...now, entry: { ...now.entry, [key]: value } });
+    } catch (error) {
+      setProblem(`The picture was not added. ${messageOf(error)}`);
+    }
+  }
+  const patch = onPatch ?? ((key: string, value: unknown) => void save(key, value));
+  const take = (link: string) => {
+    setPicking(false);
+    const field = schema?.fields.find(({ type }) => type === "image_asset");
+    const id = wikiLinkTarget(link);
+    if (field) patch(field.id, link);
+    else if (id)
+      addPicturesToImages({ images: [], onImagesChange: (images) => patch("images", images) }, [id]);
+  };
+  return (
+    <div className={variant === "hero" ? "hvk-add-picture" : undefined}>
+      <Button look="quiet" icon="image" onClick={() => setPicking(true)}>
+        Add a picture
+      </Button>
+      {problem && (
+        <SeverityNotice severity="danger" live>
+          {problem}
+        </SeverityNotice>
+      )}
+      {isPicking && (
+        <ImageAssetPickerDialog
+          ownPicturesOf={row.entry.id}
+          onSelect={take}
+          onDismiss={() => setPicking(false)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+/** The files of a world that a picker offers. */
+import type { AssetRecord } from "../../../common/assets.ts";
+import { resolveImageRefPath } from "../../../common/assets.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { textOf } from "../rich-text/stored-texts.ts";
+import { slashedPath } from "./asset-entries.ts";
+import {
+  assetKindLabel,
+  assetKindOf,
+  assetKindPluralLabel,
+  isImageKind,
+  type AssetKind,
+} from "./asset-kinds.ts";
+
+export interface AssetChoice {
+  path: string;
+  name: string;
+  kind: AssetKind;
+  /** Missing for a file that has no asset entry yet. */
+  entryId?: string;
+}
+
+/** The pictures of the entry itself first, then the asset entries, then files that have none yet. */
+export function assetChoices(
+  entries: readonly LoadedEntry[],
+  assets: readonly AssetRecord[],
+  { kinds, ownPicturesOf }: { kinds: readonly AssetKind[]; ownPicturesOf?: string | undefined },
+): AssetChoice[] {
+  const choices = new Map<string, AssetChoice>();
+  const offer = (path: string, name: string, storedKind?: unknown, entryId?: string) => {
+    const kind = assetKindOf(storedKind, path);
+    if (path === "" || choices.has(path) || (kinds.length > 0 && !kinds.includes(kind))) return;
+    choices.set(path, {
+      path,
+      name: name || fileName(path),
+      kind,
+      ...(entryId !== undefined && { entryId }),
+    });
+  };
+  const byPath = new Map<string, LoadedEntry>();
+  for (const row of entryIndexOf(entries).byType.get("asset") ?? []) {
+    const path = slashedPath(row.entry["file_path"]);
+    if (!byPath.has(path)) byPath.set(path, row);
+  }
+  const offerFile = (path: string, name = "") => {
+    const row = byPath.get(path);
+    if (row) offer(path, row.entry.name, row.entry["kind"], row.entry.id);
+    else offer(path, name);
+  };
+
+  const owner = ownPicturesOf === undefined ? undefined : findEntryById(entries, ownPicturesOf);
+  for (const image of listOrNone(owner?.entry["images"])) {
+    if (!isPlainRecord(image)) offerFile(slashedPath(image));
+    else {
+      const reference = { path: textOf(image["path"]), asset_uid: textOf(image["asset_uid"]) };
+      offerFile(slashedPath(resolveImageRefPath(assets, reference)), textOf(image["caption"]));
+    }
+  }
+  for (const path of byPath.keys()) offerFile(path);
+  for (const { path } of assets) offerFile(slashedPath(path));
+  return [...choices.values()];
+}
+
+function fileName(path: string): string {
+  return path.split("/").at(-1) ?? path;
+}
+
+export interface PickerWording {
+  title: string;
+  upload: string;
+  uploading: string;
+  empty: string;
+}
+
+export function pickerWording(kinds: readonly AssetKind[]): PickerWording {
+  const [only] = kinds;
+  if (only !== undefined && kinds.every(isImageKind)) {
+    return {
+      title: "Pick an image asset",
+      upload: "+ Upload new image",
+      uploading: "Uploading...",
+      empty: "No image Assets yet. Click + Upload new image to add one.",
+    };
+  }
+  const file = { upload: "+ Add a file", uploading: "Adding..." };
+  if (only === undefined || kinds.length > 1) {
+    return { ...file, title: "Pick a file", empty: "No files yet. Click + Add a file to add one." };
+  }
+  const label = assetKindLabel(only).toLowerCase();
+  const article = /^[aeiou]/.test(label) ? "an" : "a";
+  const plural = assetKindPluralLabel(only).toLowerCase();
+  return {
+    ...file,
+    title: `Pick ${article} ${label}`,
+    empty: `No ${plural} yet. Click + Add a file to add one.`,
+  };
+}

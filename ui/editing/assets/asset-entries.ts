@@ -1,0 +1,43 @@
+import { findEntryById } from "../../store/entry-index.ts";
+import { slugify } from "../../store/entry-paths.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { textOf } from "../rich-text/stored-texts.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { fileExtension } from "./asset-kinds.ts";
+
+/** World-relative paths are compared with `/` between their parts; older files have back slashes. */
+export function slashedPath(value: unknown): string {
+  return textOf(value).replaceAll("\\", "/");
+}
+
+export function assetEntryOfFile(entries: readonly LoadedEntry[], path: string): LoadedEntry | undefined {
+  const wanted = slashedPath(path);
+  return entries.find((row) => row.type === "asset" && slashedPath(row.entry["file_path"]) === wanted);
+}
+
+/** The asset entry that stands for a file of the world; makes one when there is none. Answers its id. */
+export async function ensureAssetEntryForFile(path: string): Promise<string> {
+  const { entries, createEntry } = useDoverodizStore.getState();
+  const known = assetEntryOfFile(entries, path);
+  if (known) return known.entry.id;
+
+  const file = slashedPath(path);
+  const filename = file.split("/").at(-1) ?? "";
+  const stem = filename.slice(0, filename.length - fileExtension(filename).length);
+  const base = slugify(stem) || "asset";
+  let id = base;
+  for (let number = 2; findEntryById(entries, id); number += 1) id = `${base}-${number}`;
+  await createEntry("asset", {
+    id,
+    name: nameFromStem(stem),
+    spoiler_level: "public",
+    file_path: file,
+    filename,
+  });
+  return id;
+}
+
+function nameFromStem(stem: string): string {
+  const words = stem.replace(/[-_]+/g, " ").replace(/\s+/g, " ").trim();
+  return words.replace(/(?<![\p{L}\p{M}\p{N}_])[\p{L}\p{N}_]/gu, (first) => first.toUpperCase());
+}

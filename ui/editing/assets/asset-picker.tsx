@@ -1,0 +1,182 @@
+import "../../styles/editing-text.css";
+import { useMemo, useState } from "react";
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { foldForSearch } from "../../store/rules/naming.ts";
+import { wikiLink } from "../../store/wiki-links.ts";
+import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { SearchInput } from "../../widgets/search-input.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { assetChoices, pickerWording, type AssetChoice } from "./asset-choices.ts";
+import { ensureAssetEntryForFile } from "./asset-entries.ts";
+import { useImportAsset } from "./asset-import.ts";
+import { assetKindGlyph, isImageKind, type AssetKind } from "./asset-kinds.ts";
+
+const PICTURES: readonly AssetKind[] = ["image", "vector"];
+/** Fewer files than this are found with the eye. */
+const SEARCHED_FROM = 13;
+
+export interface ImageAssetPickerDialogProps {
+  kinds?: readonly AssetKind[] | undefined;
+  /** Several may be picked, in an order. */
+  multiple?: boolean | undefined;
+  /** The entry whose own pictures are offered first. */
+  ownPicturesOf?: string | undefined;
+  /** Gets a wiki link to the asset entry. */
+  onSelect: (link: string) => void;
+  /** Gets the ids of the asset entries, in the order of picking. */
+  onSelectMany?: ((assetIds: readonly string[]) => void) | undefined;
+  onDismiss: () => void;
+}
+
+/** Chooses among the pictures and files of the world. */
+export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
+  const { kinds = PICTURES, multiple = false, ownPicturesOf, onSelect, onSelectMany, onDismiss } = props;
+  const entries = useDoverodizStore((world) => world.entries);
+  const assets = useAssetManifestStore((state) => state.assets);
+  useLoaded(useAssetManifestStore);
+  const choices = useMemo(
+    () => assetChoices(entries, assets, { kinds, ownPicturesOf }),
+    [entries, assets, kinds, ownPicturesOf],
+  );
+  const [search, setSearch] = useState("");
+  const [picked, setPicked] = useState<readonly string[]>([]);
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const importAsset = useImportAsset();
+  const words = pickerWording(kinds);
+  const wanted = foldForSearch(search.trim());
+  const shown = choices.filter(({ name, path }) => foldForSearch(`${name} ${path}`).includes(wanted));
+
+  async function work(action: () => Promise<void>): Promise<void> {
+    setBusy(true);
+    setProblem(null);
+    try {
+      await action();
+    } catch (error) {
+      setProblem(messageOf(error));
+    } finally {
+      setBusy(false);
+    }
+  }
+  // One after another: each new entry takes a name that is free only then.
+  const finish = (paths: readonly string[]) =>
+    work(async () => {
+      const ids: string[] = [];
+      for (const path of paths) ids.push(await ensureAssetEntryForFile(path));
+      if (multiple && onSelectMany) onSelectMany(ids);
+      else if (ids[0] !== undefined) onSelect(wikiLink(ids[0]));
+    });
+  const press = ({ path }: AssetChoice) => {
+    if (!multiple) void finish([path]);
+    else setPicked(picked.includes(path) ? picked.filter((one) => one !== path) : [...picked, path]);
+  };
+  const upload = (bringIn: NonNullable<typeof importAsset>) =>
+    work(async () => {
+      const id = await bringIn(kinds);
+      if (id === null) return;
+      if (multiple && onSelectMany) onSelectMany([id]);
+      else onSelect(wikiLink(id));
+    });
+
+  return (
+    <AppDialog
+      wide
+      top
+      title={words.title}
+      onClose={isBusy ? undefined : onDismiss}
+      data-testid="asset-picker"
+      actions={
+        <>
+          {importAsset && (
+            <Button
+              look="quiet"
+              busy={isBusy}
+              busyLabel={words.uploading}
+              onClick={() => void upload(importAsset)}
+            >
+              {words.upload}
+            </Button>
+          )}
+          <Button look="quiet" disabled={isBusy} onClick={onDismiss}>
+            Not now
+          </Button>
+          {multiple && (
+            <Button
+              look="primary"
+              disabled={picked.length === 0}
+              busy={isBusy}
+              onClick={() => void finish(picked)}
+              data-testid="asset-picker-done"
+            >
+              {picked.length > 1 ? `Put in ${picked.length} pictures` : "Put it in"}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {choices.length >= SEARCHED_FROM && (
+        <SearchInput label="Find a file" value={search} onChange={setSearch} data-autofocus="" />
+      )}
+      {problem && (
+        <SeverityNotice severity="danger" live>
+          {problem}
+        </SeverityNotice>
+      )}
+      {shown.length === 0 ? (
+        <p className="hvk-text hvk-picker__empty">
+          {choices.length > 0
+            ? "No file has this in its name."
+            : importAsset
+              ? words.empty
+              : `${words.empty.split(".")[0]}.`}
+        </p>
+      ) : (
+        <div className="hvk-picker">
+          {shown.map((choice) => (
+            <AssetTile
+              key={choice.path}
+              choice={choice}
+              place={picked.indexOf(choice.path) + 1}
+              onPress={() => press(choice)}
+            />
+          ))}
+        </div>
+      )}
+    </AppDialog>
+  );
+}
+
+interface AssetTileProps {
+  choice: AssetChoice;
+  /** In the order of picking, from 1; 0 when it is not picked. */
+  place: number;
+  onPress: () => void;
+}
+
+function AssetTile({ choice: { path, name, kind }, place, onPress }: AssetTileProps) {
+  const [isMissing, setMissing] = useState(false);
+  const hasPicture = isImageKind(kind) && !isMissing;
+  return (
+    <button
+      type="button"
+      className="hvk-picker__tile"
+      aria-pressed={place > 0}
+      title={name}
+      onClick={onPress}
+    >
+      {hasPicture ? (
+        <img src={worldAssetUrlFor(path)} alt="" loading="lazy" onError={() => setMissing(true)} />
+      ) : (
+        <span className="hvk-picker__glyph" aria-hidden="true">
+          {isImageKind(kind) ? "🖼" : assetKindGlyph(kind)}
+        </span>
+      )}
+      <span className="hvk-clip">{name}</span>
+      {place > 0 && <span className="hvk-picker__place">{place}</span>}
+    </button>
+  );
+}

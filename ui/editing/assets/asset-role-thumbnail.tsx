@@ -1,0 +1,21 @@
+import "../../styles/editing-text.css";
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
+import { slashedPath } from "./asset-entries.ts";
+
+/** The small picture of a linked asset. */
+export function AssetRoleThumbnail({ link }: { link: string }) {
+  const id = wikiLinkTarget(link);
+  const asset = useEntry(id ?? "", "asset");
+  const isWorldOpen = useDoverodizStore((world) => world.path !== null);
+  const path = slashedPath(asset?.entry["file_path"]);
+  if (!asset || path === "" || !isWorldOpen) {
+    return (
+      <span className="hvk-thumbnail hvk-thumbnail--missing" title={`Missing asset ${id ?? link}`}>
+        ⚠
+      </span>
+    );
+  }
+  return <img className="hvk-thumbnail" src={worldAssetUrlFor(path)} alt={asset.entry.name} />;
+}

@@ -1,0 +1,180 @@
+import "../../styles/editing-text.css";
+import { useMemo, useState } from "react";
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { alertDialog } from "../../shell/dialogs.tsx";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { foldForSearch } from "../../store/rules/naming.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { CardGrid } from "../../widgets/card-grid.tsx";
+import { ChipEditor } from "../../widgets/chip-editor.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { EntryCard } from "../../widgets/entry-card.tsx";
+import { FilterButton } from "../../widgets/filter-button.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { SearchInput } from "../../widgets/search-input.tsx";
+import { SelectionDock } from "../../widgets/selection-dock.tsx";
+import { Toolbar } from "../../widgets/toolbar.tsx";
+import { textsOf } from "../rich-text/stored-texts.ts";
+import { slashedPath } from "./asset-entries.ts";
+import {
+  ASSET_KINDS,
+  assetKindLabel,
+  assetKindOf,
+  assetKindPluralLabel,
+  isImageKind,
+  type AssetKind,
+} from "./asset-kinds.ts";
+
+const kindOf = ({ entry }: LoadedEntry) =>
+  assetKindOf(entry["kind"], slashedPath(entry["file_path"] ?? entry["filename"]));
+
+/** The pictures and other files of the world. */
+export function AssetsView() {
+  const assets = useEntriesOfType("asset");
+  const [search, setSearch] = useState("");
+  const [kind, setKind] = useState<AssetKind | null>(null);
+  /** The ids of the chosen assets; null while nothing is being chosen. */
+  const [chosen, setChosen] = useState<ReadonlySet<string> | null>(null);
+  const [isTagging, setTagging] = useState(false);
+
+  const counts = useMemo(() => countKinds(assets), [assets]);
+  const shown = useMemo(() => {
+    const wanted = foldForSearch(search.trim());
+    const matches = ({ entry }: LoadedEntry) =>
+      foldForSearch([entry.name, entry.id, ...textsOf(entry["tags"])].join(" ")).includes(wanted);
+    return assets.filter((row) => (kind === null || kindOf(row) === kind) && matches(row));
+  }, [assets, kind, search]);
+
+  if (assets.length === 0) {
+    return (
+      <Page>
+        <EmptyState
+          icon="images"
+          title="No assets yet"
+          body="Pictures and files that your entries use are listed here."
+        />
+      </Page>
+    );
+  }
+  const toggle = (id: string, isChosen: boolean) => {
+    const next = new Set(chosen);
+    if (isChosen) next.add(id);
+    else next.delete(id);
+    setChosen(next);
+  };
+  const rows = assets.filter(({ entry }) => chosen?.has(entry.id));
+  return (
+    <Page data-testid="assets-view">
+      <Toolbar
+        label="Assets"
+        rows={[
+          <>
+            <SearchInput
+              label="Find an asset"
+              placeholder="Find an asset"
+              value={search}
+              onChange={setSearch}
+            />
+            <Button
+              look="quiet"
+              pressed={chosen !== null}
+              onClick={() => setChosen(chosen ? null : new Set())}
+            >
+              Choose several
+            </Button>
+          </>,
+          ASSET_KINDS.filter((one) => counts.has(one)).map((one) => (
+            <FilterButton
+              key={one}
+              active={kind === one}
+              count={counts.get(one)}
+              onClick={() => setKind(kind === one ? null : one)}
+            >
+              {assetKindPluralLabel(one)}
+            </FilterButton>
+          )),
+        ]}
+      />
+      {shown.length === 0 && <p className="hvk-text">No asset matches.</p>}
+      <CardGrid className="hvk-grid hvk-assets">
+        {shown.map((row) => (
+          <EntryCard
+            key={row.entry.id}
+            type="asset"
+            typeLabel={assetKindLabel(kindOf(row))}
+            name={row.entry.name}
+            excerpt={textsOf(row.entry["tags"]).join(", ")}
+            picture={isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null}
+            href={`#/entries/${encodeURIComponent(row.entry.id)}?type=asset`}
+            selection={
+              chosen
+                ? { checked: chosen.has(row.entry.id), onChange: (checked) => toggle(row.entry.id, checked) }
+                : undefined
+            }
+          />
+        ))}
+      </CardGrid>
+      {rows.length > 0 && (
+        <SelectionDock actions={<Button onClick={() => setTagging(true)}>Add tags</Button>}>
+          {rows.length} chosen
+        </SelectionDock>
+      )}
+      {isTagging && (
+        <TagChooser
+          onDismiss={() => setTagging(false)}
+          onTags={(tags) => void addTags(rows, tags).finally(() => setTagging(false))}
+        />
+      )}
+    </Page>
+  );
+}
+
+function countKinds(assets: readonly LoadedEntry[]): Map<AssetKind, number> {
+  const counts = new Map<AssetKind, number>();
+  for (const row of assets) counts.set(kindOf(row), (counts.get(kindOf(row)) ?? 0) + 1);
+  return counts;
+}
+
+/** Gives each asset the tags that it lacks, all in one change. */
+async function addTags(rows: readonly LoadedEntry[], tags: readonly string[]): Promise<void> {
+  if (rows.length === 0 || tags.length === 0) return;
+  const what = rows.length === 1 ? "asset" : "assets";
+  try {
+    await useDoverodizStore.getState().bulkUpdateEntries(
+      rows,
+      (entry) => {
+        const own = textsOf(entry["tags"]);
+        const added = tags.filter((tag) => !own.includes(tag));
+        return added.length === 0 ? null : { tags: [...own, ...added] };
+      },
+      `Add tags [${tags.join(", ")}] to ${rows.length} ${what}`,
+    );
+  } catch (error) {
+    await alertDialog(`Nothing was changed: ${messageOf(error)}`);
+  }
+}
+
+function TagChooser({ onTags, onDismiss }: { onTags: (tags: string[]) => void; onDismiss: () => void }) {
+  const [tags, setTags] = useState<string[]>([]);
+  return (
+    <AppDialog
+      title="Add tags"
+      onClose={onDismiss}
+      actions={
+        <>
+          <Button look="quiet" onClick={onDismiss}>
+            Not now
+          </Button>
+          <Button look="primary" disabled={tags.length === 0} onClick={() => onTags(tags)}>
+            Add tags
+          </Button>
+        </>
+      }
+    >
+      <ChipEditor label="Tags" placeholder="Type a tag, then Enter" values={tags} onChange={setTags} />
+    </AppDialog>
+  );
+}

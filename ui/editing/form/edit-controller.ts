@@ -1,0 +1,309 @@
+/**
+ * The model behind every entry editor. Fields change it, the store saves it, and screens only show it, so it works the
+ * same without them. Whatever a person types is also kept on the disk until it is saved (`kept-drafts.ts`).
+ */
+import { createStore, type StoreApi } from "zustand/vanilla";
+
+import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { confirmLeave } from "../../shell/close-guard.ts";
+import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
+import { freeEntryId } from "../../store/entry-index.ts";
+import {
+  discardKeptDraft,
+  draftBelongsTo,
+  keepDraft,
+  loadKeptDraft,
+  recoveryDraftKey,
+} from "../../store/kept-drafts.ts";
+import { messageOf } from "../../store/world-data.ts";
+import type { SaveRefusal } from "../../store/world-state.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import {
+  beginEdit,
+  bodyOf,
+  changesSince,
+  draftOf,
+  editLeadingTo,
+  isEdited,
+  onTopOf,
+  partsChangedInBoth,
+  withBody,
+  withField,
+  withoutChangesTo,
+  type EntryEdit,
+} from "./entry-edit.ts";
+
+export type SaveState =
+  | { kind: "idle" }
+  | { kind: "saving" }
+  | { kind: "saved" }
+  /** `canReadNewer`: the entry changed on the disk, and reading it again is the way on. */
+  | { kind: "error"; message: string; canReadNewer: boolean };
+
+/** The entry was changed elsewhere while it is being edited here, and both changed the same parts. */
+export interface EditConflict {
+  newer: LoadedEntry;
+  /** Front matter keys, and `BODY` for the text. */
+  parts: readonly string[];
+}
+
+export interface EditState {
+  draft: EntryRecord;
+  body: string;
+  /** The draft differs from what was loaded or last saved. */
+  dirty: boolean;
+  save: SaveState;
+  conflict: EditConflict | null;
+  /** The entry's file was removed while it is being edited; a save writes it again. */
+  isGone: boolean;
+}
+
+export interface EntryEditController {
+  readonly type: string;
+  readonly id: string;
+  /** Under which the unsaved changes are kept. */
+  readonly draftKey: string;
+  readonly state: Pick<StoreApi<EditState>, "getState" | "getInitialState" | "subscribe">;
+  readonly draft: EntryRecord;
+  readonly body: string;
+  readonly save: SaveState;
+  readonly dirty: boolean;
+  /** Sets one front matter key; an absent value removes it. */
+  patch(key: string, value: unknown): void;
+  setBody(text: string): void;
+  /** True when nothing is unsaved afterwards. */
+  handleSave(): Promise<boolean>;
+  /** Absent where entries cannot be moved to the Bin. */
+  handleDelete?: () => Promise<void>;
+  handleDuplicate(): Promise<void>;
+  /** Asks, then goes back to the entry as it was last saved. */
+  handleCancel(): Promise<void>;
+  /** Puts unsaved work in safety before a new entry is begun; false when the person would rather stay. */
+  beforeNewEntry(): Promise<boolean>;
+  discard(): void;
+  /** Reads the world again, after a save was refused because the entry changed on the disk. */
+  readNewer(): Promise<void>;
+  resolveConflict(keep: "mine" | "theirs"): void;
+  /** Takes up the changes that were kept when Tavro last ended. */
+  restoreKeptDraft(): Promise<void>;
+  /** Follows the world store until the answered function is called. */
+  connect(): () => void;
+}
+
+export interface EditControllerOptions {
+  /** Front matter keys that the screen around the form edits itself. */
+  externallyManagedKeys?: readonly string[] | undefined;
+  openEntry: (type: string, id: string) => void;
+  moveToBin?: ((row: LoadedEntry) => Promise<void>) | undefined;
+}
+
+/** Says of a copy which object, which version or which relationships the original is. */
+const NOT_COPIED: ReadonlySet<string> = new Set(["id", "entry_type", "object_uid", "updated", "pack_origin"]);
+
+export function createEntryEditController(
+  row: LoadedEntry,
+  options: EditControllerOptions,
+): EntryEditController {
+  const { type } = row;
+  const { id } = row.entry;
+  const world = useDoverodizStore.getState().path;
+  const draftKey = recoveryDraftKey(world ?? "", type, id);
+  const managed = new Set(options.externallyManagedKeys);
+
+  let edit = beginEdit(row);
+  let saving: Promise<boolean> | null = null;
+  const state = createStore<EditState>()(() => ({
+    draft: row.entry,
+    body: row.body,
+    dirty: false,
+    save: { kind: "idle" },
+    conflict: null,
+    isGone: false,
+  }));
+
+  const isOpenWorld = () => useDoverodizStore.getState().path === world;
+  const currentRow = () => useDoverodizStore.getState().getEntryById(id, type);
+
+  function show(next: EntryEdit, also: Partial<EditState> = {}): void {
+    const before = edit;
+    edit = next;
+    const dirty = isEdited(next);
+    const isSameDraft = before.loaded === next.loaded && sameFields(before.fields, next.fields);
+    state.setState({
+      ...(!isSameDraft && { draft: draftOf(next) }),
+      body: bodyOf(next),
+      dirty,
+      ...also,
+    });
+    useUnsavedEntriesStore.getState().setDirty(type, id, dirty);
+    if (dirty) {
+      const { draft, body } = state.getState();
+      keepDraft(draftKey, { loadedAs: next.loaded.byteHash, entry: draft, body });
+    } else if (isEdited(before)) void discardKeptDraft(draftKey);
+  }
+
+  /** A person's own change: whatever the last save said is over. */
+  function change(next: EntryEdit): void {
+    show(next, saving ? {} : { save: { kind: "idle" } });
+  }
+
+  /** Takes over what was saved elsewhere, and puts the changes made here on top of it. */
+  function follow(): void {
+    if (saving || !isOpenWorld() || useDoverodizStore.getState().status !== "ready") return;
+    const newer = currentRow();
+    if (!newer) {
+      if (!state.getState().isGone) state.setState({ isGone: true });
+      return;
+    }
+    const { conflict, isGone } = state.getState();
+    if (newer === edit.loaded && !isGone) return;
+    if (newer === conflict?.newer) return;
+    const parts = partsChangedInBoth(edit, newer);
+    if (parts.length > 0) state.setState({ conflict: { newer, parts }, isGone: false });
+    else show(onTopOf(edit, newer), { conflict: null, isGone: false });
+  }
+
+  async function save(): Promise<boolean> {
+    const sent = edit;
+    state.setState({ save: { kind: "saving" } });
+    try {
+      const { draft, body, isGone } = state.getState();
+      const store = useDoverodizStore.getState();
+      if (isGone) await store.createEntry(type, draft, body);
+      else await store.updateEntry({ ...sent.loaded, entry: draft, body });
+    } catch (error) {
+      const { status } = error as Partial<SaveRefusal>;
+      const canReadNewer = status === "editor-stale";
+      state.setState({ save: { kind: "error", message: messageOf(error), canReadNewer } });
+      return false;
+    }
+    // The person may have typed while the core wrote.
+    const saved = (isOpenWorld() && currentRow()) || { ...sent.loaded, entry: draftOf(sent), body: bodyOf(sent) };
+    const rest = changesSince(sent, edit, saved);
+    const isDone = !isEdited(rest);
+    show(rest, { save: { kind: isDone ? "saved" : "idle" }, conflict: null, isGone: false });
+    return isDone;
+  }
+
+  const controller: EntryEditController = {
+    type,
+    id,
+    draftKey,
+    state,
+    get draft() {
+      return state.getState().draft;
+    },
+    get body() {
+      return state.getState().body;
+    },
+    get save() {
+      return state.getState().save;
+    },
+    get dirty() {
+      return state.getState().dirty;
+    },
+
+    patch(key, value) {
+      if (!managed.has(key)) change(withField(edit, key, value));
+    },
+    setBody: (text) => change(withBody(edit, text)),
+
+    handleSave() {
+      if (saving) return saving;
+      if (!isEdited(edit) && !state.getState().isGone) return Promise.resolve(true);
+      saving = save().finally(() => {
+        saving = null;
+        follow();
+      });
+      return saving;
+    },
+
+    async handleDuplicate() {
+      if (!(await confirmLeave())) return;
+      const { entries, createEntry } = useDoverodizStore.getState();
+      const { entry, body } = currentRow() ?? edit.loaded;
+      const copied = Object.entries(entry).filter(([key]) => !NOT_COPIED.has(key));
+      const copyId = freeEntryId(entries, type, id);
+      try {
+        await createEntry(
+          type,
+          { ...Object.fromEntries(copied), id: copyId, name: `${entry.name || id} (copy)` },
+          body,
+        );
+      } catch (error) {
+        return void alertDialog(messageOf(error), { title: "No copy was made" });
+      }
+      options.openEntry(type, copyId);
+    },
+
+    async handleCancel() {
+      const isSure = await confirmDialog("Your changes since the last save will be gone.", {
+        title: "Discard your changes?",
+        okLabel: "Discard",
+        cancelLabel: "Keep editing",
+        danger: true,
+      });
+      if (isSure) controller.discard();
+    },
+
+    beforeNewEntry: () => confirmLeave(),
+
+    discard() {
+      const newer = (isOpenWorld() && currentRow()) || edit.loaded;
+      show(beginEdit(newer), { save: { kind: "idle" }, conflict: null });
+    },
+
+    async readNewer() {
+      await useDoverodizStore.getState().reload();
+      follow();
+      state.setState({ save: { kind: "idle" } });
+    },
+
+    resolveConflict(keep) {
+      const { conflict } = state.getState();
+      if (!conflict) return;
+      const kept = keep === "mine" ? edit : withoutChangesTo(edit, conflict.parts);
+      show(onTopOf(kept, conflict.newer), { conflict: null, save: { kind: "idle" } });
+    },
+
+    async restoreKeptDraft() {
+      const kept = await loadKeptDraft(draftKey);
+      if (kept && draftBelongsTo(kept, edit.loaded)) change(editLeadingTo(edit.loaded, kept.entry, kept.body));
+    },
+
+    connect() {
+      follow();
+      const unsubscribe = useDoverodizStore.subscribe(follow);
+      return () => {
+        unsubscribe();
+        // Changes that are still there were not let go of by the person; they stay kept and are offered again.
+        if (isOpenWorld()) useUnsavedEntriesStore.getState().setDirty(type, id, false);
+      };
+    },
+  };
+
+  const { moveToBin } = options;
+  if (moveToBin) {
+    controller.handleDelete = async () => {
+      const isSure = await confirmDialog("You can restore it from the Bin.", {
+        title: `Move “${edit.loaded.entry.name || id}” to the Bin?`,
+        okLabel: "Move to Bin",
+        cancelLabel: "Keep",
+        danger: true,
+      });
+      if (!isSure) return;
+      try {
+        await moveToBin(currentRow() ?? edit.loaded);
+        void discardKeptDraft(draftKey);
+      } catch (error) {
+        void alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Still here" });
+      }
+    };
+  }
+  return controller;
+}
+
+function sameFields(one: ReadonlyMap<string, unknown>, other: ReadonlyMap<string, unknown>): boolean {
+  return one === other || (one.size === other.size && [...one].every(([key, value]) => other.get(key) === value && other.has(key)));
+}

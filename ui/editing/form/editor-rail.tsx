@@ -1,0 +1,37 @@
+import type { Schema } from "../../../common/schemas.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { EntryPageActions } from "../entry-page-actions.tsx";
+import type { EntryEditController } from "./edit-controller.ts";
+import { PictureListField } from "./picture-list-field.tsx";
+import { RelationshipsPanel } from "./relationships-panel.tsx";
+import { useEditState } from "./use-edit-controller.ts";
+
+export interface EditorRailProps {
+  controller: EntryEditController;
+  schema: Schema;
+  showActions: boolean;
+}
+
+/** Beside the form: what belongs to the entry but is not written in it. */
+export function EditorRail({ controller, schema, showActions }: EditorRailProps) {
+  const draft = useEditState(controller, (state) => state.draft);
+  return (
+    <>
+      {showActions && <EntryPageActions mode="edit" />}
+      <PictureListField
+        label="Pictures"
+        values={listOrNone(draft["images"])}
+        onChange={(images) => controller.patch("images", images.length === 0 ? undefined : images)}
+        entryId={controller.id}
+      />
+      {schema.supports_relationships && <RelationshipsPanel entryId={controller.id} draft={draft} />}
+      <section>
+        <h2 className="hvk-eyebrow">File name</h2>
+        <p>
+          <code className="hvk-code">{`${schema.folder}/${controller.id}.md`}</code>
+        </p>
+        <p className="hvk-note">Links to this entry use its file name.</p>
+      </section>
+    </>
+  );
+}

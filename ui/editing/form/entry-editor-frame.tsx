@@ -1,0 +1,64 @@
+import "../../styles/editing-form.css";
+import "../../styles/views.css";
+import { useMemo, type ReactNode } from "react";
+
+import type { Schema } from "../../../common/schemas.ts";
+import { useEditingLockStore } from "../../store/editing-stores.ts";
+import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
+import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, isHiddenLevel, toggleFieldHidden } from "../../store/rules/spoilers.ts";
+import { FieldFrameProvider, type FieldFrame } from "../../widgets/field-frame.ts";
+import { Page, SplitPage } from "../../widgets/page.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import type { EntryEditController } from "./edit-controller.ts";
+import { EditConflictNotice } from "./edit-conflict-notice.tsx";
+import { EntryFooter } from "./entry-footer.tsx";
+import { EditControllerProvider, useEditState } from "./use-edit-controller.ts";
+
+export interface EntryEditorFrameProps {
+  controller: EntryEditController;
+  schema: Schema;
+  rail: ReactNode;
+  testIdPrefix?: string | undefined;
+  children: ReactNode;
+}
+
+/** What every entry editor has around its fields: notices, the rail, and the bar with Save. */
+export function EntryEditorFrame({ controller, schema, rail, testIdPrefix, children }: EntryEditorFrameProps) {
+  const locked = useEditingLockStore((state) => state.locked);
+  // Whoever writes on now would write over the kept changes that are being offered.
+  const isDeciding = useEditorRecoveryStore(({ waiting }) => waiting.has(controller.draftKey));
+  const isGone = useEditState(controller, (state) => state.isGone);
+  return (
+    <EditControllerProvider value={controller}>
+      <FieldFrameProvider value={useHiddenFields(controller)}>
+        {isGone && (
+          <SeverityNotice severity="warn" variant="banner" live>
+            The file of this entry is not there any more. What you see is still here; save to write it again.
+          </SeverityNotice>
+        )}
+        <EditConflictNotice controller={controller} schema={schema} />
+        <Page>
+          <SplitPage rail={rail}>
+            <div className="editing-form" inert={locked || isDeciding}>
+              {children}
+            </div>
+          </SplitPage>
+        </Page>
+        <EntryFooter controller={controller} testIdPrefix={testIdPrefix} />
+      </FieldFrameProvider>
+    </EditControllerProvider>
+  );
+}
+
+/** Lets each field with a key offer to hide itself. Changes only when a field is hidden or shown. */
+function useHiddenFields(controller: EntryEditController): FieldFrame {
+  const levels = useEditState(controller, (state) => state.draft[FIELD_SPOILERS_KEY]);
+  return useMemo(
+    () => ({
+      isFieldHidden: (key) => isHiddenLevel(fieldSpoilerLevel({ [FIELD_SPOILERS_KEY]: levels }, key)),
+      toggleFieldHidden: (key) =>
+        controller.patch(FIELD_SPOILERS_KEY, toggleFieldHidden(controller.draft, key) ?? undefined),
+    }),
+    [controller, levels],
+  );
+}

@@ -1,0 +1,87 @@
+import { Button } from "../../widgets/button.tsx";
+import { NewEntryMenu } from "../../widgets/new-entry-menu.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import type { EntryEditController, SaveState } from "./edit-controller.ts";
+import { useEditState } from "./use-edit-controller.ts";
+
+export interface EntryFooterProps {
+  controller: EntryEditController;
+  testIdPrefix?: string | undefined;
+}
+
+/** What acts on the whole entry, always in view under its form. */
+export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: EntryFooterProps) {
+  const dirty = useEditState(controller, (state) => state.dirty || state.isGone);
+  const save = useEditState(controller, (state) => state.save);
+  const isSaving = save.kind === "saving";
+  const { handleDelete } = controller;
+  return (
+    <>
+      {save.kind === "error" && <SaveProblem save={save} controller={controller} testIdPrefix={testIdPrefix} />}
+      <footer className="hvk-footbar">
+        <Button
+          look="primary"
+          busy={isSaving}
+          busyLabel="Saving…"
+          disabled={!dirty && !isSaving}
+          onClick={() => void controller.handleSave()}
+          data-testid={`${testIdPrefix}-save`}
+        >
+          Save
+        </Button>
+        <Button
+          look="quiet"
+          disabled={isSaving}
+          onClick={() => void controller.handleDuplicate()}
+          data-testid={`${testIdPrefix}-duplicate`}
+        >
+          Duplicate
+        </Button>
+        {dirty && (
+          <Button
+            look="quiet"
+            disabled={isSaving}
+            onClick={() => void controller.handleCancel()}
+            data-testid={`${testIdPrefix}-cancel`}
+          >
+            Cancel
+          </Button>
+        )}
+        {handleDelete && (
+          <Button
+            look="danger"
+            disabled={isSaving}
+            onClick={() => void handleDelete()}
+            data-testid={`${testIdPrefix}-delete`}
+          >
+            Move to Bin
+          </Button>
+        )}
+        <span className="hvk-note hvk-end" role="status" data-testid={`${testIdPrefix}-status`}>
+          {save.kind === "saved" ? "Saved ✓" : save.kind === "idle" && dirty ? "Unsaved changes" : ""}
+        </span>
+        <NewEntryMenu beforeOpen={() => controller.beforeNewEntry()} openUp compact />
+      </footer>
+    </>
+  );
+}
+
+interface SaveProblemProps extends EntryFooterProps {
+  save: Extract<SaveState, { kind: "error" }>;
+}
+
+function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps) {
+  return (
+    <SeverityNotice
+      severity="danger"
+      variant="banner"
+      live
+      data-testid={`${testIdPrefix}-problem`}
+      actions={
+        save.canReadNewer && <Button onClick={() => void controller.readNewer()}>Read the newer version</Button>
+      }
+    >
+      {`Save failed: ${save.message}`}
+    </SeverityNotice>
+  );
+}

@@ -1,0 +1,80 @@
+import { useEffect, useState } from "react";
+
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import {
+  discardKeptDraft,
+  draftBelongsTo,
+  loadKeptDraft,
+  recoveryDraftKey,
+  useEditorRecoveryStore,
+  type RecoveryDraft,
+} from "../../store/kept-drafts.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { describeSaveTime } from "./save-time.ts";
+
+/** Offers back what was typed when Tavro ended without saving it. */
+export function EntryRecoveryBanner({ entry }: { entry: LoadedEntry }) {
+  const world = useDoverodizStore((state) => state.path);
+  if (world === null) return null;
+  const key = recoveryDraftKey(world, entry.type, entry.entry.id);
+  return <KeptDraftBanner key={key} draftKey={key} entry={entry} />;
+}
+
+function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedEntry }) {
+  const [draft, setDraft] = useState<RecoveryDraft | null>(null);
+  // Only what was kept before this page was opened is offered: what is typed from now on is on screen.
+  const [openedAs] = useState(entry);
+  useEffect(() => {
+    const { setWaiting } = useEditorRecoveryStore.getState();
+    let isCurrent = true;
+    void loadKeptDraft(draftKey).then((kept) => {
+      if (!isCurrent || !kept) return;
+      if (!draftBelongsTo(kept, openedAs)) return void discardKeptDraft(draftKey);
+      setDraft(kept);
+      setWaiting(draftKey, true);
+    });
+    return () => {
+      isCurrent = false;
+      setWaiting(draftKey, false);
+    };
+  }, [draftKey, openedAs]);
+
+  if (!draft) return null;
+  const decide = () => {
+    useEditorRecoveryStore.getState().setWaiting(draftKey, false);
+    setDraft(null);
+  };
+  const restore = () => {
+    useEditorRecoveryStore.getState().requestRestore(draftKey);
+    decide();
+    useEntryModeStore.getState().setMode("edit");
+  };
+  const discard = () => {
+    void discardKeptDraft(draftKey);
+    decide();
+  };
+  return (
+    <SeverityNotice
+      severity="warn"
+      variant="banner"
+      live
+      data-testid="entry-recovery"
+      actions={
+        <>
+          <Button look="quiet" onClick={discard}>
+            Discard them
+          </Button>
+          <Button look="primary" onClick={restore}>
+            Restore changes
+          </Button>
+        </>
+      }
+    >
+      <b>Tavro kept changes you had not saved</b>
+      {` to this entry, ${describeSaveTime(draft.savedAt)}. Restore them to carry on editing, or discard them.`}
+    </SeverityNotice>
+  );
+}

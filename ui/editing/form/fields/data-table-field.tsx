@@ -1,0 +1,74 @@
+import { useId } from "react";
+
+import type { DataTableField as DataTableFieldDef } from "../../../../common/schemas.ts";
+import { Button } from "../../../widgets/button.tsx";
+import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { SchemaFieldWidget } from "../schema-field-widget.tsx";
+import type { TableRow } from "../stored-shapes.ts";
+import { TableRecordControls } from "./table-record-controls.tsx";
+import { clearedRow, movedRow, shownRows, storedRows, withCell } from "./table-rows.ts";
+
+export interface DataTableFieldProps extends FieldWords {
+  field: DataTableFieldDef;
+  rows: readonly TableRow[];
+  onChange: (rows: readonly TableRow[] | undefined) => void;
+  entryId?: string | undefined;
+  allEntryTypes: readonly string[];
+}
+
+/** Records of several values, one below the other. */
+export function DataTableField(props: DataTableFieldProps) {
+  const { field, onChange, entryId, allEntryTypes, rows: stored, ...words } = props;
+  const id = useId();
+  const rows = shownRows(field, stored);
+  const isFixed = field.row_mode === "fixed";
+  const change = (next: readonly TableRow[]) => onChange(storedRows(field, next));
+  const attributes = fieldAttributes(id, words);
+  return (
+    <Field {...words} htmlFor={id} wide>
+      <ol className="editing-records">
+        {rows.map((row, index) => (
+          <li key={index} className="editing-record" aria-label={`Record ${index + 1}`}>
+            <div className="editing-record__head">
+              <span className="hvk-count">{index + 1}</span>
+              <TableRecordControls
+                index={index}
+                count={rows.length}
+                fixed={isFixed}
+                onMove={(at, by) => change(movedRow(rows, at, by))}
+                onClear={(at) => change(clearedRow(field, rows, at))}
+              />
+            </div>
+            <div className="hvk-fields">
+              {field.columns.map((column) => (
+                <SchemaFieldWidget
+                  key={column.id}
+                  field={column}
+                  value={Object.hasOwn(row, column.id) ? row[column.id] : undefined}
+                  onChange={(value) => change(withCell(rows, index, column.id, value))}
+                  entryId={entryId}
+                  allEntryTypes={allEntryTypes}
+                  hideVisibility
+                />
+              ))}
+            </div>
+          </li>
+        ))}
+      </ol>
+      {!isFixed && (
+        <div>
+          <Button
+            {...attributes}
+            look="quiet"
+            size="small"
+            icon="plus"
+            disabled={rows.length >= (field.max_rows ?? Infinity)}
+            onClick={() => change([...rows, {}])}
+          >
+            Add a record
+          </Button>
+        </div>
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,105 @@
+import { useId, useState } from "react";
+
+import type { EnumList } from "../../../../common/one-file.ts";
+import { useEnumListsStore } from "../../../store/enum-lists-store.ts";
+import { sameEnumValue } from "../../../store/rules/pick-lists.ts";
+import { useLoaded } from "../../../store/world-data.ts";
+import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { Select } from "../../../widgets/select.tsx";
+
+export interface EnumFieldProps extends FieldWords {
+  value: string;
+  onChange: (value: string | undefined) => void;
+  /** The id of the pick list. */
+  source?: string | undefined;
+  allowOther?: boolean | undefined;
+}
+
+export interface PickListSource {
+  list: EnumList | undefined;
+  /** Why there is no list to choose from. */
+  problem: string | undefined;
+}
+
+export function usePickList(source: string | undefined): PickListSource {
+  const status = useLoaded(useEnumListsStore);
+  const list = useEnumListsStore(({ lists }) => lists.find(({ id }) => id === source));
+  if (!source) return { list: undefined, problem: "No source list chosen for this field yet." };
+  const isMissing = !list && status === "ready";
+  return {
+    list,
+    problem: isMissing
+      ? `The list this field reads (“${source}”) is missing. Saved values are kept.`
+      : undefined,
+  };
+}
+
+/** What the drop-down's choice for a value outside the list stands for. Choosing it changes nothing. */
+const OUTSIDE = "\u0000outside";
+
+export function EnumField(props: EnumFieldProps) {
+  const { value, onChange, source, allowOther, ...words } = props;
+  const id = useId();
+  const { list, problem } = usePickList(source);
+  const values = list?.values.map((item) => item.value) ?? [];
+  const listed = values.find((item) => sameEnumValue(item, value));
+  const isOutside = value !== "" && listed === undefined;
+  const allWords = { ...words, warning: words.warning ?? problem };
+  return (
+    <Field {...allWords} htmlFor={id}>
+      <div className="editing-choice-or-text">
+        <Select
+          {...fieldAttributes(id, allWords)}
+          value={isOutside ? OUTSIDE : (listed ?? "")}
+          onChange={(chosen) => {
+            if (chosen !== OUTSIDE) onChange(chosen === "" ? undefined : chosen);
+          }}
+          options={[
+            { value: "", label: "Not set" },
+            ...new Set(values),
+            ...(isOutside ? [{ value: OUTSIDE, label: `${value} (not in the list)` }] : []),
+          ]}
+        />
+        {allowOther && (
+          <OtherValueInput
+            // Another value, chosen in the list for instance, begins the input anew.
+            key={value}
+            label={words.label}
+            initial={isOutside ? value : ""}
+            onCommit={onChange}
+          />
+        )}
+      </div>
+    </Field>
+  );
+}
+
+export interface OtherValueInputProps {
+  label: string;
+  initial?: string | undefined;
+  /** Gets the trimmed text when the input is left or Enter is pressed; never an empty one. */
+  onCommit: (text: string) => void;
+}
+
+export function OtherValueInput({ label, initial = "", onCommit }: OtherValueInputProps) {
+  const [text, setText] = useState(initial);
+  const commit = () => {
+    const typed = text.trim();
+    if (typed !== "" && typed !== initial) onCommit(typed);
+  };
+  return (
+    <input
+      className="hvk-input"
+      aria-label={`${label}: a value outside the list`}
+      placeholder="or type a value"
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onBlur={commit}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        commit();
+      }}
+    />
+  );
+}

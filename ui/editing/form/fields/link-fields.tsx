@@ -1,0 +1,134 @@
+import { useId, useMemo, type ReactNode } from "react";
+
+import type { LinkField as LinkFieldDef, LinkListField as LinkListFieldDef } from "../../../../common/schemas.ts";
+import { wikiLink } from "../../../store/wiki-links.ts";
+import { Field, type FieldWords } from "../../../widgets/field.tsx";
+import { humanizeLabel } from "../../../widgets/labels.ts";
+import { LinkPicker } from "../../../widgets/link-picker.tsx";
+import { LinkTargetsProvider, useLinkTargets, type LinkTargets } from "../../../widgets/link-targets.ts";
+import { Tag } from "../../../widgets/tag.tsx";
+import { linkedId } from "../stored-shapes.ts";
+
+type LinkRules = Pick<
+  LinkFieldDef | LinkListFieldDef,
+  "source_mode" | "target_type" | "target_types" | "allowed_entries"
+>;
+
+interface LinkProps extends FieldWords {
+  field: LinkRules;
+  /** The entry being edited; it is not offered as its own target. */
+  entryId?: string | undefined;
+  /** The entry types of the world. */
+  allEntryTypes: readonly string[];
+}
+
+/** The types that a field may name; undefined when it may name any. */
+function allowedTypes({ source_mode, target_type, target_types }: LinkRules): readonly string[] | undefined {
+  if (source_mode === "any" || source_mode === "entries") return undefined;
+  if (source_mode === "types" && target_types) return target_types;
+  return target_type?.trim() ? [target_type] : undefined;
+}
+
+function missingTypeWarning(types: readonly string[] | undefined, all: readonly string[]): string | undefined {
+  if (!types || all.length === 0 || types.some((type) => all.includes(type))) return undefined;
+  return `This world has no entry type called ${types.join(" or ")}, so there is nothing to choose from.`;
+}
+
+function placeholderFor(types: readonly string[] | undefined): string {
+  const [only, ...others] = types ?? [];
+  return only && others.length === 0 ? `Find: ${humanizeLabel(only).toLowerCase()}` : "Find an entry";
+}
+
+export function LinkField({
+  field,
+  entryId,
+  allEntryTypes,
+  value,
+  onChange,
+  ...words
+}: LinkProps & { value: string; onChange: (link: string | undefined) => void }) {
+  const types = allowedTypes(field);
+  return (
+    <OnlyAllowedEntries field={field}>
+      <LinkPicker
+        {...words}
+        warning={words.warning ?? missingTypeWarning(types, allEntryTypes)}
+        value={linkedId(value)}
+        onChange={(entry) => onChange(entry ? wikiLink(entry.id) : undefined)}
+        types={types}
+        excludedIds={entryId === undefined ? undefined : [entryId]}
+        placeholder={placeholderFor(types)}
+      />
+    </OnlyAllowedEntries>
+  );
+}
+
+export function LinkListField({
+  field,
+  entryId,
+  allEntryTypes,
+  values,
+  onChange,
+  ...words
+}: LinkProps & { values: readonly string[]; onChange: (links: string[]) => void }) {
+  const id = useId();
+  const targets = useLinkTargets();
+  const types = allowedTypes(field);
+  const linked = values.map(linkedId);
+  const excluded = entryId === undefined ? linked : [...linked, entryId];
+  return (
+    <Field {...words} htmlFor={id} warning={words.warning ?? missingTypeWarning(types, allEntryTypes)}>
+      {values.length > 0 && (
+        <div className="editing-links" role="group" aria-label={words.label}>
+          {linked.map((target, position) => {
+            const entry = targets.get(target);
+            const name = entry?.name || target;
+            return (
+              <Tag
+                key={`${position} ${target}`}
+                removeLabel={name}
+                onRemove={() => onChange(values.filter((_, at) => at !== position))}
+              >
+                <span className="editing-link-name" data-entry-type={entry?.type}>
+                  <span className="hvk-dot" />
+                  <span className="hvk-clip">{entry ? name : `${name} (missing)`}</span>
+                </span>
+              </Tag>
+            );
+          })}
+        </div>
+      )}
+      <OnlyAllowedEntries field={field}>
+        <LinkPicker
+          inline
+          label={`Add to ${words.label}`}
+          value={null}
+          onChange={(entry) => entry && onChange([...values, wikiLink(entry.id)])}
+          types={types}
+          excludedIds={excluded}
+          placeholder={placeholderFor(types)}
+        />
+      </OnlyAllowedEntries>
+    </Field>
+  );
+}
+
+/** For fields that may name a few chosen entries only. */
+function OnlyAllowedEntries({ field, children }: { field: LinkRules; children: ReactNode }) {
+  const all = useLinkTargets();
+  const { source_mode, allowed_entries } = field;
+  const targets = useMemo((): LinkTargets => {
+    if (source_mode !== "entries") return all;
+    const allowed = (allowed_entries ?? []).flatMap((id) => all.get(id) ?? []);
+    return {
+      get: all.get,
+      find(text, { excludedIds }) {
+        const wanted = text.trim().toLowerCase();
+        return allowed.filter(
+          ({ id, name }) => (name || id).toLowerCase().includes(wanted) && !excludedIds?.includes(id),
+        );
+      },
+    };
+  }, [all, source_mode, allowed_entries]);
+  return <LinkTargetsProvider value={targets}>{children}</LinkTargetsProvider>;
+}

@@ -1,0 +1,69 @@
+import { useId, useLayoutEffect, useRef, useState } from "react";
+
+import type { LongTextField } from "../../../../common/schemas.ts";
+import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { HidePassageButton } from "./hide-passage-button.tsx";
+import { hideSelected, isHiddenAt, showPassageAt, type TextSelection } from "./hide-passage.ts";
+
+export interface PlainLongTextFieldProps {
+  field: LongTextField;
+  value: string;
+  onChange: (text: string | undefined) => void;
+  hint?: string | undefined;
+  warning?: string | undefined;
+  hideVisibility?: boolean | undefined;
+}
+
+/** A long text without formatting, for fields that are read as they are written. */
+export function PlainLongTextField(props: PlainLongTextFieldProps) {
+  const { field, value, onChange, hint, warning, hideVisibility } = props;
+  const id = useId();
+  const area = useRef<HTMLTextAreaElement>(null);
+  const [selection, setSelection] = useState<TextSelection>({ start: 0, end: 0 });
+  const selectNext = useRef<TextSelection | null>(null);
+  useLayoutEffect(() => {
+    if (!selectNext.current) return;
+    const { start, end } = selectNext.current;
+    selectNext.current = null;
+    area.current?.setSelectionRange(start, end);
+    setSelection({ start, end });
+  });
+
+  const follow = () => {
+    if (area.current) setSelection({ start: area.current.selectionStart, end: area.current.selectionEnd });
+  };
+  const change = (text: string) => onChange(text === "" && !field.required ? undefined : text);
+  const toggle = () => {
+    const changed = showPassageAt(value, selection) ?? hideSelected(value, selection);
+    if (!changed) return;
+    selectNext.current = changed;
+    change(changed.text);
+  };
+  const words: FieldWords = {
+    label: field.name,
+    optional: !field.required,
+    hint,
+    warning,
+    fieldKey: hideVisibility ? undefined : field.id,
+    wide: true,
+  };
+  return (
+    <Field {...words} htmlFor={id}>
+      <textarea
+        {...fieldAttributes(id, words)}
+        ref={area}
+        className="hvk-input"
+        rows={4}
+        placeholder={field.placeholder}
+        value={value}
+        onChange={(event) => change(event.target.value)}
+        onSelect={follow}
+        onKeyUp={follow}
+        onClick={follow}
+      />
+      <div className="editing-under-text">
+        <HidePassageButton isHidden={isHiddenAt(value, selection)} onToggle={toggle} />
+      </div>
+    </Field>
+  );
+}

@@ -1,0 +1,99 @@
+import { useId, useMemo } from "react";
+
+import type { RelationshipListField as RelationshipListFieldDef } from "../../../../common/schemas.ts";
+import type { RelationshipEdge, RelationshipType } from "../../../../common/relationships.ts";
+import { useRelationshipEdgesStore } from "../../../store/relationship-edges-store.ts";
+import { useRelationshipTypesStore } from "../../../store/relationship-types-store.ts";
+import { useLoaded } from "../../../store/world-data.ts";
+import { Button } from "../../../widgets/button.tsx";
+import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { humanizeLabel } from "../../../widgets/labels.ts";
+import { useLinkTargets, type LinkTargets } from "../../../widgets/link-targets.ts";
+import { Menu } from "../../../widgets/menu.tsx";
+import { Tag } from "../../../widgets/tag.tsx";
+import type { RelationshipSnapshot } from "../stored-shapes.ts";
+
+export interface RelationshipListFieldProps extends FieldWords {
+  field: RelationshipListFieldDef;
+  snapshots: readonly RelationshipSnapshot[];
+  onChange: (snapshots: readonly RelationshipSnapshot[]) => void;
+  entryId?: string | undefined;
+}
+
+/** Some of the entry's relationships, set down as they were when they were chosen. */
+export function RelationshipListField(props: RelationshipListFieldProps) {
+  const { field, snapshots, onChange, entryId, ...words } = props;
+  const id = useId();
+  useLoaded(useRelationshipEdgesStore);
+  useLoaded(useRelationshipTypesStore);
+  const edges = useRelationshipEdgesStore((state) => state.edges);
+  const types = useRelationshipTypesStore((state) => state.types);
+  const targets = useLinkTargets();
+  const offered = useMemo(
+    () => offeredRelationships(field, entryId, edges, types, targets),
+    [field, entryId, edges, types, targets],
+  );
+  const chosen = new Set(snapshots.map((snapshot) => snapshot.id));
+  const labelOf = ({ type, target, score }: RelationshipSnapshot) => {
+    const label = types.find((one) => one.id === type)?.label ?? humanizeLabel(type);
+    return `${label}: ${targets.get(target)?.name || target} (${score})`;
+  };
+  const lines = offered
+    .filter((snapshot) => !chosen.has(snapshot.id))
+    .map((snapshot) => ({
+      label: labelOf(snapshot),
+      onSelect: () => onChange([...snapshots, snapshot]),
+    }));
+  const isFull = snapshots.length >= (field.max_items ?? Infinity);
+  return (
+    <Field {...words} htmlFor={id}>
+      <div className="hvk-input hvk-input--group">
+        {snapshots.map((snapshot, position) => (
+          <Tag
+            key={`${position} ${snapshot.id}`}
+            onRemove={() => onChange(snapshots.filter((_, at) => at !== position))}
+          >
+            {labelOf(snapshot)}
+          </Tag>
+        ))}
+        <Menu
+          trigger={
+            <Button
+              {...fieldAttributes(id, words)}
+              look="quiet"
+              size="small"
+              icon="plus"
+              className="editing-choose"
+              aria-label={`Choose for ${words.label}`}
+              disabled={lines.length === 0 || isFull}
+            >
+              {offered.length === 0 ? "No relationships to choose from" : "Choose"}
+            </Button>
+          }
+          lines={lines}
+        />
+      </div>
+    </Field>
+  );
+}
+
+function offeredRelationships(
+  field: RelationshipListFieldDef,
+  entryId: string | undefined,
+  edges: readonly RelationshipEdge[],
+  types: readonly RelationshipType[],
+  targets: LinkTargets,
+): RelationshipSnapshot[] {
+  const { target_type, relationship_type, allowed_categories } = field;
+  return edges
+    .filter(({ from_entry_id, type }) => {
+      const category = types.find((one) => one.id === type)?.category;
+      return (
+        from_entry_id === entryId &&
+        (!relationship_type || type === relationship_type) &&
+        (!allowed_categories?.length || (category !== undefined && allowed_categories.includes(category)))
+      );
+    })
+    .filter(({ to_entry_id }) => !target_type || targets.get(to_entry_id)?.type === target_type)
+    .map(({ id, to_entry_id, type, score }) => ({ id, target: to_entry_id, type, score }));
+}

@@ -1,0 +1,215 @@
+import { useCallback, useMemo, useState } from "react";
+
+import type { Schema } from "../../../common/schemas.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
+import { listOrNone, ownValue } from "../../store/rules/stored-values.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { ChipListField } from "../../widgets/chip-list-field.tsx";
+import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
+import { CollapsibleSection } from "../../widgets/section.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import { WikiLinkTextField } from "../rich-text/wiki-link-text-field.tsx";
+import { EditorRail } from "./editor-rail.tsx";
+import { EntryEditorFrame } from "./entry-editor-frame.tsx";
+import { useInheritedStats } from "./extra-schema-fields.tsx";
+import { SchemaFieldSections } from "./field-sections.tsx";
+import type { PatchKey } from "./field-slot.tsx";
+import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
+import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
+import { textOf, textsOf } from "./stored-shapes.ts";
+import { TitleInput } from "./title-input.tsx";
+import { useEditController, useEditState, useEntryEditController } from "./use-edit-controller.ts";
+import { useFieldWarnings } from "./use-field-warnings.ts";
+
+export interface GenericEntryFormProps {
+  entry: LoadedEntry;
+  schema: Schema;
+  /** The row Read, lock … at the top of the rail. */
+  showActions?: boolean | undefined;
+  /** Front matter keys that the screen around the form edits itself. */
+  managedKeys?: readonly string[] | undefined;
+}
+
+const noKeys: readonly string[] = [];
+
+/** Edits an entry of any type by what the world's schema says about it. */
+export function GenericEntryForm(props: GenericEntryFormProps) {
+  const { entry, schema, showActions = true, managedKeys = noKeys } = props;
+  const controller = useEntryEditController(entry, { externallyManagedKeys: managedKeys });
+  return (
+    <EntryEditorFrame
+      controller={controller}
+      schema={schema}
+      testIdPrefix="generic-entry"
+      rail={<EditorRail controller={controller} schema={schema} showActions={showActions} />}
+    >
+      <FormHead schema={schema} />
+      <div className="hvk-fields">
+        <TextListField label="Aliases" fieldKey="aliases" placeholder="alternative name" />
+        <TextListField label="Tags" fieldKey="tags" placeholder="tag" />
+      </div>
+      <SchemaFields schema={schema} managedKeys={managedKeys} />
+      <BodyField />
+      <UniversalFields />
+      <StrandedFields schema={schema} managedKeys={managedKeys} />
+    </EntryEditorFrame>
+  );
+}
+
+function FormHead({ schema }: { schema: Schema }) {
+  const controller = useEditController();
+  const name = useEditState(controller, (state) => state.draft.name);
+  return (
+    <header className="editing-head">
+      <div className="editing-head__type">
+        <EntryTypeLabel type={schema.id} label={schema.name} />
+        {schema.custom && (
+          <SeverityNotice severity="warn" variant="badge" glyph="" title={schema.description}>
+            custom
+          </SeverityNotice>
+        )}
+      </div>
+      <TitleInput
+        value={textOf(name) ?? ""}
+        placeholder={controller.id}
+        onChange={(text) => controller.patch("name", text)}
+      />
+    </header>
+  );
+}
+
+function TextListField({ label, fieldKey, placeholder }: { label: string; fieldKey: string; placeholder: string }) {
+  const controller = useEditController();
+  const stored = useEditState(controller, (state) => state.draft[fieldKey]);
+  return (
+    <ChipListField
+      label={label}
+      fieldKey={fieldKey}
+      placeholder={placeholder}
+      values={textsOf(stored) ?? []}
+      onChange={(values) => controller.patch(fieldKey, values.length === 0 ? undefined : values)}
+    />
+  );
+}
+
+interface SchemaPartProps {
+  schema: Schema;
+  managedKeys: readonly string[];
+}
+
+function SchemaFields({ schema, managedKeys }: SchemaPartProps) {
+  const controller = useEditController();
+  const draft = useEditState(controller, (state) => state.draft);
+  const warnings = useFieldWarnings(controller, schema);
+  const schemas = useSchemasStore((state) => state.schemas);
+  const types = useMemo(() => schemas.map(({ id }) => id), [schemas]);
+  const fields = useMemo(
+    () => schema.fields.filter(({ id }) => !managedKeys.includes(id)),
+    [schema, managedKeys],
+  );
+  const patchKey: PatchKey = useCallback((key, value) => controller.patch(key, value), [controller]);
+  return (
+    <SchemaFieldSections
+      fields={fields}
+      statGrids={schema.stat_grids}
+      draft={draft}
+      patchKey={patchKey}
+      entryId={controller.id}
+      restTitle={schema.name}
+      warnings={warnings}
+      allEntryTypes={types}
+      inherited={useInheritedStats(controller.type, draft)}
+    />
+  );
+}
+
+function BodyField() {
+  const controller = useEditController();
+  const body = useEditState(controller, (state) => state.body);
+  const images = useEditState(controller, (state) => state.draft["images"]);
+  const pictures = useMemo(
+    () => ({
+      images: listOrNone(images),
+      onChange: (next: readonly unknown[]) =>
+        controller.patch("images", next.length === 0 ? undefined : next),
+    }),
+    [controller, images],
+  );
+  return (
+    <WikiLinkTextField
+      label="Body"
+      rows={12}
+      value={body}
+      onChange={(text) => controller.setBody(text)}
+      entryId={controller.id}
+      pictures={pictures}
+      data-testid="generic-entry-body"
+    />
+  );
+}
+
+/** What every entry can say about itself, whatever its type. */
+function UniversalFields() {
+  const controller = useEditController();
+  const world = useEditState(controller, (state) => state.draft["world"]);
+  const level = useEditState(controller, (state) => state.draft["spoiler_level"]);
+  const notes = useEditState(controller, (state) => state.draft["designer_notes"]);
+  return (
+    <CollapsibleSection title="Universal fields">
+      <div className="hvk-fields">
+        <SelectField
+          label="Spoiler level"
+          value={textOf(level) || "public"}
+          options={SPOILER_LEVELS}
+          allowEmpty={false}
+          onChange={(chosen) => controller.patch("spoiler_level", chosen ?? "public")}
+        />
+        <TextField
+          label="World"
+          fieldKey="world"
+          optional
+          placeholder="my-world"
+          hint="Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise."
+          value={textOf(world) ?? ""}
+          onChange={(text) => controller.patch("world", text === "" ? undefined : text)}
+        />
+        <WikiLinkTextField
+          label="Designer notes"
+          fieldKey="designer_notes"
+          optional
+          rows={3}
+          hint="Author-facing notes. Not part of the canonical lore."
+          value={textOf(notes) ?? ""}
+          onChange={(text) => controller.patch("designer_notes", text === "" ? undefined : text)}
+          entryId={controller.id}
+        />
+      </div>
+    </CollapsibleSection>
+  );
+}
+
+function StrandedFields({ schema, managedKeys }: SchemaPartProps) {
+  const controller = useEditController();
+  const draft = useEditState(controller, (state) => state.draft);
+  const [cleared, setCleared] = useState<readonly (StrandedField & { value: unknown })[]>([]);
+  const stranded = useMemo(
+    () => strandedFieldsOf(draft, schema.fields, managedKeys),
+    [draft, schema, managedKeys],
+  );
+  // A field that came back in another way, as by Cancel, is not cleared any more.
+  const stillCleared = cleared.filter(({ key }) => ownValue(draft, key) === undefined);
+  return (
+    <StrandedFieldsSection
+      stranded={stranded}
+      cleared={stillCleared}
+      onClear={(field) => {
+        setCleared([...stillCleared, { ...field, value: ownValue(draft, field.key) }]);
+        controller.patch(field.key, undefined);
+      }}
+      onUndo={({ key }) => controller.patch(key, cleared.findLast((field) => field.key === key)?.value)}
+    />
+  );
+}

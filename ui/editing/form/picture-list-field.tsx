@@ -1,0 +1,106 @@
+import { useId, useState } from "react";
+
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { resolveImageRefPath } from "../../../common/assets.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
+import { isNonEmptyText } from "../../store/rules/stored-values.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Select } from "../../widgets/select.tsx";
+import { TextInput } from "../../widgets/text-input.tsx";
+import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";
+import { addPicturesToImages } from "../rich-text/add-pictures.ts";
+import { textOf } from "./stored-shapes.ts";
+
+export interface PictureListFieldProps {
+  label: string;
+  /** The entry's `images` as they are stored. */
+  values: readonly unknown[];
+  onChange: (pictures: readonly unknown[]) => void;
+  /** Whose pictures are offered first. */
+  entryId?: string | undefined;
+}
+
+/** The pictures of an entry, each with what is said about it there. */
+export function PictureListField({ label, values, onChange, entryId }: PictureListFieldProps) {
+  const id = useId();
+  const [isPicking, setPicking] = useState(false);
+  return (
+    <section aria-labelledby={id}>
+      <h2 id={id} className="hvk-eyebrow">
+        {label}
+      </h2>
+      <ul className="editing-pictures">
+        {values.map((picture, index) => (
+          <PictureRow
+            key={index}
+            picture={picture}
+            onChange={(next) => onChange(values.with(index, next))}
+            onRemove={() => onChange(values.filter((_, at) => at !== index))}
+          />
+        ))}
+      </ul>
+      <Button look="quiet" size="small" icon="plus" className="editing-rail-button" onClick={() => setPicking(true)}>
+        Add a picture
+      </Button>
+      {isPicking && (
+        <ImageAssetPickerDialog
+          multiple
+          ownPicturesOf={entryId}
+          onSelect={() => undefined}
+          onSelectMany={(assetIds) => {
+            setPicking(false);
+            addPicturesToImages({ images: values, onImagesChange: onChange }, assetIds);
+          }}
+          onDismiss={() => setPicking(false)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface PictureRowProps {
+  picture: unknown;
+  onChange: (picture: Record<string, unknown>) => void;
+  onRemove: () => void;
+}
+
+function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
+  useLoaded(useAssetManifestStore);
+  const assets = useAssetManifestStore((state) => state.assets);
+  // By hand, a picture is often written as nothing but its path.
+  const record: Record<string, unknown> = isPlainRecord(picture) ? picture : { path: textOf(picture) ?? "" };
+  const written = textOf(record["path"]) ?? "";
+  const uid = record["asset_uid"];
+  const path = resolveImageRefPath(assets, { path: written, ...(isNonEmptyText(uid) && { asset_uid: uid }) });
+  const name = path.split("/").at(-1) ?? path;
+  return (
+    <li className="editing-picture">
+      <img src={worldAssetUrlFor(path)} alt={textOf(record["caption"]) || name} loading="lazy" />
+      <div className="editing-picture__file">
+        <code className="hvk-code hvk-clip" title={path}>
+          {path}
+        </code>
+        <Button look="quiet" size="small" aria-label={`Remove ${name}`} onClick={onRemove}>
+          Remove
+        </Button>
+      </div>
+      <TextInput
+        aria-label={`Caption of ${name}`}
+        placeholder="Caption"
+        value={textOf(record["caption"]) ?? ""}
+        onChange={(caption) => onChange({ ...record, caption })}
+      />
+      <label className="editing-picture__level">
+        <span className="hvk-note">Image spoiler level</span>
+        <Select
+          value={textOf(record["spoiler_level"]) || "public"}
+          onChange={(level) => onChange({ ...record, spoiler_level: level })}
+          options={SPOILER_LEVELS}
+        />
+      </label>
+    </li>
+  );
+}

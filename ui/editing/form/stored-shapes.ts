@@ -1,0 +1,85 @@
+/** Reads a field's stored value as its control needs it, and says when it cannot: files are also written by hand. */
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { asText } from "../../store/rules/stored-values.ts";
+import { wikiLinkTarget } from "../../store/wiki-links.ts";
+
+export function isBlank(value: unknown): boolean {
+  return value === undefined || value === null || (typeof value === "string" && value.trim() === "");
+}
+
+/** A text, a number or a yes/no as a text; null for anything else. */
+export function textOf(value: unknown): string | null {
+  if (value === undefined || value === null) return "";
+  return typeof value === "object" ? null : asText(value);
+}
+
+/** A list of texts; a single text counts as a list of one. Null when something else is in it. */
+export function textsOf(value: unknown): string[] | null {
+  if (isBlank(value)) return [];
+  const items = Array.isArray(value) ? (value as unknown[]) : [value];
+  const texts = items.map(textOf);
+  return texts.includes(null) ? null : (texts as string[]).filter((text) => text !== "");
+}
+
+/** The entry that a link field names, also when the brackets were left out by hand. */
+export function linkedId(value: string): string {
+  return wikiLinkTarget(value) ?? value.replace(/^\s*\[\[|\]\]\s*$/g, "").split("|", 1)[0]!.trim();
+}
+
+export type TableRow = Readonly<Record<string, unknown>>;
+
+/** The rows of a data table; null when it holds something that is no row. */
+export function tableRowsOf(value: unknown): TableRow[] | null {
+  if (isBlank(value)) return [];
+  return Array.isArray(value) && value.every(isPlainRecord) ? value : null;
+}
+
+/** Whether the control of the field can show the value. What it cannot show, it must not replace. */
+export function fitsField(field: SchemaFieldDef, value: unknown): boolean {
+  switch (field.type) {
+    case "tags":
+    case "enum_list":
+    case "link_list":
+      return textsOf(value) !== null;
+    case "choice":
+      return (field.multiple ? textsOf(value) : textOf(value)) !== null;
+    case "data_table":
+      return tableRowsOf(value) !== null;
+    case "relationship_list":
+    case "classes":
+      return true;
+    default:
+      return textOf(value) !== null;
+  }
+}
+
+export interface RelationshipSnapshot {
+  /** The edge's id. */
+  id: string;
+  /** The other entry's id. */
+  target: string;
+  type: string;
+  score: number;
+}
+
+export function readRelationshipSnapshots(fieldId: string, value: unknown): RelationshipSnapshot[] {
+  if (value === undefined || value === null) return [];
+  if (!Array.isArray(value)) {
+    console.warn(
+      `[devadidov] relationship_list field "${fieldId}": value is not an array; treating as empty.`,
+    );
+    return [];
+  }
+  return value.filter(isPlainRecord).flatMap((item) => {
+    const { id, target, type, score } = item;
+    const isWhole =
+      typeof id === "string" &&
+      typeof target === "string" &&
+      typeof type === "string" &&
+      typeof score === "number";
+    if (isWhole) return { id, target, type, score };
+    console.warn(`[devadidov] relationship_list field "${fieldId}": dropping malformed snapshot entry`, item);
+    return [];
+  });
+}

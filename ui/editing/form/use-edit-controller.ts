@@ -1,0 +1,68 @@
+import { createContext, useContext, useEffect, useState } from "react";
+import { useNavigate } from "react-router";
+import { useStore } from "zustand";
+
+import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryRoute } from "./entry-route.ts";
+import { createEntryEditController, type EditState, type EntryEditController } from "./edit-controller.ts";
+
+/**
+ * The controller of the entry that a screen edits. The screen is drawn anew for another entry: give it a `key`. It
+ * does not draw again while a person types; what shows a part of the draft reads it with `useEditState`.
+ */
+export function useEntryEditController(
+  entry: LoadedEntry,
+  { externallyManagedKeys }: { externallyManagedKeys?: readonly string[] | undefined } = {},
+): EntryEditController {
+  const navigate = useNavigate();
+  const [controller] = useState(() =>
+    createEntryEditController(entry, {
+      externallyManagedKeys,
+      openEntry: (type, id) => void navigate(entryRoute(id, type)),
+    }),
+  );
+  useEffect(() => controller.connect(), [controller]);
+
+  const dirty = useEditState(controller, (state) => state.dirty);
+  useWindowCloseGuard(dirty, {
+    canSave: true,
+    save: () => {
+      finishFocusedField();
+      return controller.handleSave();
+    },
+    discard: () => controller.discard(),
+  });
+
+  const isWanted = useEditorRecoveryStore(({ restoreRequest }) => restoreRequest === controller.draftKey);
+  useEffect(() => {
+    if (isWanted && useEditorRecoveryStore.getState().takeRestoreRequest(controller.draftKey)) {
+      void controller.restoreKeptDraft();
+    }
+  }, [controller, isWanted]);
+  return controller;
+}
+
+/** Some fields take over what was typed when they are left. A save from the keyboard must not leave it behind. */
+function finishFocusedField(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
+}
+
+/** One part of what is being edited. The component draws again only when that part changes. */
+export function useEditState<Part>(controller: EntryEditController, select: (state: EditState) => Part): Part {
+  return useStore(controller.state, select);
+}
+
+const ControllerContext = createContext<EntryEditController | null>(null);
+export const EditControllerProvider = ControllerContext.Provider;
+
+/** The controller of the form around a component. */
+export function useEditController(): EntryEditController {
+  const controller = useContext(ControllerContext);
+  if (!controller) throw new Error("This part of an entry's form stands outside of one.");
+  return controller;
+}

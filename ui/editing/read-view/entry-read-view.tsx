@@ -1,0 +1,190 @@
+import "../../styles/editing-read.css";
+import "../../styles/library.css";
+import { useMemo, useRef, type ReactNode } from "react";
+
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
+import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
+import { fieldVisible } from "../../store/rules/spoilers.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { markdownBlocks } from "../../widgets/entry-body-blocks.ts";
+import { EntryBody } from "../../widgets/entry-body.tsx";
+import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { Page, SplitPage } from "../../widgets/page.tsx";
+import { SpreadsheetOffer } from "../file-offers/spreadsheet-offer.tsx";
+import { textsOf } from "../form/stored-shapes.ts";
+import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
+import { AssetFile } from "./asset-file.tsx";
+import { entryForThreshold } from "./entry-links.ts";
+import { HiddenBySpoilerFilter } from "./field-value.tsx";
+import { HeroPicture } from "./hero-picture.tsx";
+import { LinksRail, MentionedIn } from "./links-rail.tsx";
+import { PictureGallery } from "./picture-gallery.tsx";
+import { usePictureViewer } from "./picture-viewer.tsx";
+import { ProvenanceSection } from "./provenance-section.tsx";
+import { readFields } from "./read-fields.ts";
+import { ReadInfobox } from "./read-infobox.tsx";
+import { ReadLongTexts } from "./read-long-texts.tsx";
+import { pagePictures } from "./read-pictures.ts";
+import { ReadRelationships } from "./read-relationships.tsx";
+import { ReadTables } from "./read-tables.tsx";
+import { readingText } from "./reading-text.ts";
+import { readRelationshipRows } from "./relationship-rows.ts";
+import { StubBanner } from "./stub-banner.tsx";
+
+export interface EntryReadViewProps {
+  entry: LoadedEntry;
+  /** What can be done with the page: the first thing in its rail. */
+  actions: ReactNode;
+}
+
+/** An entry as a page to read: its text set like a book, its facts and links beside it. */
+export function EntryReadView({ entry: row, actions }: EntryReadViewProps) {
+  const { schema, fields, pictures, relationships, text, opensLarge } = useReadPage(row);
+  const article = useRef<HTMLElement>(null);
+  const body = useRef<HTMLDivElement>(null);
+  const hero = useRef<HTMLDivElement>(null);
+  const gallery = useRef<HTMLDivElement>(null);
+  const { viewer, enlarge } = usePictureViewer(article);
+  const { longTexts, tables, facts } = fields;
+  const isBlank = text.trim() === "" && longTexts.length === 0 && tables.length === 0;
+
+  return (
+    <Page data-testid="entry-read">
+      <SplitPage
+        rail={
+          <>
+            {actions}
+            {facts.map(({ title, rows }) => (
+              <section key={title}>
+                {title && <h2 className="hvk-eyebrow">{title}</h2>}
+                <ReadInfobox rows={rows} />
+              </section>
+            ))}
+            <Tags row={row} />
+            <CanonIssuesPanel entryId={row.entry.id} entryType={row.type} />
+            <ReadRelationships rows={relationships} />
+            <LinksRail entry={row} />
+            <MentionedIn entry={row} />
+          </>
+        }
+      >
+        <article ref={article} className="read-page">
+          <EntryTypeLabel type={row.type} label={schema?.name ?? humanizeLabel(row.type)} />
+          <h1 className="hvk-title hvk-title--large">{row.entry.name}</h1>
+          <OtherNames row={row} />
+          <StubBanner entry={row} />
+          {pictures.hero && (
+            <div ref={hero} className="read-contents">
+              <HeroPicture
+                key={pictures.hero.path}
+                picture={pictures.hero}
+                onEnlarge={() => enlarge(hero.current, 0)}
+              />
+            </div>
+          )}
+          {row.type === "asset" && <AssetFile entry={row} />}
+          <div ref={body}>
+            <EntryBody text={text} lead={opensLarge} onEnlargePicture={(index) => enlarge(body.current, index)} />
+          </div>
+          {isBlank && row.type !== "asset" && <NothingWritten />}
+          <ReadLongTexts rows={longTexts} />
+          <ReadTables tables={tables} />
+          <div ref={gallery}>
+            <PictureGallery
+              pictures={pictures.others}
+              onEnlarge={(index) => enlarge(gallery.current, index)}
+            />
+          </div>
+          <SpreadsheetOffer key={row.relativePath} entry={row} />
+          <ProvenanceSection entry={row} />
+        </article>
+        {viewer}
+      </SplitPage>
+    </Page>
+  );
+}
+
+/** All that the page shows, read from the world; what the reader chose not to see is marked or left out. */
+function useReadPage(row: LoadedEntry) {
+  useLoaded(useRelationshipEdgesStore);
+  useLoaded(useRelationshipTypesStore);
+  useLoaded(useAssetManifestStore);
+  const entries = useDoverodizStore((world) => world.entries);
+  const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
+  const assets = useAssetManifestStore((state) => state.assets);
+  const edges = useRelationshipEdgesStore((state) => state.edges);
+  const types = useRelationshipTypesStore((state) => state.types);
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+
+  const fields = useMemo(() => readFields(row.entry, schema, threshold), [row, schema, threshold]);
+  const pictures = useMemo(
+    () => pagePictures(row, { schema, entries, assets, threshold }),
+    [row, schema, entries, assets, threshold],
+  );
+  const relationships = useMemo(
+    () => readRelationshipRows(entryForThreshold(row, threshold), { entries, edges, types }),
+    [row, threshold, entries, edges, types],
+  );
+  const text = useMemo(() => readingText(row), [row]);
+  const opensLarge = useMemo(() => isLongEnoughForLargeLetter(text), [text]);
+  return { schema, fields, pictures, relationships, text, opensLarge };
+}
+
+/** Three lines stand beside the large letter. */
+function isLongEnoughForLargeLetter(text: string): boolean {
+  const opening = markdownBlocks(text.slice(0, 4000)).find(({ kind }) => kind === "p");
+  return opening?.kind === "p" && opening.text.length >= 160;
+}
+
+function OtherNames({ row }: { row: LoadedEntry }) {
+  const isVisible = useIsVisible(row, "aliases");
+  const names = textsOf(row.entry["aliases"]) ?? [];
+  if (names.length === 0) return null;
+  return <p className="hvk-subtitle">also {isVisible ? names.join(", ") : <HiddenBySpoilerFilter />}</p>;
+}
+
+function Tags({ row }: { row: LoadedEntry }) {
+  const isVisible = useIsVisible(row, "tags");
+  const tags = textsOf(row.entry["tags"]) ?? [];
+  if (tags.length === 0) return null;
+  return (
+    <section>
+      <h2 className="hvk-eyebrow">Tags</h2>
+      {isVisible ? (
+        <ul className="read-tags">
+          {tags.map((tag, index) => (
+            <li key={index} className="hvk-tag">
+              {tag}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <HiddenBySpoilerFilter />
+      )}
+    </section>
+  );
+}
+
+function useIsVisible(row: LoadedEntry, key: string): boolean {
+  return useSettingsStore((settings) => fieldVisible(row.entry, key, settings.view.spoilerThreshold));
+}
+
+function NothingWritten() {
+  const setMode = useEntryModeStore((state) => state.setMode);
+  return (
+    <EmptyState
+      icon="pencil"
+      title="Nothing written yet"
+      body="This page is waiting for its first sentence."
+      action={{ label: "Start writing", onClick: () => setMode("edit") }}
+    />
+  );
+}

@@ -1,0 +1,78 @@
+import { Fragment, type ReactNode } from "react";
+
+import type { NumberField, SchemaFieldDef } from "../../../common/schemas.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { spoilerVisible } from "../../store/rules/spoilers.ts";
+import { asText, isFiniteNumber, isNonEmptyText } from "../../store/rules/stored-values.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { parseWikiLink } from "../../store/wiki-links.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+/** A field's stored value as a reader sees it. */
+export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNode {
+  switch (field.type) {
+    case "link":
+      return <LinkValue value={value} />;
+    case "link_list":
+      return (Array.isArray(value) ? (value as unknown[]) : [value]).map((item, index) => (
+        <Fragment key={index}>
+          {index > 0 && ", "}
+          <LinkValue value={item} />
+        </Fragment>
+      ));
+    case "boolean":
+      return value === true || value === "true" ? "Yes" : "No";
+    case "number":
+      return isFiniteNumber(value) ? formatNumber(field, value) : textOf(value);
+    default:
+      return textOf(value);
+  }
+}
+
+function formatNumber({ prefix = "", suffix = "", decimal_places: places }: NumberField, value: number): string {
+  // More places than the browser can write would throw.
+  const isWritable = places !== undefined && Number.isInteger(places) && places >= 0 && places <= 100;
+  return `${prefix}${isWritable ? value.toFixed(places) : value}${suffix}`;
+}
+
+function textOf(value: unknown): string {
+  if (value === undefined || value === null) return "";
+  return Array.isArray(value) ? value.map(asText).join(", ") : asText(value);
+}
+
+export function LinkValue({ value }: { value: unknown }) {
+  const link = parseWikiLink(value);
+  return link ? <LinkToEntry id={link.id} label={link.display} /> : textOf(value);
+}
+
+export interface LinkToEntryProps {
+  id: string;
+  /** In place of the entry's name. */
+  label?: string | undefined;
+}
+
+/** A link to an entry, unless the reader chose not to see that one. */
+export function LinkToEntry({ id, label }: LinkToEntryProps) {
+  const row = useDoverodizStore((world) => findEntryById(world.entries, id));
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  if (row && !spoilerVisible(row.entry["spoiler_level"], threshold)) return <HiddenEntry />;
+  return (
+    <a className="hvk-entry-link" href={entryAddress(id)} data-entry-type={row?.type}>
+      {label ?? (isNonEmptyText(row?.entry.name) ? row.entry.name : id)}
+    </a>
+  );
+}
+
+export function HiddenEntry() {
+  return <span className="hvk-spoiler">Hidden entry</span>;
+}
+
+export function HiddenBySpoilerFilter() {
+  return (
+    <span className="hvk-spoiler" title="Hidden by spoiler filter">
+      ■ hidden by spoiler filter
+    </span>
+  );
+}
+
+export const entryAddress = (id: string): string => `#/entries/${encodeURIComponent(id)}`;

@@ -1,0 +1,13 @@
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { readPlanner } from "../../store/rules/planner-graph.ts";
+
+/** The running text of an entry's page. A planner's is its beats, one after the other. */
+export function readingText({ type, entry, body }: LoadedEntry): string {
+  if (type !== "narrative-planner") return body;
+  const { graph, body: written } = readPlanner(entry["graph"], body);
+  const beats = graph.nodes.map(({ id, data }) => {
+    const title = data.title.replace(/\s+/g, " ").trim();
+    return [title && `## ${title}`, written.texts.get(id)];
+  });
+  return [written.opening, ...beats.flat()].filter(Boolean).join("\n\n");
+}

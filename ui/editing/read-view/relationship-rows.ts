@@ -1,0 +1,61 @@
+import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
+import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { groupEntryEdges } from "../form/edge-groups.ts";
+
+export interface RelationshipRow {
+  label: string;
+  /** The way the relationship points; empty for family. */
+  glyph: "→" | "←" | "⇄" | "";
+  /** Empty when the file names nobody. */
+  targetId: string;
+  targetName: string;
+}
+
+export interface RelationshipSources {
+  entries: readonly LoadedEntry[];
+  edges: readonly RelationshipEdge[];
+  types: readonly RelationshipType[];
+}
+
+/** Family as the character's own file has it, then the relationships that the world keeps. */
+export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSources): RelationshipRow[] {
+  const { entries, edges, types } = sources;
+  const nameOf = (id: string): string => {
+    const name = findEntryById(entries, id)?.entry.name;
+    return isNonEmptyText(name) ? name : id;
+  };
+  const entryId = row.entry.id;
+  const { outgoing, incoming, symmetric } = groupEntryEdges(edges, entryId);
+  const edgeRow = (type: string, glyph: RelationshipRow["glyph"], targetId: string): RelationshipRow => ({
+    label: types.find(({ id }) => id === type)?.label ?? type,
+    glyph,
+    targetId,
+    targetName: nameOf(targetId),
+  });
+  return [
+    ...(row.type === "character" ? familyRows(row, nameOf) : []),
+    ...outgoing.map((edge) => edgeRow(edge.type, "→", edge.to_entry_id)),
+    ...incoming.map((edge) => edgeRow(edge.type, "←", edge.from_entry_id)),
+    ...symmetric.map(({ edge }) => edgeRow(edge.type, "⇄", edge.to_entry_id)),
+  ];
+}
+
+function familyRows({ entry }: LoadedEntry, nameOf: (id: string) => string): RelationshipRow[] {
+  return listOrNone(entry["relationships"]).flatMap((item) => {
+    if (!isPlainRecord(item)) return [];
+    const { type, label, person } = item;
+    if (typeof type !== "string" || connectionVisual(type) !== "family") return [];
+    const targetId = wikiLinkTarget(person) ?? "";
+    return {
+      label: connectionLabel(type, typeof label === "string" ? label : null),
+      glyph: "",
+      targetId,
+      targetName: targetId ? nameOf(targetId) : "unknown",
+    };
+  });
+}

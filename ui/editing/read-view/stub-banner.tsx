@@ -1,0 +1,49 @@
+import { useState } from "react";
+
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+
+/** Says that an entry still waits for its content, until its writer says that it is complete. */
+export function StubBanner({ entry: row }: { entry: LoadedEntry }) {
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  if (row.entry["needs_followup"] !== true) return null;
+
+  async function markComplete(): Promise<void> {
+    setSaving(true);
+    setProblem(null);
+    const { needs_followup: _done, ...entry } = row.entry;
+    try {
+      await useDoverodizStore.getState().updateEntry({ ...row, entry: entry as LoadedEntry["entry"] });
+    } catch (error) {
+      setProblem(`The entry was not marked complete. ${messageOf(error)}`);
+    } finally {
+      setSaving(false);
+    }
+  }
+
+  return (
+    <div className="read-stub" role="status">
+      <SeverityNotice
+        severity="warn"
+        actions={
+          <Button size="small" busy={isSaving} onClick={() => void markComplete()}>
+            Mark complete
+          </Button>
+        }
+        data-testid="stub-banner"
+      >
+        <strong>This is a placeholder.</strong> Fill in details or mark it complete when you're done. Tavro's checks
+        list every placeholder under "Marked for follow-up".
+      </SeverityNotice>
+      {problem && (
+        <SeverityNotice severity="danger" live>
+          {problem}
+        </SeverityNotice>
+      )}
+    </div>
+  );
+}

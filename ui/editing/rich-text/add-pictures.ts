@@ -1,0 +1,42 @@
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { textOf } from "./stored-texts.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+/** An entry's `images`, as its form edits them. */
+export interface PictureList {
+  images: readonly unknown[];
+  onImagesChange: (images: unknown[]) => void;
+}
+
+/** Lists pictures that now stand in an entry's text among its own; those it has already stay as they are. */
+export function addPicturesToImages(
+  { images, onImagesChange }: PictureList,
+  assetIds: readonly string[],
+): void {
+  const { entries } = useDoverodizStore.getState();
+  const { assets } = useAssetManifestStore.getState();
+  const known = new Set(
+    images.map((image) => slashed(isPlainRecord(image) ? textOf(image["path"]) : textOf(image))),
+  );
+  const added: unknown[] = [];
+  for (const id of assetIds) {
+    const asset = findEntryById(entries, id, "asset")?.entry;
+    const path = slashed(textOf(asset?.["file_path"]));
+    if (!asset || path === "" || known.has(path)) continue;
+    known.add(path);
+    const uid = assets.find((record) => slashed(record.path) === path)?.asset_uid;
+    added.push({
+      path,
+      caption: textOf(asset["caption"]),
+      spoiler_level: textOf(asset["spoiler_level"]) || "public",
+      ...(uid !== undefined && { asset_uid: uid }),
+    });
+  }
+  if (added.length > 0) onImagesChange([...images, ...added]);
+}
+
+function slashed(path: string): string {
+  return path.replaceAll("\\", "/");
+}

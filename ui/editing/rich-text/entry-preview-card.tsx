@@ -1,0 +1,49 @@
+import { textOf, textsOf } from "./stored-texts.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { classNames } from "../../widgets/class-names.ts";
+import { EntryTypeChip } from "../../widgets/entry-type-chip.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { linkedEntry } from "./wiki-link-chip.ts";
+
+/** What a link leads to, in a few lines; nothing of an entry that the person chose not to see. */
+export function EntryPreviewCard({ slug }: { slug: string }) {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const linked = linkedEntry(entries, slug, threshold);
+  if (linked.kind !== "shown") {
+    const isBroken = linked.kind === "broken";
+    return (
+      <div
+        className={classNames("hvk-menu hvk-preview", isBroken && "hvk-preview--broken")}
+        data-testid="entry-preview-card"
+      >
+        <p className="hvk-heading--small">{isBroken ? "Broken link" : "Link hidden"}</p>
+        <p className="hvk-note">
+          {isBroken ? (
+            <>
+              target <span className="hvk-code">{slug}</span> not in doverodiz yet
+            </>
+          ) : (
+            "spoiler filter"
+          )}
+        </p>
+      </div>
+    );
+  }
+  const { type, entry } = linked.row;
+  const [tag] = textsOf(entry["tags"]);
+  const level = textOf(entry["spoiler_level"]) || "public";
+  return (
+    <div className="hvk-menu hvk-preview" data-entry-type={type} data-testid="entry-preview-card">
+      <EntryTypeChip type={type} label={humanizeLabel(type)} />
+      <p className="hvk-preview__name">{entry.name || slug}</p>
+      {(tag || level !== "public") && (
+        <p className="hvk-note hvk-preview__facts">
+          {tag && <span>#{tag}</span>}
+          {level !== "public" && <span>spoiler: {level}</span>}
+        </p>
+      )}
+    </div>
+  );
+}

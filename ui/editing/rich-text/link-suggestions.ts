@@ -1,0 +1,107 @@
+/** Which entries are offered for a link that is being typed. */
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { foldForSearch } from "../../store/rules/naming.ts";
+import { textsOf } from "./stored-texts.ts";
+import { fuzzyPattern, lettersOf, wrongShare, type FuzzyPattern } from "./fuzzy-match.ts";
+
+/** What an entry is found by, and how much a match there counts. */
+const WEIGHTS = { name: 0.55, id: 0.25, aliases: 0.12, tags: 0.08 } as const;
+type SearchKey = keyof typeof WEIGHTS;
+const KEYS = Object.keys(WEIGHTS) as SearchKey[];
+
+const TOLERANCE = 0.4;
+/** A match without a wrong letter, inside a longer text. */
+const FOUND_WHOLE = 0.001;
+/** Pictures come after entries that match as well. */
+const ASSET_PENALTY = 0.15;
+
+interface IndexedText {
+  text: string;
+  letters: number;
+  /** A match says less in a text of many words. */
+  weight: number;
+}
+
+export interface IndexedEntry {
+  row: LoadedEntry;
+  texts: readonly IndexedText[];
+}
+
+/** Rows never change, so each is folded once in its life and not at every key press. */
+const indexed = new WeakMap<LoadedEntry, IndexedEntry>();
+
+export function indexedEntry(row: LoadedEntry): IndexedEntry {
+  const known = indexed.get(row);
+  if (known) return known;
+  const words: Record<SearchKey, string> = {
+    name: row.entry.name,
+    id: row.entry.id,
+    aliases: textsOf(row.entry["aliases"]).join(" "),
+    tags: textsOf(row.entry["tags"]).join(" "),
+  };
+  const texts = KEYS.map((key) => {
+    const text = foldForSearch(String(words[key] ?? ""));
+    return { text, letters: lettersOf(text), weight: WEIGHTS[key] / Math.sqrt(text.split(/ +/).length) };
+  });
+  const entry = { row, texts: texts.filter(({ text }) => text !== "") };
+  indexed.set(row, entry);
+  return entry;
+}
+
+/** The best matches first. Nothing typed yet answers the first rows as they come. */
+export function rankLinkSuggestions(
+  rows: readonly LoadedEntry[],
+  query: string,
+  types: ReadonlySet<string>,
+  limit: number,
+): LoadedEntry[] {
+  const wanted = foldForSearch(query.trim());
+  const isCandidate = (row: LoadedEntry) => types.size === 0 || types.has(row.type);
+  if (wanted === "") return firstOf(rows, isCandidate, limit);
+
+  const pattern = fuzzyPattern(wanted, TOLERANCE);
+  const ranked: { row: LoadedEntry; rank: number }[] = [];
+  for (const row of rows) {
+    if (!isCandidate(row)) continue;
+    const rank = rankOf(indexedEntry(row), pattern, wanted);
+    if (rank !== null) ranked.push({ row, rank: rank + (row.type === "asset" ? ASSET_PENALTY : 0) });
+  }
+  return ranked
+    .toSorted((one, other) => one.rank - other.rank)
+    .slice(0, limit)
+    .map(({ row }) => row);
+}
+
+function firstOf(
+  rows: readonly LoadedEntry[],
+  test: (row: LoadedEntry) => boolean,
+  limit: number,
+): LoadedEntry[] {
+  const first: LoadedEntry[] = [];
+  for (const row of rows) {
+    if (first.length === limit) break;
+    if (test(row)) first.push(row);
+  }
+  return first;
+}
+
+/** From 0, the best, to 1. Each text that matches makes the rank better, by its weight. */
+function rankOf({ texts }: IndexedEntry, pattern: FuzzyPattern, wanted: string): number | null {
+  let rank: number | null = null;
+  for (const { text, letters, weight } of texts) {
+    const share = text === wanted ? Number.EPSILON : wrongShare(pattern, text, letters);
+    if (share !== null) rank = (rank ?? 1) * (share || FOUND_WHOLE) ** weight;
+  }
+  return rank;
+}
+
+/** Folds the names before the first letter is typed, a few at a time. Answers how to stop. */
+export function indexInIdleTime(rows: readonly LoadedEntry[]): () => void {
+  let at = 0;
+  let timer = setTimeout(function some() {
+    const end = Math.min(rows.length, at + 500);
+    while (at < end) indexedEntry(rows[at++]!);
+    if (at < rows.length) timer = setTimeout(some);
+  });
+  return () => clearTimeout(timer);
+}

@@ -1,0 +1,131 @@
+/**
+ * A text while it is being edited: the link between the markdown that a form holds and the editor's document. It lives as
+ * long as the editor; the component only draws.
+ */
+import type { Editor, JSONContent } from "@tiptap/core";
+import type { Transaction } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+import type { UseEditorOptions } from "@tiptap/react";
+import { findEntryById } from "../../store/entry-index.ts";
+import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clipboard.ts";
+import { documentNodes } from "./document-nodes.ts";
+import { parseEditorHtml } from "./editor-document.ts";
+import { hiddenPassages } from "./hidden-passages.ts";
+import { openText, withEditedDocument, type KeptText } from "./kept-source.ts";
+import { namingIssueDecorations } from "./naming-issue-decorations.ts";
+import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
+import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
+
+/** What the component around the editor answers for, as it was last drawn. */
+export interface SessionOwner extends WikiLinkSuggestionOptions {
+  onChange: (markdown: string) => void;
+  entryId: string | undefined;
+  checks: readonly WritingCheck[];
+  /** Of the element that holds the text. */
+  attributes: Record<string, string>;
+}
+
+/** More changes than this are never on their way to the form and back. */
+const MOST_UNANSWERED = 50;
+
+/** Until the component has been drawn for the first time. */
+const NOBODY: Omit<SessionOwner, "attributes"> = {
+  onChange: () => {},
+  onTyping: () => {},
+  onKey: () => false,
+  entryId: undefined,
+  checks: [],
+};
+
+export class MarkdownSession {
+  #owner: SessionOwner;
+  readonly #firstText: string;
+  #kept: KeptText | null = null;
+  /** Texts that were reported and have not come back from the form yet. */
+  #unanswered: string[] = [];
+
+  constructor(text: string, attributes: SessionOwner["attributes"]) {
+    this.#firstText = text;
+    this.#owner = { ...NOBODY, attributes };
+  }
+
+  connect(owner: SessionOwner): void {
+    this.#owner = owner;
+  }
+
+  readonly editorOptions: UseEditorOptions = {
+    extensions: [
+      ...documentNodes,
+      hiddenPassages,
+      wikiLinkSuggestion.configure({
+        onTyping: (typed) => this.#owner.onTyping(typed),
+        onKey: (key) => this.#owner.onKey(key),
+      }),
+      namingIssueDecorations.configure({
+        getEntryId: () => this.#owner.entryId,
+        getIssues: () => useNamingIssuesStore.getState().issues,
+        getOwner: () => findEntryById(useDoverodizStore.getState().entries, this.#owner.entryId ?? ""),
+      }),
+      writingCheckDecorations.configure({ getChecks: () => this.#owner.checks }),
+    ],
+    injectCSS: false,
+    shouldRerenderOnTransaction: false,
+    editorProps: {
+      attributes: () => this.#owner.attributes,
+      clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
+        isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
+      clipboardTextSerializer: markdownFromSlice,
+      // Left to itself, the browser leaves the page to show the file.
+      handleDrop: (_view: EditorView, event: DragEvent) =>
+        event.dataTransfer?.types.includes("Files") === true,
+    },
+    onBeforeCreate: ({ editor }) => {
+      const { document, kept } = readInto(editor, this.#kept?.text ?? this.#firstText);
+      this.#kept = kept;
+      // Given as a document it is taken as it is, whatever the type says.
+      editor.options.content = document as unknown as JSONContent;
+    },
+    onUpdate: ({ editor, transaction }) => this.#report(editor, transaction),
+  };
+
+  /** Hands a text back only after a real edit; opening one changes nothing. */
+  #report(editor: Editor, transaction: Transaction): void {
+    if (!this.#kept || transaction.getMeta("loaded")) return;
+    const before = this.#kept.text;
+    this.#kept = withEditedDocument(this.#kept, editor.state.doc);
+    const { text } = this.#kept;
+    if (text === before) return;
+    this.#unanswered = [...this.#unanswered, text].slice(-MOST_UNANSWERED);
+    this.#owner.onChange(text);
+  }
+
+  /** The form holds this text now. It can also come from elsewhere: from dictation, or a draft that was kept. */
+  receive(editor: Editor, text: string): void {
+    // An earlier text may arrive while the next letters are typed already; it must not undo them.
+    const answered = this.#unanswered.lastIndexOf(text);
+    this.#unanswered = this.#unanswered.slice(answered + 1);
+    if (answered < 0 && text !== this.#kept?.text) this.#kept = replaceText(editor, text);
+  }
+}
+
+function readInto(editor: Editor, text: string) {
+  return openText(text, (html) => parseEditorHtml(editor.schema, html));
+}
+
+/** Replaces only what differs, so that the caret and the way back stay. */
+function replaceText(editor: Editor, text: string): KeptText {
+  const { document, kept } = readInto(editor, text);
+  const { doc, tr } = editor.state;
+  const start = doc.content.findDiffStart(document.content);
+  if (start !== null) {
+    const end = doc.content.findDiffEnd(document.content)!;
+    // Equal letters on both sides of a change can be counted twice.
+    const overlap = Math.max(0, start - Math.min(end.a, end.b));
+    tr.replace(start, end.a + overlap, document.slice(start, end.b + overlap));
+    editor.view.dispatch(tr.setMeta("loaded", true));
+  }
+  const blocks = kept.blocks.map((block, index) => ({ ...block, node: editor.state.doc.child(index) }));
+  return { ...kept, blocks };
+}

@@ -1,0 +1,86 @@
+/** How a link to an entry looks in the text being written: the entry's name in its type's colour, or its picture. */
+import type { Node } from "@tiptap/pm/model";
+import type { NodeView } from "@tiptap/pm/view";
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { textOf } from "./stored-texts.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
+import type { WikiLinkAttributes } from "./wiki-link-node.ts";
+
+export type LinkedEntry = { kind: "broken" } | { kind: "hidden" } | { kind: "shown"; row: LoadedEntry };
+
+/** What a person who chose to see this much may know of a link's target. */
+export function linkedEntry(
+  entries: readonly LoadedEntry[],
+  slug: string,
+  threshold: SpoilerThreshold,
+): LinkedEntry {
+  const row = findEntryById(entries, slug);
+  if (!row) return { kind: "broken" };
+  return spoilerVisible(row.entry["spoiler_level"], threshold) ? { kind: "shown", row } : { kind: "hidden" };
+}
+
+export class WikiLinkChip implements NodeView {
+  readonly dom = document.createElement("span");
+  readonly #stopListening: () => void;
+  #node: Node;
+  #entries: readonly LoadedEntry[] | null = null;
+
+  constructor(node: Node) {
+    this.#node = node;
+    this.dom.dataset["wikiLink"] = "true";
+    this.#draw();
+    this.#stopListening = useDoverodizStore.subscribe((world) => {
+      if (world.entries !== this.#entries) this.#draw();
+    });
+  }
+
+  update(node: Node): boolean {
+    if (node.type !== this.#node.type) return false;
+    this.#node = node;
+    this.#draw();
+    return true;
+  }
+
+  ignoreMutation(): boolean {
+    return true;
+  }
+
+  destroy(): void {
+    this.#stopListening();
+  }
+
+  #draw(): void {
+    const { slug, display } = this.#node.attrs as WikiLinkAttributes;
+    this.#entries = useDoverodizStore.getState().entries;
+    const linked = linkedEntry(this.#entries, slug, useSettingsStore.getState().view.spoilerThreshold);
+    const row = linked.kind === "shown" ? linked.row : null;
+    this.dom.dataset["slug"] = slug;
+    this.dom.className = `hvk-entry-link${linked.kind === "broken" ? " hvk-entry-link--broken" : ""}`;
+    if (row) this.dom.dataset["entryType"] = row.type;
+    else delete this.dom.dataset["entryType"];
+
+    const name = display ?? (row?.entry.name || slug);
+    const picture = row && pictureOf(row);
+    if (!picture) {
+      this.dom.replaceChildren(name);
+      return;
+    }
+    const image = document.createElement("img");
+    image.src = picture;
+    image.alt = name;
+    image.draggable = false;
+    this.dom.classList.add("hvk-editor__picture");
+    this.dom.replaceChildren(image);
+  }
+}
+
+function pictureOf({ type, entry }: LoadedEntry): string | null {
+  const path = textOf(entry["file_path"]);
+  const isPicture = type === "asset" && path !== "" && isImageKind(assetKindOf(entry["kind"], path));
+  return isPicture ? worldAssetUrlFor(path) : null;
+}

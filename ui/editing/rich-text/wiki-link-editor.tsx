@@ -1,0 +1,180 @@
+import "../../styles/editing-text.css";
+import type { Editor } from "@tiptap/core";
+import { EditorContent, useEditor, useEditorState } from "@tiptap/react";
+import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
+import { findEntryById } from "../../store/entry-index.ts";
+import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { FormatBubble } from "./format-bubble.tsx";
+import { LinkPreview } from "./link-preview.tsx";
+import { indexInIdleTime } from "./link-suggestions.ts";
+import { MarkdownSession, type SessionOwner } from "./markdown-session.ts";
+import { SuggestionPopup, type SuggestionPopupHandle } from "./suggestion-popup.tsx";
+import type { WikiLinkAttributes } from "./wiki-link-node.ts";
+import type { TypedLink } from "./wiki-link-suggestion.ts";
+import type { WritingCheck } from "./writing-check-decorations.ts";
+
+export interface WikiLinkEditorHandle {
+  /** Puts pictures into the text, each on its own line below the caret's block. */
+  insertPictures: (assetIds: readonly string[]) => void;
+  focus: () => void;
+  /** For tools that stand outside the surface. */
+  editor: Editor;
+}
+
+export interface WikiLinkEditorProps {
+  /** Markdown. */
+  value: string;
+  /** Called after a real edit only; whatever was not edited is in the text as it was. */
+  onChange: (markdown: string) => void;
+  placeholder?: string | undefined;
+  ariaLabel?: string | undefined;
+  /** A CSS length. */
+  minHeight?: string | undefined;
+  /** The entry that the text belongs to. */
+  entryId?: string | undefined;
+  /** Offers to make an entry for a name that has none; called after its link stands in the text. */
+  onCreateStub?: ((slug: string, display: string | null) => void) | undefined;
+  /** Called for a picture that was linked while typing. */
+  onPicturesInserted?: ((assetIds: readonly string[]) => void) | undefined;
+  checks?: readonly WritingCheck[] | undefined;
+  id?: string | undefined;
+  "aria-describedby"?: string | undefined;
+  "aria-invalid"?: boolean | undefined;
+  "data-testid"?: string | undefined;
+  readOnly?: boolean | undefined;
+  ref?: Ref<WikiLinkEditorHandle>;
+}
+
+const NO_CHECKS: readonly WritingCheck[] = [];
+
+/** A text with links, written as it will read. */
+export function WikiLinkEditor(props: WikiLinkEditorProps) {
+  const {
+    value,
+    onChange,
+    placeholder,
+    minHeight,
+    entryId,
+    checks = NO_CHECKS,
+    readOnly = false,
+    ref,
+  } = props;
+  const { onCreateStub, onPicturesInserted } = props;
+  const popup = useRef<SuggestionPopupHandle>(null);
+  const [typed, setTyped] = useState<TypedLink | null>(null);
+  const attributes = attributesOf(props);
+  const [session] = useState(() => new MarkdownSession(value, attributes));
+  const editor = useEditor(session.editorOptions);
+  const isEmpty = useEditorState({ editor, selector: ({ editor: current }) => current.isEmpty });
+
+  const owner: SessionOwner = {
+    onChange,
+    entryId,
+    checks,
+    attributes,
+    onTyping: setTyped,
+    onKey: (key) => popup.current?.onKey(key) === true,
+  };
+  useLayoutEffect(() => session.connect(owner));
+  useEffect(() => session.receive(editor, value), [session, editor, value]);
+  useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly]);
+  // The element takes its attributes over when the view is told anything.
+  const spoken = JSON.stringify(attributes);
+  useEffect(() => editor.view.setProps({}), [editor, spoken]);
+  useRedrawnMarks(editor, entryId, checks);
+  useNamesAtHand(editor);
+  useImperativeHandle(
+    ref,
+    () => ({
+      editor,
+      insertPictures: (assetIds) => insertPictures(editor, assetIds),
+      focus: () => editor.commands.focus(),
+    }),
+    [editor],
+  );
+
+  const link = (target: WikiLinkAttributes) => {
+    if (!typed) return;
+    editor.chain().focus().insertContentAt(typed, { type: "wikiLink", attrs: target }).run();
+    const { entries } = useDoverodizStore.getState();
+    if (findEntryById(entries, target.slug)?.type === "asset") onPicturesInserted?.([target.slug]);
+  };
+  const createStub = (stub: WikiLinkAttributes) => {
+    link(stub);
+    onCreateStub?.(stub.slug, stub.display);
+  };
+  return (
+    <div className="hvk-editor" data-empty={isEmpty || undefined}>
+      <EditorContent editor={editor} className="hvk-editor__surface" style={{ minHeight }} />
+      {isEmpty && placeholder && <p className="hvk-editor__placeholder">{placeholder}</p>}
+      {!readOnly && <FormatBubble editor={editor} />}
+      <LinkPreview editor={editor} />
+      {typed && (
+        <SuggestionPopup
+          key={typed.query}
+          ref={popup}
+          query={typed.query}
+          caret={editor.view.coordsAtPos(typed.from)}
+          onChoose={link}
+          onCancel={() => editor.chain().focus().deleteRange(typed).run()}
+          onCreateStub={onCreateStub && createStub}
+        />
+      )}
+    </div>
+  );
+}
+
+function attributesOf(props: WikiLinkEditorProps): Record<string, string> {
+  const attributes = {
+    class: "hvk-input hvk-input--prose hvk-editor__text",
+    role: "textbox",
+    "aria-multiline": "true",
+    spellcheck: "true",
+    id: props.id,
+    "aria-label": props.ariaLabel,
+    "aria-describedby": props["aria-describedby"],
+    "aria-invalid": props["aria-invalid"] ? "true" : undefined,
+    "aria-readonly": props.readOnly ? "true" : undefined,
+    "data-testid": props["data-testid"],
+  };
+  const set = Object.entries(attributes).filter((pair): pair is [string, string] => pair[1] !== undefined);
+  return Object.fromEntries(set);
+}
+
+/** Findings come and go without an edit. */
+function useRedrawnMarks(editor: Editor, entryId: string | undefined, checks: readonly WritingCheck[]) {
+  const issues = useNamingIssuesStore((state) => state.issues);
+  useEffect(() => {
+    if (issues.length > 0 || checks.length > 0) editor.view.dispatch(editor.state.tr);
+  }, [editor, entryId, issues, checks]);
+}
+
+function insertPictures(editor: Editor, assetIds: readonly string[]): void {
+  if (assetIds.length === 0) return;
+  const lines = assetIds.map((slug) => ({
+    type: "paragraph",
+    content: [{ type: "wikiLink", attrs: { slug } }],
+  }));
+  const { $to } = editor.state.selection;
+  const isBlank = $to.depth === 1 && $to.parent.childCount === 0;
+  const place =
+    $to.depth === 0 ? $to.pos : isBlank ? { from: $to.before(1), to: $to.after(1) } : $to.after(1);
+  editor.chain().focus().insertContentAt(place, lines).run();
+}
+
+/** Whoever writes will soon link: the names are made ready for the search when the text gets the focus. */
+function useNamesAtHand(editor: Editor): void {
+  useEffect(() => {
+    let stop = () => {};
+    const prepare = () => {
+      stop();
+      stop = indexInIdleTime(useDoverodizStore.getState().entries);
+    };
+    editor.on("focus", prepare);
+    return () => {
+      stop();
+      editor.off("focus", prepare);
+    };
+  }, [editor]);
+}

@@ -1,0 +1,65 @@
+/** A link to another entry, as one piece of the text. */
+import { InputRule, mergeAttributes, Node } from "@tiptap/core";
+import { WikiLinkChip } from "./wiki-link-chip.ts";
+
+export interface WikiLinkAttributes {
+  /** The id of the entry. */
+  slug: string;
+  /** The text to show instead of the entry's name. */
+  display: string | null;
+}
+
+/** What a stored link cannot hold, and would be broken by. */
+export function cleanDisplay(text: string): string | null {
+  return (
+    text
+      .replace(/[[\]\r\n]+/g, " ")
+      .replace(/ {2,}/g, " ")
+      .trim() || null
+  );
+}
+
+export const WikiLinkNode = Node.create({
+  name: "wikiLink",
+  group: "inline",
+  inline: true,
+  atom: true,
+  addAttributes: () => ({
+    slug: {
+      default: "",
+      parseHTML: (element) => element.getAttribute("data-slug") ?? "",
+      renderHTML: ({ slug }) => ({ "data-slug": slug }),
+    },
+    display: {
+      default: null,
+      parseHTML: (element) => element.getAttribute("data-display") || null,
+      renderHTML: ({ display }) => ({ "data-display": display ?? "" }),
+    },
+  }),
+  parseHTML: () => [{ tag: 'span[data-wiki-link="true"]' }],
+  renderHTML: ({ node, HTMLAttributes }) => [
+    "span",
+    mergeAttributes({ "data-wiki-link": "true" }, HTMLAttributes),
+    String(node.attrs["display"] ?? node.attrs["slug"]),
+  ],
+  renderText: ({ node }) => wikiLinkMarkdown(node.attrs as WikiLinkAttributes),
+  addNodeView: () => (props) => new WikiLinkChip(props.node),
+  addInputRules() {
+    // Who types a whole link by hand means a link.
+    return [
+      new InputRule({
+        find: /\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]$/,
+        handler: ({ state, range, match }) => {
+          const slug = match[1]?.trim();
+          if (!slug) return;
+          const display = cleanDisplay(match[2] ?? "");
+          state.tr.replaceWith(range.from, range.to, this.type.create({ slug, display }));
+        },
+      }),
+    ];
+  },
+});
+
+export function wikiLinkMarkdown({ slug, display }: WikiLinkAttributes): string {
+  return display?.trim() ? `[[${slug}|${display}]]` : `[[${slug}]]`;
+}

@@ -1,0 +1,75 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import type { Editor } from "@tiptap/core";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { resetWorldStores } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { WikiLinkTextField } from "./wiki-link-text-field.tsx";
+
+let core: FakeBridge;
+beforeEach(async () => {
+  core = installFakeBridge({ entries: [{ type: "character", fields: { id: "anna", name: "Anna" } }] });
+  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+});
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  resetWorldStores();
+});
+
+const reported: string[] = [];
+function Form({ text }: { text: string }) {
+  const [value, setValue] = useState(text);
+  const onChange = (next: string) => {
+    reported.push(next);
+    setValue(next);
+  };
+  return (
+    <>
+      <WikiLinkTextField label="Body" value={value} onChange={onChange} />
+      <button onClick={() => setValue(`${value}\nspoken`)}>Dictate</button>
+    </>
+  );
+}
+
+function open(text: string): Editor {
+  reported.length = 0;
+  render(<Form text={text} />);
+  return (screen.getByRole("textbox", { name: "Body" }) as HTMLElement & { editor: Editor }).editor;
+}
+
+const text = "* one\n* two\n\n\n| a |\n|---|\n\nlast  \n";
+
+test("opening a text reports nothing, and an edit only itself", () => {
+  const editor = open(text);
+  act(() => void editor.commands.setTextSelection(editor.state.doc.content.size - 1));
+  expect(reported).toEqual([]);
+  act(() => void editor.commands.insertContent("ing"));
+  expect(reported).toEqual([text.replace("last  ", "last  ing")]);
+});
+
+test("a text that comes from elsewhere takes its place, and can be edited on", () => {
+  const editor = open(text);
+  act(() => void editor.commands.setTextSelection(4));
+  fireEvent.click(screen.getByText("Dictate"));
+  expect(editor.state.selection.from).toBe(4);
+  expect(reported).toEqual([]);
+  act(() => void editor.commands.insertContentAt(editor.state.doc.content.size - 1, " word"));
+  expect(reported).toEqual([`${text}\nspoken word`]);
+});
+
+test("a name without an entry can get one while it is being linked", async () => {
+  const editor = open("");
+  act(() => void editor.chain().focus().insertContent("[[Old Marl").run());
+  fireEvent.click(screen.getByText("Make a new entry “Old Marl”"));
+  expect(reported.at(-1)).toBe("[[old-marl|Old Marl]]");
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Make the entry" })));
+  expect(core.file("character", "old-marl")?.frontmatter).toMatchObject({
+    name: "Old Marl",
+    needs_followup: true,
+  });
+  expect(screen.queryByTestId("stub-create-dialog")).toBeNull();
+});

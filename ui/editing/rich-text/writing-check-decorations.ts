@@ -1,0 +1,79 @@
+/** Marks what a writing check found: a phrase, or the whole paragraph that holds it. */
+import { Extension } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
+import { Plugin } from "@tiptap/pm/state";
+import { Decoration, DecorationSet } from "@tiptap/pm/view";
+import { phraseSearch } from "./phrase-search.ts";
+
+export interface WritingCheck {
+  id: string;
+  rule: string;
+  phrase: string;
+  /** Which place of the phrase in the document, counted from 0. */
+  occurrence: number;
+  /** `block` for the whole paragraph. */
+  scope: string;
+  /** Draws it highlighted, to lead the eye there. */
+  flash?: boolean;
+}
+
+/** More marks than this help nobody. */
+const MOST_CHECKS = 300;
+
+export const writingCheckDecorations = Extension.create<{ getChecks: () => readonly WritingCheck[] }>({
+  name: "writingCheckDecorations",
+  addOptions: () => ({ getChecks: () => [] }),
+  addProseMirrorPlugins() {
+    let seen: readonly WritingCheck[] = [];
+    let search = phraseSearch([]);
+    return [
+      new Plugin({
+        props: {
+          decorations: ({ doc }) => {
+            const checks = this.options.getChecks();
+            if (checks !== seen) {
+              seen = checks;
+              search = phraseSearch(phrasesOf(checks));
+            }
+            return checks.length === 0 ? null : DecorationSet.create(doc, markChecks(doc, checks, search));
+          },
+        },
+      }),
+    ];
+  },
+});
+
+function phrasesOf(checks: readonly WritingCheck[]): string[] {
+  const phrases = checks.slice(0, MOST_CHECKS).map(({ phrase }) => phrase);
+  return [...new Set(phrases)].filter((phrase) => phrase !== "");
+}
+
+export function markChecks(
+  document: Node,
+  checks: readonly WritingCheck[],
+  search = phraseSearch(phrasesOf(checks)),
+): Decoration[] {
+  const wanted = new Map(
+    checks.slice(0, MOST_CHECKS).map((check) => [`${check.occurrence} ${check.phrase}`, check]),
+  );
+  const counted = new Map<string, number>();
+  const marks: Decoration[] = [];
+  for (const { phrase, from, to } of search(document)) {
+    const occurrence = counted.get(phrase) ?? 0;
+    counted.set(phrase, occurrence + 1);
+    const check = wanted.get(`${occurrence} ${phrase}`);
+    if (!check) continue;
+    const attributes = {
+      class: `hvk-editor__check${check.flash ? " hvk-editor__check--flash" : ""}`,
+      "data-writing-check": check.id,
+      "data-writing-rule": check.rule,
+    };
+    const place = document.resolve(from);
+    marks.push(
+      check.scope === "block"
+        ? Decoration.node(place.before(), place.after(), attributes)
+        : Decoration.inline(from, to, attributes),
+    );
+  }
+  return marks;
+}

@@ -1,0 +1,115 @@
+/** Turns the findings of every check into the one shape in which an entry shows them. */
+import { entryTextFields } from "../../store/rules/entry-texts.ts";
+import type { EntryWarning, WarningSeverity } from "../../store/rules/entry-warning.ts";
+import type { NamingIssue, NamingIssueType } from "../../store/rules/naming-issues.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { FindingSeverity, LoreReviewFinding, RuleContradictionFinding } from "./findings.ts";
+
+export type EntriesById = ReadonlyMap<string, LoadedEntry>;
+
+const NAMING_RULES: Readonly<Record<NamingIssueType, string>> = {
+  "spelling-variant": "naming-spelling-variant",
+  "unresolved-reference": "naming-unresolved-reference",
+  "alias-driven-duplicate": "naming-alias-duplicate",
+  "inconsistent-canonical-form": "naming-canonical-form",
+};
+
+const LORE_RULES: Readonly<Record<LoreReviewFinding["detection_class"], string>> = {
+  "frontmatter-body": "lore-fields-against-text",
+  "body-cross-entry": "lore-against-other-entry",
+};
+
+const SEVERITIES: Readonly<Record<FindingSeverity, WarningSeverity>> = {
+  high: "warning",
+  medium: "warning",
+  low: "info",
+};
+
+export function namingIssueMessage({ type, candidates }: NamingIssue): string {
+  const count = candidates.length;
+  const names = candidates.map(({ name }) => name).join(", ");
+  switch (type) {
+    case "spelling-variant":
+      return `Spelling variant: similar to ${others(count)}: ${names}`;
+    case "unresolved-reference": {
+      const [first] = candidates;
+      if (!first) return "Unresolved reference: no similar entries; consider creating a placeholder";
+      const question = `Unresolved reference: did you mean '${first.name}'?`;
+      return count === 1 ? question : `${question} (or ${others(count - 1)})`;
+    }
+    case "alias-driven-duplicate":
+      return `Alias-driven duplicate: shared with ${others(count)}: ${names}`;
+    case "inconsistent-canonical-form":
+      return `Inconsistent canonical form (canonical: '${candidates[0]?.name ?? "<unknown>"}')`;
+    default:
+      return type satisfies never;
+  }
+}
+
+const others = (count: number): string => `${count} other${count === 1 ? "" : "s"}`;
+
+/** The words that a naming issue points at; null when it points at no words, or its entry is not loaded. */
+export function issueSourceText({ source }: NamingIssue, entriesById: EntriesById): string | null {
+  const { entry_id, field, position } = source;
+  const row = entriesById.get(entry_id);
+  if (!position || !row) return null;
+  const text = field === "body" ? row.body : entryTextFields(row).find((part) => part.field === field)?.text;
+  return typeof text === "string" ? text.slice(position.start, position.end) : null;
+}
+
+export function issueToWarning(issue: NamingIssue, entriesById: EntriesById): EntryWarning {
+  const { entry_id: entryId, field } = issue.source;
+  const name = entriesById.get(entryId)?.entry.name;
+  const ownName = typeof name === "string" && name.trim() !== "" ? name : entryId;
+  return {
+    entryId,
+    entryType: typeOf(entryId, entriesById, "issueToWarning: no entry found for issue source", "—"),
+    field,
+    message: namingIssueMessage(issue),
+    severity: issue.severity,
+    rule: NAMING_RULES[issue.type],
+    source: {
+      kind: "naming",
+      issueId: issue.id,
+      issueType: issue.type,
+      phrase: issueSourceText(issue, entriesById) ?? ownName,
+    },
+  };
+}
+
+export function findingToWarning(finding: LoreReviewFinding, entriesById: EntriesById): EntryWarning {
+  const { id, entry_id: entryId, title, description } = finding;
+  return {
+    entryId,
+    entryType: typeOf(entryId, entriesById, "findingToWarning: no entry found for finding source", "—"),
+    field: "body",
+    message: [title, description].filter((part) => part.trim() !== "").join(": ") || finding.evidence,
+    severity: SEVERITIES[finding.severity],
+    rule: LORE_RULES[finding.detection_class],
+    source: { kind: "lore", findingId: id },
+  };
+}
+
+export function ruleContradictionToWarning(
+  finding: RuleContradictionFinding,
+  entriesById: EntriesById,
+): EntryWarning {
+  const { id, entry_id: entryId, message } = finding;
+  const complaint = "ruleContradictionToWarning: no entry found for finding source";
+  return {
+    entryId,
+    entryType: typeOf(entryId, entriesById, complaint, "--"),
+    field: "body",
+    message,
+    severity: SEVERITIES[finding.severity],
+    rule: "rule-contradiction",
+    source: { kind: "rule", findingId: id },
+  };
+}
+
+function typeOf(entryId: string, entriesById: EntriesById, complaint: string, dash: string): string {
+  const row = entriesById.get(entryId);
+  if (row) return row.entry.entry_type;
+  console.warn(`[devadidov] ${complaint} "${entryId}" ${dash} falling back to 'character'`);
+  return "character";
+}

@@ -1,0 +1,79 @@
+import type { ComponentType } from "react";
+import { useNavigate, useSearchParams } from "react-router";
+
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { Page } from "../../widgets/page.tsx";
+import { Tabs } from "../../widgets/tabs.tsx";
+import { confirmLeave } from "../close-guard.ts";
+import { AccessibilityTopic } from "./accessibility-topic.tsx";
+import { AccountTopic } from "./account-topic.tsx";
+import { AppearanceTopic } from "./appearance-topic.tsx";
+import {
+  normaliseSettingsTopic,
+  SETTINGS_TOPICS,
+  settingsTopicRoute,
+  type SettingsTopicId,
+} from "./settings-topics.ts";
+import { ThemeStudio } from "./theme-studio.tsx";
+import { WorldTopic } from "./world-topic.tsx";
+import { WritingTopic } from "./writing-topic.tsx";
+
+const CONTENT: Readonly<Record<SettingsTopicId, ComponentType>> = {
+  appearance: AppearanceTopic,
+  accessibility: AccessibilityTopic,
+  writing: WritingTopic,
+  world: WorldTopic,
+  account: AccountTopic,
+};
+
+const tabs = SETTINGS_TOPICS.map(({ id, label }) => ({
+  value: id,
+  label,
+  "data-testid": `settings-topic-${id}`,
+}));
+
+/** One topic at a time; what is changed acts at once. */
+export function SettingsScreen() {
+  const navigate = useNavigate();
+  const [address] = useSearchParams();
+  const topic = normaliseSettingsTopic(address.get("topic"));
+  const themeInStudio = useSettingsStore((settings) =>
+    settings.customThemes.find(({ id }) => id === address.get("theme")),
+  );
+
+  async function show(next: SettingsTopicId): Promise<void> {
+    // The frame asks only when the path changes, and here it stays.
+    if (await confirmLeave()) await navigate(settingsTopicRoute(next), { replace: true });
+  }
+
+  return (
+    <Page>
+      <Tabs
+        side
+        label="Settings"
+        className="settings"
+        tabs={tabs}
+        value={topic}
+        onChange={(next) => void show(next)}
+      >
+        {themeInStudio && topic === "appearance" ? (
+          <ThemeStudio key={themeInStudio.id} theme={themeInStudio} />
+        ) : (
+          <Topic id={topic} />
+        )}
+      </Tabs>
+    </Page>
+  );
+}
+
+function Topic({ id }: { id: SettingsTopicId }) {
+  const { label, summary } = SETTINGS_TOPICS.find((topic) => topic.id === id) ?? {};
+  const Content = CONTENT[id];
+  return (
+    <>
+      <h1 className="hvk-title">{label}</h1>
+      <p className="hvk-text settings__lead">{summary}</p>
+      <Content />
+    </>
+  );
+}

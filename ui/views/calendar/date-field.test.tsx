@@ -1,0 +1,83 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { parseCalendarDate } from "../../store/rules/calendar.ts";
+import { HARVEST } from "../../store/rules/testing/calendars.ts";
+import { DateField } from "./date-field.tsx";
+import { dateText } from "./date-text.ts";
+
+const calendars = [GREGORIAN_DEFINITION, HARVEST];
+beforeEach(() => useCalendarsStore.setState({ status: "ready", calendars, activeCalendarId: "gregorian" }));
+afterEach(() => {
+  cleanup();
+  useCalendarsStore.getState().resetForWorld();
+  vi.restoreAllMocks();
+});
+
+const changes = vi.fn<(text: string | undefined) => void>();
+function Born({ start }: { start: unknown }) {
+  const [value, setValue] = useState(start);
+  const change = (text: string | undefined) => {
+    changes(text);
+    setValue(text);
+  };
+  return <DateField label="Born" value={value} onChange={change} />;
+}
+const input = () => screen.getByRole<HTMLInputElement>("textbox");
+
+test("a date that is only looked at stays as the file has it", () => {
+  changes.mockClear();
+  render(<Born start={612} />);
+  expect(input().value).toBe("612");
+  fireEvent.focus(input());
+  fireEvent.blur(input());
+  expect(changes).not.toHaveBeenCalled();
+});
+
+test("a typed year gets its era, and what is no date is kept and said so once it is finished", () => {
+  render(<Born start={undefined} />);
+  fireEvent.change(input(), { target: { value: "-44" } });
+  fireEvent.blur(input());
+  expect(changes).toHaveBeenLastCalledWith("44 BC");
+  fireEvent.change(input(), { target: { value: "long ago" } });
+  expect(screen.queryByText(/This is no date/)).toBeNull();
+  fireEvent.blur(input());
+  expect(input().value).toBe("long ago");
+  expect(screen.getByText(/This is no date in the calendar “Gregorian”/)).toBeTruthy();
+  fireEvent.change(input(), { target: { value: "" } });
+  expect(changes).toHaveBeenLastCalledWith(undefined);
+});
+
+test("a day is picked in the month of the date that is there", () => {
+  render(<Born start="1204 AD, March 15" />);
+  fireEvent.click(screen.getByRole("button", { name: "Pick a date" }));
+  fireEvent.click(screen.getByRole("button", { name: "Next month" }));
+  fireEvent.click(screen.getByRole("button", { name: "30" }));
+  expect(changes).toHaveBeenLastCalledWith("1204 AD, April 30");
+});
+
+test("every date is written so that it is read back, also in a month called “High Sun”", () => {
+  for (const calendar of calendars) {
+    for (let monthIndex = 0; monthIndex < calendar.months.length; monthIndex += 1) {
+      for (const year of [-1204, -1, 1, 1204]) {
+        const date = { year, monthIndex, day: 7 };
+        expect(parseCalendarDate(dateText(date, calendar), calendar)).toEqual(date);
+      }
+    }
+  }
+});
+
+test("without the active calendar the Gregorian one stands in, and that is said once", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  useCalendarsStore.setState({ activeCalendarId: "lost" });
+  const { rerender } = render(<Born start="1204 AD" />);
+  rerender(<Born start="1204 AD" />);
+  expect(screen.queryByText(/This is no date/)).toBeNull();
+  expect(warn.mock.calls).toEqual([
+    ["[useCalendarMath] active calendar id 'lost' not found in store; falling back to bundled Gregorian"],
+  ]);
+});

@@ -1,0 +1,138 @@
+import { useId, useState } from "react";
+
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { normaliseDateValue, type CalendarDate } from "../../store/rules/calendar.ts";
+import { useSelectedDayStore } from "../../store/selected-day-store.ts";
+import { classNames } from "../../widgets/class-names.ts";
+import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { Popover } from "../../widgets/popover.tsx";
+import { TextInput } from "../../widgets/text-input.tsx";
+import { ActiveCalendarSwitcher } from "./active-calendar-switcher.tsx";
+import { DatePicker } from "./date-picker.tsx";
+import { dateText, shownDateValue } from "./date-text.ts";
+import { useCalendarMath, type CalendarMath } from "./use-calendar-math.ts";
+
+export interface DateFieldProps extends FieldWords {
+  /** The value as the entry holds it: a text, the whole number of a year, or nothing. */
+  value: unknown;
+  /** Gets a date text in the world's calendar, whatever else the person typed, or nothing for an emptied field. */
+  onChange: (text: string | undefined) => void;
+  disabled?: boolean | undefined;
+  readOnly?: boolean | undefined;
+  /** Offers under the field to change the calendar in which the whole world counts. */
+  switcher?: boolean | undefined;
+  "data-testid"?: string | undefined;
+}
+
+/** A date in the world's own calendar, typed or picked. A text that is no date is kept as it was written. */
+export function DateField(props: DateFieldProps) {
+  const { label, optional, error, help, fieldKey, wide, ...control } = props;
+  const { value, onChange, disabled, readOnly, switcher, "data-testid": testId } = control;
+  const id = useId();
+  const math = useCalendarMath();
+  const [isTyping, setTyping] = useState(false);
+
+  const resolution = math.resolve(value);
+  const isUnread = resolution.state === "unresolved" && !isTyping;
+  const warning = props.warning ?? (isUnread ? unreadableNote(math) : undefined);
+  const text = shownDateValue(value);
+  const isInNumbers = resolution.state === "resolved" && /^-?\d+-\d+-\d+$/.test(text.trim());
+  const hint = props.hint ?? (isInNumbers ? math.format(resolution.date) : undefined);
+  const words = { label, optional, hint, warning, error, help, fieldKey, wide };
+
+  const change = (next: string) => onChange(next === "" ? undefined : next);
+  /** A bare year is stored with its era, so that it reads as a date everywhere. */
+  const leave = () => {
+    if (isTyping) {
+      const tidy = normaliseDateValue(text, math.calendar) ?? text.trim();
+      if (tidy !== text) change(tidy);
+    }
+    setTyping(false);
+  };
+  const field = (
+    <Field {...words} htmlFor={id}>
+      <div className="hvk-date-field">
+        <TextInput
+          {...fieldAttributes(id, words)}
+          value={text}
+          placeholder={exampleDate(math)}
+          disabled={disabled}
+          readOnly={readOnly}
+          data-testid={testId}
+          onChange={(next) => {
+            setTyping(true);
+            change(next);
+          }}
+          onBlur={leave}
+        />
+        {!readOnly && (
+          <PickerButton
+            label={label}
+            disabled={disabled}
+            math={math}
+            chosen={
+              resolution.state === "resolved" && resolution.precision === "day" ? resolution.date : null
+            }
+            near={resolution.state === "resolved" ? resolution.date : null}
+            onPick={onChange}
+          />
+        )}
+      </div>
+    </Field>
+  );
+  if (!switcher) return field;
+  return (
+    <div className={classNames("hvk-field", wide && "hvk-wide")}>
+      {field}
+      <CalendarOfTheWorld />
+    </div>
+  );
+}
+
+function PickerButton(props: {
+  label: string;
+  disabled: boolean | undefined;
+  math: CalendarMath;
+  chosen: CalendarDate | null;
+  near: CalendarDate | null;
+  onPick: (text: string) => void;
+}) {
+  const { label, disabled, math, chosen, near, onPick } = props;
+  const [open, setOpen] = useState(false);
+  const lastSeen = useSelectedDayStore((state) => state.day);
+  return (
+    <Popover
+      label={`Pick a date for “${label}”`}
+      align="end"
+      open={open}
+      onOpenChange={setOpen}
+      trigger={<IconButton small icon="calendar-days" label="Pick a date" disabled={disabled} />}
+    >
+      <DatePicker
+        math={math}
+        chosen={chosen}
+        near={near ?? lastSeen}
+        onPick={(text) => {
+          setOpen(false);
+          onPick(text);
+        }}
+      />
+    </Popover>
+  );
+}
+
+function CalendarOfTheWorld() {
+  const calendars = useCalendarsStore((state) => state.calendars);
+  const activeId = useCalendarsStore((state) => state.activeCalendarId);
+  const chooseActive = useCalendarsStore((state) => state.chooseActive);
+  return <ActiveCalendarSwitcher calendars={calendars} activeId={activeId} onChoose={chooseActive} />;
+}
+
+function exampleDate({ calendar }: CalendarMath): string {
+  return dateText({ year: 1204, monthIndex: Math.min(2, calendar.months.length - 1), day: 15 }, calendar);
+}
+
+function unreadableNote(math: CalendarMath): string {
+  return `This is no date in the calendar “${math.calendar.name}”. Write it like “${exampleDate(math)}”.`;
+}

@@ -1,0 +1,44 @@
+/** How the fields of Tavro write a date, so that it is read back as the same date. */
+
+import type { CalendarDefinition } from "../../../common/calendars.ts";
+import {
+  datePrecision,
+  formatCalendarDate,
+  normaliseDateValue,
+  parseCalendarDate,
+  type CalendarDate,
+  type DatePrecision,
+} from "../../store/rules/calendar.ts";
+
+/** As a person would write it, where that can be read back; a month called "High Sun" has to go by its number. */
+export function dateText(date: CalendarDate, calendar: CalendarDefinition): string {
+  const text = formatCalendarDate(date, calendar);
+  return sameDate(parseCalendarDate(text, calendar), date)
+    ? text
+    : `${date.year}-${date.monthIndex + 1}-${date.day}`;
+}
+
+/** Only the year, or the year and the month; null where the calendar's names cannot be read back so. */
+export function roundedDateText(
+  date: CalendarDate,
+  precision: Exclude<DatePrecision, "day">,
+  calendar: CalendarDefinition,
+): string | null {
+  const year = normaliseDateValue(date.year, calendar) ?? "";
+  const text = precision === "year" ? year : `${year}, ${calendar.months[date.monthIndex]?.name}`;
+  const wanted = { year: date.year, monthIndex: precision === "year" ? 0 : date.monthIndex, day: 1 };
+  return datePrecision(text, calendar) === precision && sameDate(parseCalendarDate(text, calendar), wanted)
+    ? text
+    : null;
+}
+
+/** What a stored value looks like in a text field. */
+export function shownDateValue(value: unknown): string {
+  // An unquoted 1204-03-15 reaches us as a date of the file format.
+  if (value instanceof Date && !Number.isNaN(value.getTime())) return value.toISOString().slice(0, 10);
+  return typeof value === "string" || typeof value === "number" ? String(value) : "";
+}
+
+function sameDate(read: CalendarDate | null, date: CalendarDate): boolean {
+  return read?.year === date.year && read.monthIndex === date.monthIndex && read.day === date.day;
+}

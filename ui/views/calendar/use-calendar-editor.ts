@@ -1,0 +1,147 @@
+import { useMemo, useState } from "react";
+
+import { BUNDLED_CALENDARS } from "../../../common/built-in-calendars.ts";
+import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { confirmDialog } from "../../shell/dialogs.tsx";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import {
+  calendarProblems,
+  editedCalendar,
+  formOfCalendar,
+  newCalendarForm,
+  newCalendarFrom,
+  resetCalendar,
+  withMonths,
+  type CalendarForm,
+  type MonthRow,
+} from "./calendar-form.ts";
+
+/** A calendar as it was loaded, with the draft that its save has to present. */
+export interface OpenedCalendar {
+  calendar: CalendarDefinition;
+  draft: EditDraft;
+}
+
+/** `opened` is null for a new calendar. `leave` is called when the calendar is gone. */
+export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => void) {
+  const [source, setSource] = useState(opened);
+  const [form, setForm] = useState(() => (opened ? formOfCalendar(opened.calendar) : newCalendarForm()));
+  const [savedForm, setSavedForm] = useState(form);
+  const [notice, setNotice] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const problems = useMemo(() => calendarProblems(form), [form]);
+  const builtIn = BUNDLED_CALENDARS.find((calendar) => calendar.id === source?.calendar.id);
+
+  /** True when it went through; a failure is shown, and the form keeps what was typed. */
+  const attempt = async (work: () => Promise<void>): Promise<boolean> => {
+    setBusy(true);
+    setError(null);
+    try {
+      await work();
+      return true;
+    } catch (failure) {
+      setError(messageOf(failure));
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  /** Saves the record and goes on from what the disk holds then, so that a second save is no stale one. */
+  const land = async (record: CalendarDefinition, draft: EditDraft): Promise<CalendarDefinition> => {
+    const next = await useCalendarsStore.getState().save(record, draft);
+    const landed = useCalendarsStore.getState().openDraft(record.id) ?? { calendar: record, draft: next };
+    setSource(landed);
+    return landed.calendar;
+  };
+
+  const save = (): Promise<boolean> => {
+    if (isBusy || Object.keys(problems).length > 0) return Promise.resolve(false);
+    return attempt(async () => {
+      const taken = useCalendarsStore.getState().calendars.map(({ id }) => id);
+      const now = new Date().toISOString();
+      if (source) await land(editedCalendar(source.calendar, form), source.draft);
+      else await land(newCalendarFrom(form, taken, now), newDraft());
+      setSavedForm(form);
+    });
+  };
+
+  const reset = async ({ calendar, draft }: OpenedCalendar, original: CalendarDefinition): Promise<void> => {
+    const message = `Reset '${calendar.name}' to the bundled defaults? Any customisations to months, weekdays, leap rule, moons, or era markers will be lost.`;
+    const words = {
+      title: "Reset to bundled defaults",
+      okLabel: "Reset",
+      cancelLabel: "Cancel",
+      danger: true,
+    };
+    if (!(await confirmDialog(message, words))) return;
+    await attempt(async () => {
+      const landed = await land(resetCalendar(calendar, original, new Date().toISOString()), draft);
+      const clean = formOfCalendar(landed);
+      setForm(clean);
+      setSavedForm(clean);
+      setNotice(null);
+    });
+  };
+
+  const moveToBin = async (calendar: OpenedCalendar): Promise<void> => {
+    const message = `Move '${calendar.calendar.name}' to the Bin? Any events or entries referencing this calendar's dates will keep their date strings. You can restore the calendar from the Bin.`;
+    const words = {
+      title: "Move calendar to the Bin",
+      okLabel: "Move to Bin",
+      cancelLabel: "Cancel",
+      danger: true,
+    };
+    if (!(await confirmDialog(message, words))) return;
+    const isMoved = await attempt(async () => {
+      await moveCalendarToBin(calendar);
+      setSavedForm(form);
+    });
+    if (isMoved) leave();
+  };
+
+  return {
+    form,
+    problems,
+    notice,
+    error,
+    isBusy,
+    isDirty: form !== savedForm,
+    change: (part: Partial<CalendarForm>) => setForm((before) => ({ ...before, ...part })),
+    changeMonths: (months: readonly MonthRow[]) => {
+      const next = withMonths(form, months);
+      setForm(next.form);
+      setNotice(next.notice);
+    },
+    save,
+    discard: () => setForm(savedForm),
+    /** Only for a calendar that Tavro brought along. */
+    reset: source && builtIn ? () => reset(source, builtIn) : null,
+    // The built-in calendars stand in whenever the active one is missing, so they stay.
+    moveToBin: source && !builtIn ? () => moveToBin(source) : null,
+  };
+}
+
+export type CalendarEditing = ReturnType<typeof useCalendarEditor>;
+
+async function moveCalendarToBin({ calendar, draft }: OpenedCalendar): Promise<void> {
+  await useDoverodizStore.getState().persistCrossFamily({
+    intent: `Move calendar ${calendar.name} to the Bin`,
+    subsystem: "ui:calendars",
+    authored: [
+      {
+        family: "one-file-lifecycle",
+        action: "trash",
+        address: { kind: "calendar", id: calendar.id },
+        expected: draft.token,
+        derivation: "authored",
+      },
+    ],
+    entryEdits: [],
+  });
+  await useCalendarsStore.getState().refresh();
+}

@@ -1,0 +1,191 @@
+import { useMemo } from "react";
+
+import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useEventTypesStore } from "../../store/event-types-store.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Icon } from "../../widgets/icon.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { RetryButton } from "../../widgets/retry-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Skeleton } from "../../widgets/skeleton.tsx";
+import { Table, type TableColumn } from "../../widgets/table.tsx";
+import { TextInput } from "../../widgets/text-input.tsx";
+import { ColourInput } from "./colour-input.tsx";
+import { eventsOfType } from "./event-type-list.ts";
+import { useEventTypeList } from "./use-event-type-list.ts";
+
+/** The world's kinds of event: their names, colours and order. */
+export function EventTypesScreen() {
+  const status = useLoaded(useEventTypesStore);
+  const error = useEventTypesStore((state) => state.error);
+  const hasList = useEventTypesStore((state) => state.token !== null);
+  // Reading the list again must not take the form away from under the person's hands.
+  if (hasList) return <EventTypesForm />;
+  return (
+    <Page narrow className="hvk-event-types">
+      <h1 className="hvk-title">Event types</h1>
+      {status === "error" ? (
+        <SeverityNotice
+          severity="danger"
+          actions={<RetryButton onRetry={useEventTypesStore.getState().refresh} />}
+        >
+          The event types could not be read. {error}
+        </SeverityNotice>
+      ) : (
+        <Skeleton widths={[70, 70, 70]} />
+      )}
+    </Page>
+  );
+}
+
+function EventTypesForm() {
+  const list = useEventTypeList();
+  const { types, isDirty, isBusy, refusal, save, startAgain } = list;
+  useWindowCloseGuard(isDirty, { canSave: true, save, discard: startAgain });
+
+  const entries = useDoverodizStore((world) => world.entries);
+  const counts = useMemo(
+    () => new Map(types.map(({ id }) => [id, eventsOfType(entries, id).length])),
+    [entries, types],
+  );
+  const rows = types.map((type, index) => ({ type, index }));
+  const footer = (
+    <>
+      <Button
+        look="primary"
+        busy={isBusy}
+        busyLabel="Saving…"
+        disabled={!isDirty}
+        onClick={() => void save()}
+      >
+        Save
+      </Button>
+      <Button look="quiet" disabled={isBusy} onClick={() => void list.resetToDefaults()}>
+        Reset to defaults
+      </Button>
+      {isDirty && <span className="hvk-note hvk-end">Unsaved changes</span>}
+    </>
+  );
+  return (
+    <Page narrow foot={footer} className="hvk-event-types">
+      <header className="hvk-group-head">
+        <h1 className="hvk-title">Event types</h1>
+        <Button onClick={() => void list.add()}>
+          <Icon name="plus" size={15} />
+          Add a type
+        </Button>
+      </header>
+      <p className="hvk-text">
+        The kinds of event in this world. Timeline and calendar draw each in its own colours. Events keep
+        their type when you rename it; those whose type is no longer in the list show up as Unspecified.
+      </p>
+      {refusal && (
+        <SeverityNotice
+          severity="danger"
+          live
+          actions={
+            <>
+              <Button size="small" onClick={startAgain}>
+                Show the saved list
+              </Button>
+              <Button size="small" onClick={list.keepMine}>
+                Keep mine
+              </Button>
+            </>
+          }
+        >
+          Nothing was saved. {refusal}
+        </SeverityNotice>
+      )}
+      <Table
+        label="Event types"
+        rows={rows}
+        rowKey={({ index }) => String(index)}
+        columns={columnsOf(list, counts)}
+      />
+    </Page>
+  );
+}
+
+type ListRow = { type: ReturnType<typeof useEventTypeList>["types"][number]; index: number };
+
+function columnsOf(
+  { types, edit, swap, remove }: ReturnType<typeof useEventTypeList>,
+  counts: ReadonlyMap<string, number>,
+): TableColumn<ListRow>[] {
+  return [
+    {
+      key: "name",
+      head: "Name",
+      cell: ({ type, index }) => (
+        <span className="hvk-event-types__name">
+          <i className="hvk-event-mark" style={{ background: type.fill, borderColor: type.stroke }} />
+          <TextInput
+            aria-label={`Name of ${type.id}`}
+            title={`Events refer to it as “${type.id}”`}
+            value={type.name}
+            onChange={(name) => edit(index, { name })}
+          />
+        </span>
+      ),
+    },
+    {
+      key: "fill",
+      head: "Fill",
+      width: "128px",
+      cell: ({ type, index }) => (
+        <ColourInput
+          label={`Fill of ${type.name}`}
+          value={type.fill}
+          onChange={(fill) => edit(index, { fill })}
+        />
+      ),
+    },
+    {
+      key: "stroke",
+      head: "Outline",
+      width: "128px",
+      cell: ({ type, index }) => (
+        <ColourInput
+          label={`Outline of ${type.name}`}
+          value={type.stroke}
+          onChange={(stroke) => edit(index, { stroke })}
+        />
+      ),
+    },
+    {
+      key: "events",
+      head: "Events",
+      number: true,
+      width: "64px",
+      cell: ({ type }) => counts.get(type.id) ?? 0,
+    },
+    {
+      key: "tools",
+      head: <span className="hvk-hidden">Order</span>,
+      width: "104px",
+      cell: ({ type, index }) => (
+        <span className="hvk-rows__tools">
+          <IconButton
+            small
+            icon="arrow-up"
+            label={`Move ${type.name} up`}
+            disabled={index === 0}
+            onClick={() => swap(index, index - 1)}
+          />
+          <IconButton
+            small
+            icon="arrow-down"
+            label={`Move ${type.name} down`}
+            disabled={index === types.length - 1}
+            onClick={() => swap(index, index + 1)}
+          />
+          <IconButton small icon="x" label={`Remove ${type.name}`} onClick={() => void remove(index)} />
+        </span>
+      ),
+    },
+  ];
+}

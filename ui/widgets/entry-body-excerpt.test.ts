@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+
+import { plainExcerpt } from "./entry-body-excerpt.ts";
+
+test.each([
+  ["# The gate", "The gate"],
+  ["A **bold** word and [a link](https://a.example/b_c).", "A bold word and a link."],
+  ["- one\n- two\n\n1. three", "one two three"],
+  ["```js\nlet a\n```", "let a"],
+  ["<!-- beat: arrival -->\nThe ship comes in.", "The ship comes in."],
+  ["See [[old-harbour]] and [[hesper|the keeper]].", "See Old harbour and the keeper."],
+  ["5 \\* 3 &amp; more", "5 3 & more"],
+  [undefined, ""],
+])("%j reads as %j", (markdown, expected) => {
+  expect(plainExcerpt(markdown)).toBe(expected);
+});
+
+test("cuts at a word, unless that would lose too much", () => {
+  const words = "seven by ".repeat(30);
+  const excerpt = plainExcerpt(words);
+  expect(excerpt).toMatch(/(seven|by)\.\.\.$/);
+  expect(excerpt.length).toBeLessThanOrEqual(123);
+  expect(plainExcerpt(`Oh ${"a".repeat(200)}`, 20)).toBe(`Oh ${"a".repeat(17)}...`);
+});
+
+test("keeps from the card what the reader chose not to see", () => {
+  const text = "Known.\n\n> [spoiler:hidden] He did it.\n";
+  expect(plainExcerpt(text, 120, { threshold: "public" })).toBe("Known.");
+  expect(plainExcerpt(text)).toBe("Known. He did it.");
+});

@@ -1,0 +1,70 @@
+/** Where the links of an entry's text lead, and what its pictures are. */
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { spoilerVisible, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+
+export type LinkAddress =
+  | { kind: "entry"; id: string }
+  | { kind: "web"; url: string }
+  /** Opens nothing. */
+  | { kind: "blocked" };
+
+const LONGEST_WEB_ADDRESS = 2048;
+
+/** The core checks a web address by the same rules before it opens it. */
+export function classifyAddress(href: string): LinkAddress {
+  const entry = /^#?\/?entries\/([^/?#]+)$/.exec(href);
+  if (entry) return { kind: "entry", id: decoded(entry[1]!) };
+  const address = href.trim();
+  const url = address.length <= LONGEST_WEB_ADDRESS && URL.canParse(address) ? new URL(address) : null;
+  const isWeb = url?.protocol === "https:" || url?.protocol === "http:";
+  if (!url || !isWeb || url.username || url.password || !url.hostname) return { kind: "blocked" };
+  return { kind: "web", url: url.href };
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** What an entry is as a picture. */
+export interface PictureTarget {
+  isAsset: boolean;
+  /** World-relative; empty without a file. */
+  filePath: string;
+  isImage: boolean;
+  /** Whether the reader may see it. */
+  visible: boolean;
+  name: string;
+  altText: string;
+  assetCaption: string;
+}
+
+export type FindEntry = (id: string) => LoadedEntry | undefined;
+
+const PICTURE = /[^/\\]\.(png|jpe?g|gif|webp|avif|svg)$/i;
+
+export function pictureResolver(
+  find: FindEntry,
+  threshold: SpoilerThreshold,
+): (id: string) => PictureTarget | null {
+  return (id) => {
+    const row = find(id);
+    if (!row) return null;
+    const { entry } = row;
+    const filePath = textOf(entry["file_path"]);
+    return {
+      isAsset: row.type === "asset",
+      filePath,
+      isImage: PICTURE.test(filePath),
+      visible: spoilerVisible(entry["spoiler_level"], threshold),
+      name: entry.name || id,
+      altText: textOf(entry["alt_text"]),
+      assetCaption: textOf(entry["caption"]),
+    };
+  };
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,0 +1,148 @@
+// Imported here for all the library's screens: the window loads no styles with a screen that comes later.
+import "../styles/library.css";
+import { useState, type FormEvent } from "react";
+
+import { freeEntryId } from "../store/entry-index.ts";
+import { entryPathFor, slugify } from "../store/entry-paths.ts";
+import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
+import { messageOf } from "../store/world-data.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { AppDialog } from "./app-dialog.tsx";
+import { Button } from "./button.tsx";
+import { humanizeLabel } from "./labels.ts";
+import { SelectField } from "./select-field.tsx";
+import { SeverityNotice } from "./severity-notice.tsx";
+import { TextField } from "./text-field.tsx";
+
+export interface NamedEntry {
+  type: string;
+  /** Free in its type; it becomes the file's name. */
+  id: string;
+  name: string;
+}
+
+export interface NewEntryDialogProps {
+  /** Asked for when it is not given. */
+  type?: string | undefined;
+  initialName?: string | undefined;
+  title?: string | undefined;
+  onDismiss: () => void;
+  /** What it throws is shown, and the dialog stays. */
+  onConfirm: (entry: NamedEntry) => Promise<void> | void;
+}
+
+/** Long names make long file names, and those fail on some disks. */
+const LONGEST_ID = 80;
+
+/** Asks what a new entry is called, and under which name its file is to lie in the world's folder. */
+export function NewEntryDialog({
+  type: givenType,
+  initialName = "",
+  title,
+  onDismiss,
+  onConfirm,
+}: NewEntryDialogProps) {
+  const schemas = useSchemasStore((state) => state.schemas);
+  const entries = useDoverodizStore((world) => world.entries);
+  const [type, setType] = useState(givenType ?? "");
+  const [name, setName] = useState(initialName);
+  /** Follows the name until the person writes one. */
+  const [ownId, setOwnId] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
+  const id = ownId ?? (suggested && freeEntryId(entries, type, suggested));
+  const idProblem = problemOfId(id, freeEntryId(entries, type, id) === id);
+  const isReady = type !== "" && name.trim() !== "" && id !== "" && idProblem === undefined;
+  const typeName = (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
+
+  async function confirm(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    if (!isReady || isBusy) return;
+    setBusy(true);
+    setProblem(null);
+    try {
+      await onConfirm({ type, id, name: name.trim() });
+    } catch (error) {
+      setProblem(messageOf(error));
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <AppDialog
+      title={title ?? (type ? `New ${typeName}` : "New entry")}
+      onClose={isBusy ? undefined : onDismiss}
+      data-testid="new-entry-dialog"
+      actions={
+        <>
+          <Button look="quiet" disabled={isBusy} onClick={onDismiss}>
+            Not now
+          </Button>
+          <Button
+            look="primary"
+            type="submit"
+            form="new-entry-form"
+            disabled={!isReady}
+            busy={isBusy}
+            busyLabel="Making it…"
+            data-testid="new-entry-confirm"
+          >
+            {type ? `Make the ${typeName}` : "Make the entry"}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="new-entry-form"
+        className="hvk-dialog__form hvk-new-entry"
+        onSubmit={(event) => void confirm(event)}
+      >
+        {givenType === undefined && (
+          <SelectField
+            label="Type"
+            value={type || undefined}
+            onChange={(chosen) => setType(chosen ?? "")}
+            options={schemas
+              .filter((schema) => schema.id !== "asset")
+              .map((schema) => ({ value: schema.id, label: schema.name }))}
+            emptyLabel="Choose what it is"
+            data-testid="new-entry-type"
+          />
+        )}
+        <TextField
+          label="Name"
+          value={name}
+          onChange={setName}
+          autoFocus={givenType !== undefined}
+          autoComplete="off"
+          data-testid="new-entry-name"
+        />
+        <TextField
+          label="File name"
+          value={id}
+          onChange={(text) => setOwnId(text === "" ? null : text)}
+          hint={id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
+          error={idProblem}
+          voice={false}
+          autoComplete="off"
+          data-testid="new-entry-file-name"
+        />
+        {problem && (
+          <SeverityNotice severity="danger" live>
+            {problem}
+          </SeverityNotice>
+        )}
+      </form>
+    </AppDialog>
+  );
+}
+
+function problemOfId(id: string, isFree: boolean): string | undefined {
+  if (id === "") return undefined;
+  if (slugify(id) !== id) return "Use small letters, digits and single hyphens, for example “old-harbour”.";
+  if (id.length > LONGEST_ID) return `Use at most ${LONGEST_ID} characters.`;
+  return isFree ? undefined : "Another entry of this type has this file name.";
+}
