@@ -7,7 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import "../ui/bridge/devadidov.ts";
+import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
 
 let folder: string;
@@ -41,13 +41,7 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
   await mkdir(join(world, "places"), { recursive: true });
   await mkdir(dataFolder);
   await writeFile(file, before);
-  {
-    await using tavro = await launchTavro({ dataFolder });
-    await tavro.page.evaluate(async (path) => {
-      await globalThis.devadidov?.setDoverodizFolder(path);
-      await globalThis.devadidov?.setTutorialCompleted(true);
-    }, world);
-  }
+  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
 
   const typed: string[] = [];
   {
@@ -59,7 +53,7 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
     const body = page.getByRole("textbox", { name: "Body" });
     await body.click();
     await page.keyboard.press("Control+End");
-    for (const end = Date.now() + 10_000; Date.now() < end; ) {
+    for (const end = Date.now() + 10_000; Date.now() < end;) {
       typed.push(`word${typed.length}`);
       await page.keyboard.type(` ${typed.at(-1)}`, { delay: 25 });
     }

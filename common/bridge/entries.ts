@@ -1,3 +1,8 @@
+import type {
+  CrossFamilySaveAnswer,
+  EntryRenameFollowUpRequest,
+  RenameFollowUpReport,
+} from "../cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../entries.ts";
 import type { DraftResult, FileHistoryVersion, GitCommitResult, GitStatus, NamedDraft } from "../git.ts";
 import type {
@@ -36,8 +41,9 @@ export const entryMembers = {
   >("entries:save"),
   saveEntryIntent: request<[request: EntryIntentRequest], EntryIntentResult>("entries:saveIntent"),
   entryExists: request<[type: string, id: string], boolean>("entries:exists"),
-  crossFamilySaveIntent: request<[request: unknown], unknown>("crossFamily:saveIntent"),
-  entryRenameFollowUp: request<[type: string, oldId: string, newId: string, ambiguous: boolean], unknown>(
+  crossFamilySaveIntent: request<[request: unknown], CrossFamilySaveAnswer>("crossFamily:saveIntent"),
+  /** Asked once the rename itself has landed. */
+  entryRenameFollowUp: request<[renamed: EntryRenameFollowUpRequest], RenameFollowUpReport>(
     "entryRename:followUp",
   ),
 

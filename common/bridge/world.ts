@@ -1,4 +1,12 @@
 import type {
+  TrashChangeScope,
+  TrashEmptyAnswer,
+  TrashItem,
+  TrashPurgeAnswer,
+  TrashRestoreAnswer,
+  TrashScope,
+} from "../bin.ts";
+import type {
   FolderMetadata,
   HistoryStatus,
   ManifestCreation,
@@ -10,10 +18,6 @@ import type {
   WorldRecoveryOutcome,
 } from "../world.ts";
 import { ask, narrowedListener, request } from "./kinds.ts";
-
-export type TrashChangeScope = "world" | "device" | "world-switch";
-
-export type TrashScope = "world" | "device";
 
 export const worldMembers = {
   worldManifestRead: ask<WorldManifestLoad>("world-manifest:read"),
@@ -38,11 +42,15 @@ export const worldMembers = {
 
   recoverInterruptedSaves: request<[expectedPath: string], WorldRecoveryOutcome>("world:recoverInterrupted"),
 
-  listTrash: ask<unknown[]>("trash:list"),
-  restoreTrashItem: request<[itemId: string, scope: TrashScope, token: string], unknown>("trash:restore"),
-  purgeTrashItem: request<[itemId: string, scope: TrashScope, token: string], unknown>("trash:purge"),
+  listTrash: ask<TrashItem[]>("trash:list"),
+  restoreTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashRestoreAnswer>(
+    "trash:restore",
+  ),
+  purgeTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashPurgeAnswer>(
+    "trash:purge",
+  ),
   trashTheme: request<[theme: unknown], { ok: true; itemId: string } | { ok: false }>("trash:theme"),
-  emptyTrash: ask<unknown>("trash:empty"),
+  emptyTrash: ask<TrashEmptyAnswer>("trash:empty"),
   onTrashChanged: narrowedListener<TrashChangeScope>("trash:changed", (scope) =>
     scope === "device" || scope === "world-switch" ? scope : "world",
   ),

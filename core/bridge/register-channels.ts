@@ -16,6 +16,7 @@ import { eulaTextPath, registerAgreementChannels } from "./agreement.ts";
 import { registerAssetChannels } from "./asset-channels.ts";
 import { registerCalendarChannels } from "./calendar-channels.ts";
 import { registerCrashReportingChannels } from "./crash-channels.ts";
+import { registerCrossFamilyChannels } from "./cross-family-channels.ts";
 import { registerEntryChannels } from "./entry-channels.ts";
 import { registerGitChannels } from "./git-channels.ts";
 import { registerOneFileChannels } from "./one-file-channels.ts";
@@ -81,6 +82,7 @@ export function registerIpcHandlers(services: CoreServices): void {
     recordNewEntryAchievements: uncounted,
     recordMapPinAchievements: uncounted,
   });
+  registerCrossFamilyChannels(registry, application);
   registerLinkChannels(registry, services);
   registerDevFlagsChannel(registry);
   registerSchemaChannels(registry, {

@@ -2,12 +2,13 @@
 // folder holds which type, are defined here for the whole application.
 
 import { access } from "node:fs/promises";
+import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { joinFrontMatter, quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
 import { listMarkdownFiles } from "./markdown-files.ts";
-import { PathEscapeError, readEntryFile, resolveInsideRoot } from "./world-file-access.ts";
+import { PathEscapeError, readEntryFile, readEntryFiles, resolveInsideRoot } from "./world-file-access.ts";
 
 export type FolderMap = Readonly<Record<string, string>>;
 
@@ -139,44 +140,56 @@ export async function loadEntry(
   relativePath: string,
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<ParsedEntry | null> {
-  const place = splitRelativePath(relativePath);
+  const place = entryPlace(relativePath, folderToType);
   if (!place) return null;
-  const type = lookUp(folderToType, place.folder);
-  if (type === undefined) return null;
   const text = await readEntryFile(worldRoot, relativePath);
-  return text === null ? null : buildParsedEntry(type, relativePath, place.id, text);
+  return text === null ? null : buildParsedEntry(place.type, relativePath, place.id, text);
 }
 
-// Enough reads under way to keep the disk busy while one file is parsed, few enough to spare file handles and memory.
-const READS_AT_ONCE = 32;
+// Read and parsed in a few milliseconds. The core's other work has its turn after each such portion.
+const FILES_IN_A_PORTION = 64;
 
 export async function loadAllEntries(
   worldRoot: string,
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<ParsedEntry[]> {
-  const paths = await listMarkdownFiles(worldRoot);
+  const files = (await listMarkdownFiles(worldRoot)).flatMap((relativePath) => {
+    const place = entryPlace(relativePath, folderToType);
+    return place && isReadable(worldRoot, relativePath) ? [{ ...place, relativePath }] : [];
+  });
   const entries: ParsedEntry[] = [];
-  let next = 0;
-  let failed = false;
-  const loadInTurn = async (): Promise<void> => {
-    while (!failed && next < paths.length) {
-      const relativePath = paths[next++] as string;
-      try {
-        const entry = await loadEntry(worldRoot, relativePath, folderToType);
-        if (entry) entries.push(entry);
-      } catch (error) {
-        if (!(error instanceof PathEscapeError)) {
-          failed = true;
-          throw error;
-        }
-        console.warn(`[devadidov] refusing read: ${error.message}`);
-      }
+  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
+    const portion = files.slice(first, first + FILES_IN_A_PORTION);
+    const texts = await readEntryFiles(
+      worldRoot,
+      portion.map((file) => file.relativePath),
+    );
+    for (const [index, { type, id, relativePath }] of portion.entries()) {
+      const text = texts[index] ?? null;
+      if (text !== null) entries.push(buildParsedEntry(type, relativePath, id, text));
     }
-  };
-  await Promise.all(Array.from({ length: READS_AT_ONCE }, loadInTurn));
+    await othersHadTheirTurn();
+  }
 
   const { compare } = new Intl.Collator();
   return entries.sort((a, b) => compare(a.relativePath, b.relativePath));
+}
+
+function entryPlace(relativePath: string, folderToType: FolderMap): { type: string; id: string } | null {
+  const place = splitRelativePath(relativePath);
+  const type = place && lookUp(folderToType, place.folder);
+  return place && type !== undefined && type !== null ? { type, id: place.id } : null;
+}
+
+function isReadable(worldRoot: string, relativePath: string): boolean {
+  try {
+    resolveInsideRoot(worldRoot, relativePath);
+    return true;
+  } catch (error) {
+    if (!(error instanceof PathEscapeError)) throw error;
+    console.warn(`[devadidov] refusing read: ${error.message}`);
+    return false;
+  }
 }
 
 export async function entryExists(

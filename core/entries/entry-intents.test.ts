@@ -210,6 +210,18 @@ test.each<[string, EntryIntentMember[], string]>([
   expect(await readdir(root)).toEqual(["characters"]);
 });
 
+test.each([".hidden", "deep/down", "deep\\down", "dist"])(
+  "an entry is not saved into the folder %s, where no world looks for entries",
+  async (folder) => {
+    const request = { intent: "Save", subsystem: "test", members: [member("ghost", "lost", ABSENT)] };
+
+    expect(await persistEntryIntent(root, request, { ghost: folder })).toMatchObject({
+      status: "invalid-intent",
+      error: expect.stringContaining("plain folder name"),
+    });
+  },
+);
+
 test("a request cannot bring in the bytes of an earlier version", () => {
   const request = { intent: "Save", subsystem: "test", members: [member("place", "home", ABSENT)] };
   const smuggling = {

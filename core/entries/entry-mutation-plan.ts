@@ -5,7 +5,13 @@
 import { ABSENT } from "../../common/persistence.ts";
 import { OBJECT_UID_FIELD, type ObjectIdentityFields } from "../identity/object-uid.ts";
 import { isContentToken } from "./byte-token.ts";
-import { buildRelativePath, type FolderMap, serializeMarkdown } from "./entry-file-format.ts";
+import {
+  buildRelativePath,
+  type FolderMap,
+  serializeMarkdown,
+  splitRelativePath,
+} from "./entry-file-format.ts";
+import { IGNORED_DIRECTORY_NAMES } from "./markdown-files.ts";
 import type { EntryMutation, EntryMutationPlan } from "./persistence-types.ts";
 
 export type EntryMutationPlanErrorKind =
@@ -79,12 +85,25 @@ export function planEntryMutations(
 }
 
 export function plannedEntryPath(type: string, id: string, typeToFolder: FolderMap): string {
+  let relativePath: string;
   try {
-    return buildRelativePath(type, id, typeToFolder);
+    relativePath = buildRelativePath(type, id, typeToFolder);
   } catch (error) {
     const kind = Object.hasOwn(typeToFolder, type) ? "invalid-target" : "unknown-type";
     throw new EntryMutationPlanError(kind, (error as Error).message);
   }
+  if (isWhereEntriesAreRead(relativePath)) return relativePath;
+  throw new EntryMutationPlanError(
+    "invalid-target",
+    `'${type}/${id}' would be stored as "${relativePath}", where Tavro looks for no entries; its entry type needs a plain folder name`,
+  );
+}
+
+/** An entry type may name any folder, but an entry saved where none is looked for would seem lost. */
+function isWhereEntriesAreRead(relativePath: string): boolean {
+  const place = splitRelativePath(relativePath);
+  if (!place || place.folder === "" || IGNORED_DIRECTORY_NAMES.has(place.folder)) return false;
+  return !place.folder.startsWith(".") && !place.id.startsWith(".");
 }
 
 /**

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
@@ -132,4 +132,43 @@ test("publishing a file never replaces what stands at its path", async () => {
   });
 
   expect(await world()).toEqual({ ours: "ours", taken: "theirs" });
+});
+
+test("a file that another program writes while the new one is flushed is not overwritten", async () => {
+  await put("a.md", "old");
+  const writes = [write("b.md", null, "ours"), write("a.md", "old", "ours")];
+
+  const outcome = await landAfter(writes, () => put("a.md", "theirs"));
+
+  expect(outcome).toMatchObject({ outcome: "target-changed", relativePath: "a.md" });
+  expect(await world()).toEqual({ "a.md": "theirs" });
+});
+
+test("a world whose folder was renamed does not come back as a folder with one file", async () => {
+  await rm(root, { recursive: true });
+
+  expect(await commitPreparedWrites(root, [write("a.md", null, "ours")])).toMatchObject({
+    outcome: "stage-failed",
+  });
+  await expect(stat(root)).rejects.toThrow("ENOENT");
+});
+
+test("a replaced file keeps its access rights", async () => {
+  await put("diary.md", "old");
+  await chmod(join(root, "diary.md"), 0o600);
+
+  expect(await commitPreparedWrites(root, [write("diary.md", "old", "new")])).toMatchObject({
+    outcome: "landed",
+  });
+  expect((await stat(join(root, "diary.md"))).mode & 0o777).toBe(0o600);
+});
+
+// Root may write everything.
+test.skipIf(process.getuid?.() === 0)("a read-only file refuses the save and blocks no other", async () => {
+  await put("a.md", "old");
+  await chmod(join(root, "a.md"), 0o444);
+  const writes = [write("b.md", null, "ours"), write("a.md", "old", "ours")];
+
+  expect(await commitPreparedWrites(root, writes)).toMatchObject({ outcome: "stage-failed" });
+  expect(await world()).toEqual({ "a.md": "old" });
 });

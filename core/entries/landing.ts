@@ -25,7 +25,19 @@
  * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
  */
 import { constants } from "node:fs";
-import { chmod, copyFile, link, lstat, mkdir, readFile, rename, rm, stat, unlink } from "node:fs/promises";
+import {
+  access,
+  chmod,
+  copyFile,
+  link,
+  lstat,
+  mkdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  unlink,
+} from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -119,6 +131,7 @@ export async function stageWrites(root: string, items: WriteToStage[]): Promise<
     };
   });
   try {
+    await requireWorldFolder(root);
     for (let first = 0; first < items.length; first += STAGED_AT_ONCE) {
       const group = items.slice(first, first + STAGED_AT_ONCE);
       const results = await Promise.allSettled(
@@ -134,11 +147,45 @@ export async function stageWrites(root: string, items: WriteToStage[]): Promise<
   }
 }
 
-async function stageOne(
-  { relativePath, bytes, copyFrom }: WriteToStage,
-  { full, temp }: StagedWrite,
-): Promise<void> {
+/** A world that was renamed or deleted while it was open must not come back as a folder with one file. */
+async function requireWorldFolder(root: string): Promise<void> {
+  try {
+    await access(root);
+  } catch (error) {
+    throw new Error(`the world's folder cannot be reached (${messageOf(error)})`, { cause: error });
+  }
+}
+
+async function stageOne(item: WriteToStage, staged: StagedWrite): Promise<void> {
+  const { full, temp, relativePath, exclusiveCreate } = staged;
   await mkdir(dirname(full), { recursive: true });
+  const mode = exclusiveCreate ? null : await modeToKeep(full, relativePath);
+  await writeStaged(item, temp);
+  // Not every disk has access rights to set.
+  if (mode !== null && mode !== (await modeOf(temp))) await chmod(temp, mode).catch(() => {});
+}
+
+/**
+ * The access rights that the new content takes over from the file it replaces; null when there is none. A locked file
+ * refuses the save here, where nothing has happened yet: only the rename would notice it otherwise, and an
+ * interrupted save blocks the whole world.
+ */
+async function modeToKeep(full: string, relativePath: string): Promise<number | null> {
+  try {
+    await access(full, constants.W_OK);
+    return await modeOf(full);
+  } catch (error) {
+    if (isNotFound(error)) return null;
+    const { code } = error as NodeJS.ErrnoException;
+    throw new Error(`${relativePath} is locked or may only be read (${code})`, { cause: error });
+  }
+}
+
+async function modeOf(path: string): Promise<number> {
+  return (await stat(path)).mode & 0o777;
+}
+
+async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp: string): Promise<void> {
   if (!copyFrom) return writeFlushed(temp, bytes);
 
   if ("bytes" in copyFrom) {
@@ -223,20 +270,29 @@ export async function publishStagedWrites(
     return { outcome: "record-failed", message: messageOf(error) };
   }
 
+  /** Nothing landed, so the record would only block the world. */
+  const withdrawn = async <Refusal extends LandingOutcome>(refusal: Refusal): Promise<Refusal> => {
+    await clearRecoveryIntent(root, intent.transactionUid).catch(() => {});
+    await discardStaged(staged);
+    return refusal;
+  };
+  const changed = await changedSincePlanned(root, prepared);
+  if (changed !== null) {
+    const message = `${changed} changed on disk while this change was being prepared`;
+    return withdrawn({ outcome: "target-changed", relativePath: changed, message });
+  }
+
   const published = await finaliseStagedWrites(staged);
   if (!published.ok) {
     const { replaced, failed, error } = published;
     if (replaced.length > 0 || !isRefusal(failed, error)) {
       return { outcome: "interrupted", touchedPaths: replaced, message: messageOf(error) };
     }
-    // Nothing landed, so the record would only block the world.
-    await clearRecoveryIntent(root, intent.transactionUid).catch(() => {});
-    await discardStaged(staged);
-    return {
+    return withdrawn({
       outcome: failed.removal ? "target-changed" : "create-claimed",
       relativePath: failed.relativePath,
       message: messageOf(error),
-    };
+    });
   }
 
   const touchedPaths = published.replaced;
@@ -280,15 +336,35 @@ function recoveryIntentFor(
   };
 }
 
-async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
-  const full = join(resolve(root), write.relativePath);
-  if (write.remove) return (await hashFileContent(full)).state === "absent";
-  if (write.opaqueSource !== undefined) {
-    const copy = await hashFileContent(full);
-    return copy.state === "present" && copy.hash === write.proposedByteHash;
+/**
+ * The file to replace that another program has written since the plan compared it, if there is one. Flushing the new
+ * files takes long enough for that, and unlike a create or a removal the coming rename cannot notice it.
+ */
+async function changedSincePlanned(root: string, prepared: PreparedWrite[]): Promise<string | null> {
+  for (const write of prepared) {
+    if (write.remove || write.currentByteHash === ABSENT) continue;
+    const token = await tokenOnDisk(root, write).catch(() => null);
+    if (token !== write.currentByteHash) return write.relativePath;
   }
-  const text = await readEntryFile(root, write.relativePath);
-  return text !== null && entryByteHash(text) === write.proposedByteHash;
+  return null;
+}
+
+async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
+  if (!write.remove) return (await tokenOnDisk(root, write)) === write.proposedByteHash;
+  return (await hashFileContent(join(resolve(root), write.relativePath))).state === "absent";
+}
+
+/** Null when nothing can be read there. */
+async function tokenOnDisk(
+  root: string,
+  { relativePath, opaqueSource }: PreparedWrite,
+): Promise<ByteToken | null> {
+  if (opaqueSource !== undefined) {
+    const content = await hashFileContent(join(resolve(root), relativePath));
+    return content.state === "present" ? content.hash : null;
+  }
+  const text = await readEntryFile(root, relativePath);
+  return text === null ? null : entryByteHash(text);
 }
 
 // ---- Steps 3 to 6 ------------------------------------------------------------------------------------------

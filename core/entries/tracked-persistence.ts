@@ -1,15 +1,9 @@
 // What saving into a world's revision history offers the dispatcher. The history's executors call back into the save
 // engine, so they are handed over when the application starts instead of being imported. Imports nothing but types.
 
-import type { OneFileObjectAddress, OneFileWriter, SingletonFamily } from "../../common/one-file.ts";
-import type {
-  ByteToken,
-  IntentDerivation,
-  PersistedIdentity,
-  PersistenceFamily,
-  ProducedBy,
-  UserDerivation,
-} from "../../common/persistence.ts";
+import type { SingletonFamily } from "../../common/one-file.ts";
+import type { ByteToken, IntentDerivation } from "../../common/persistence.ts";
+import type { CrossFamilyIntent, CrossFamilyMember, LandedMember, MemberOf } from "./cross-family-types.ts";
 
 /** The proof, made inside the world's lock, that every object of the world has an identity of its own. */
 export interface IdentityAttestation {
@@ -35,43 +29,12 @@ export interface ToleratedCollision {
 /** Each member's revision is taken under the lock: requests carry byte tokens, not revision numbers. */
 export const ADOPT_CURRENT = "adopt-current";
 
-export interface TrackedMember {
-  family: PersistenceFamily;
-  expected?: ByteToken;
-  derivation: UserDerivation;
-  causedByIndex?: number;
-  producedBy?: ProducedBy;
-}
-
-export interface TrackedEntryMember extends TrackedMember {
-  family: "entry";
-  type: string;
-  id: string;
-  frontmatter: Record<string, unknown>;
-  body: string;
-  restoreBytes?: string;
-}
-
-export interface TrackedOneFileMember extends TrackedMember {
-  family: "one-file";
-  writer: OneFileWriter;
-  address: OneFileObjectAddress;
-  data: unknown;
-}
-
-export interface TrackedIntent<Member extends TrackedMember = TrackedMember> {
-  intent: string;
-  subsystem: string;
-  members: readonly Member[];
-}
-
-export interface TrackedMemberResult {
-  family: PersistenceFamily;
-  relativePath: string;
-  token: ByteToken;
-  created: boolean;
-  identity?: PersistedIdentity;
-}
+/** A recorded save takes the same members as any other, and answers each of them in the same words. */
+export type TrackedMember = CrossFamilyMember;
+export type TrackedEntryMember = MemberOf<"entry">;
+export type TrackedOneFileMember = MemberOf<"one-file">;
+export type TrackedIntent = CrossFamilyIntent;
+export type TrackedMemberResult = LandedMember;
 
 /** `status` is the executor's own word; the dispatcher turns what its callers do not know into `lineage-refused`. */
 export interface TrackedRefusal {

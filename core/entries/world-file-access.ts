@@ -2,6 +2,7 @@
 // touched, and "no file there" is never confused with "the file could not be read".
 
 import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
 import {
   access,
   chmod,
@@ -42,6 +43,37 @@ export function resolveInsideRoot(worldRoot: string, relativePath: string): stri
 /** For showing a file. Bytes that are not UTF-8 become U+FFFD, so no save may be built on this text. */
 export async function readEntryFile(worldRoot: string, relativePath: string): Promise<string | null> {
   return (await readEntryFileBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
+}
+
+/** A read that takes longer waits for a disk; any other comes out of the system's cache. */
+const SLOW_READ_MS = 4;
+
+/**
+ * What `readEntryFile` answers for each of a few dozen files. Node's threads cost several times what it takes to read a
+ * small file from the system's cache, so those are read on the spot. After the first slow one the others are read side
+ * by side: the core has more to do than to wait for a disk.
+ */
+export async function readEntryFiles(
+  worldRoot: string,
+  relativePaths: readonly string[],
+): Promise<(string | null)[]> {
+  const texts: (string | null)[] = [];
+  for (const relativePath of relativePaths) {
+    const started = performance.now();
+    texts.push(readEntryFileAtOnce(worldRoot, relativePath));
+    if (performance.now() - started > SLOW_READ_MS) break;
+  }
+  const others = relativePaths.slice(texts.length);
+  return [...texts, ...(await Promise.all(others.map((file) => readEntryFile(worldRoot, file))))];
+}
+
+function readEntryFileAtOnce(worldRoot: string, relativePath: string): string | null {
+  try {
+    return readFileSync(resolveInsideRoot(worldRoot, relativePath), "utf8");
+  } catch (error) {
+    if (isNotFound(error)) return null;
+    throw error;
+  }
 }
 
 /** For a save that will replace the text: a file that is not UTF-8 raises `UndecodableTextError`. */

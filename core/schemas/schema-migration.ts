@@ -35,7 +35,7 @@ import {
   selfHealMissingBundledSchemas,
   warnOfPass,
 } from "./schema-self-heal.ts";
-import { holdsEntriesOfOptionalType, serialiseAsNewWorldSchema } from "./schema-store.ts";
+import { holdsEntriesOfOptionalType, isSchemaFileName, serialiseAsNewWorldSchema } from "./schema-store.ts";
 import {
   loadOfferedTemplate,
   resolveTemplateSchemaSet,
@@ -97,7 +97,7 @@ export async function planSchemaMigration(root: string): Promise<SchemaMigration
     .map((file) => path.basename(file));
   const schemas: Schema[] = [];
   for (const name of [...new Set([...(onDisk ?? []), ...staged])].toSorted()) {
-    if (!name.endsWith(".yaml")) continue;
+    if (!isSchemaFileName(name)) continue;
     schemas.push(parseSchemaYaml(await overlay.readFile(path.join(schemasDir, name))));
   }
   return {

@@ -128,6 +128,13 @@ test("only an unedited earlier version counts as an earlier built-in type", asyn
   expect(await listEarlierBuiltInSchemaIds(world)).toEqual(["quest"]);
 });
 
+test("the companion files that macOS leaves on foreign disks are no entry types", async () => {
+  await writeFile(file("ship"), serialiseSchemaYaml(SHIP));
+  await writeFile(file("._ship"), Buffer.from([0, 5, 22, 7]));
+
+  expect((await listSchemasFromDisk(world)).map(({ id }) => id)).toEqual(["ship"]);
+});
+
 test("one unreadable file fails the listing, a missing folder is an empty one", async () => {
   await writeFile(file("ship"), "id: ship\n");
   await expect(listSchemasFromDisk(world)).rejects.toThrow("schema [ship] at name: must be a string");

@@ -44,10 +44,15 @@ export async function listSchemasFromDisk(root: string): Promise<Schema[]> {
   }
   const schemas: Schema[] = [];
   for (const name of names) {
-    if (!name.endsWith(".yaml")) continue;
+    if (!isSchemaFileName(name)) continue;
     schemas.push(parseSchemaYaml(await readFile(path.join(folder, name), "utf8")));
   }
   return schemas.toSorted((a, b) => a.sort_order - b.sort_order);
+}
+
+/** macOS puts a `._` companion beside every file on foreign disks. It is no entry type, and would fail the whole list. */
+export function isSchemaFileName(name: string): boolean {
+  return name.endsWith(".yaml") && !name.startsWith("._");
 }
 
 /** Throws on any refusal. Without `expected` the save does not notice that the file changed since it was read. */

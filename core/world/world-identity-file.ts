@@ -50,12 +50,21 @@ export async function writeWorldFileAtomically(
   body: unknown,
 ): Promise<WorldFileWrite> {
   try {
-    await mkdir(path.join(root, WORLD_DIRNAME), { recursive: true });
+    await makeWorldDirectory(root);
     await writeFileAtomically(target, yamlCompat.dump(body, { lineWidth: 100, noRefs: true }));
     return { ok: true };
   } catch (error) {
     console.warn(`[devadidov] world file write failed (${target}):`, error);
     return { ok: false, message: (error instanceof Error && error.message) || "unknown write error" };
+  }
+}
+
+/** Without its parents: a world that was renamed or deleted while it was open must not come back as an empty one. */
+async function makeWorldDirectory(root: string): Promise<void> {
+  try {
+    await mkdir(path.join(root, WORLD_DIRNAME));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
   }
 }
 

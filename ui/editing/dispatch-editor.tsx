@@ -29,9 +29,9 @@ function NoSchemaFallback({ entry }: { entry: LoadedEntry }) {
       <section>
         <h1 className="hvk-title">{entry.entry.name || entry.entry.id}</h1>
         <p className="hvk-text">
-          This world has no entry type called <code className="hvk-code">{entry.type}</code>, so Tavro cannot show
-          this entry’s fields. Add the entry type in Entry types, or fix the entry’s type in its file, then reload
-          your world.
+          This world has no entry type called <code className="hvk-code">{entry.type}</code>, so Tavro cannot
+          show this entry’s fields. Add the entry type in Entry types, or fix the entry’s type in its file,
+          then reload your world.
         </p>
       </section>
     </Page>

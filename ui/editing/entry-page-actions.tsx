@@ -26,7 +26,12 @@ export function EntryPageActions({ mode, children }: EntryPageActionsProps) {
           Read
         </Button>
       ) : (
-        <Button icon="pencil" title={keysText("E")} onClick={() => setMode("edit")} data-testid="entry-mode-edit">
+        <Button
+          icon="pencil"
+          title={keysText("E")}
+          onClick={() => setMode("edit")}
+          data-testid="entry-mode-edit"
+        >
           Edit
         </Button>
       )}

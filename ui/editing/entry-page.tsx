@@ -1,14 +1,17 @@
-import { useState, type ReactNode } from "react";
+import "../styles/editing-form.css";
+import { useState } from "react";
 import { useParams, useSearchParams } from "react-router";
 
 import { useEntryModeStore, useUnsavedEntriesStore } from "../store/editing-stores.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
-import { Page, SplitPage } from "../widgets/page.tsx";
+import { Page } from "../widgets/page.tsx";
 import { dispatchEditor } from "./dispatch-editor.tsx";
 import { EntryPageActions } from "./entry-page-actions.tsx";
 import { EntryRecoveryBanner } from "./form/entry-recovery-banner.tsx";
+import { EntryPageReveal } from "./read-view/entry-page-reveal.tsx";
+import { EntryReadView } from "./read-view/entry-read-view.tsx";
 
 /** One entry of the world, for reading or for writing. */
 export function EntryPage() {
@@ -20,27 +23,19 @@ export function EntryPage() {
   const isDirty = useUnsavedEntriesStore(({ dirty }) => entry !== undefined && dirty.has(rowKey(entry)));
 
   if (!entry) return <EntryMissing id={id} />;
+  // Unsaved work stays on screen, whoever turned the page.
+  const shown = isDirty ? "edit" : mode;
   return (
     <>
       <EntryRecoveryBanner entry={entry} />
-      {/* Unsaved work stays on screen, whoever turned the page. */}
-      {mode === "edit" || isDirty ? (
-        dispatchEditor(entry)
-      ) : (
-        <EntryReadView entry={entry} actions={<EntryPageActions mode="read" />} />
-      )}
+      <EntryPageReveal entryId={entry.entry.id} mode={shown}>
+        {shown === "edit" ? (
+          dispatchEditor(entry)
+        ) : (
+          <EntryReadView entry={entry} actions={<EntryPageActions mode="read" />} />
+        )}
+      </EntryPageReveal>
     </>
-  );
-}
-
-function EntryReadView({ entry, actions }: { entry: LoadedEntry; actions: ReactNode }) {
-  return (
-    <Page>
-      <SplitPage rail={actions}>
-        <h1 className="hvk-title hvk-title--large">{entry.entry.name}</h1>
-        <p className="hvk-prose">{entry.body}</p>
-      </SplitPage>
-    </Page>
   );
 }
 

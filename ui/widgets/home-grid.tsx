@@ -42,6 +42,8 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
   const { isWindowed, view, rowHeight, update } = useWindowedGrid(grid, rows.length, SIZES);
   const schemas = useSchemasStore((state) => state.schemas);
   const [current, setCurrent] = useState(props.current);
+  // Cards rise into place when the grid appears, not at every letter of a search.
+  const [firstRows] = useState(rows);
   const start = view?.startIndex ?? 0;
   const drawn = isWindowed ? rows.slice(start, view?.endIndex ?? FIRST_CARDS) : rows;
   // The Tab key must find a card even when the current one is out of view or filtered away.
@@ -115,7 +117,7 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
             row={row}
             schema={schemaOf(schemas, row.type)}
             isTabStop={row === tabStop}
-            arrives={!isWindowed}
+            arrives={!isWindowed && rows === firstRows}
             isSelected={isSelectable?.(row) ? selected?.has(key) : undefined}
             onSelect={onSelect}
           />

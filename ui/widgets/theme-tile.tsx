@@ -3,8 +3,8 @@ import { Icon } from "./icon.tsx";
 
 export interface ThemeTileProps {
   name: string;
-  /** What is read out: the name says little without "theme", and nothing of light and dark. */
-  label: string;
+  /** What is read out in place of the name, which does not say whether the theme is light or dark. */
+  label?: string | undefined;
   /** The built-in theme that paints the small window. */
   base: { slug: string; mode: string };
   /** The colours that a custom theme lays over its base, as style variables. */

@@ -10,7 +10,13 @@ import { BODY } from "./entry-edit.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
 /** Two people, or two programs, wrote in the same field. The person here decides, and sees both first. */
-export function EditConflictNotice({ controller, schema }: { controller: EntryEditController; schema: Schema }) {
+export function EditConflictNotice({
+  controller,
+  schema,
+}: {
+  controller: EntryEditController;
+  schema: Schema;
+}) {
   const conflict = useEditState(controller, (state) => state.conflict);
   if (!conflict) return null;
   const { parts, newer } = conflict;

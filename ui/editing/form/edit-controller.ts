@@ -179,7 +179,11 @@ export function createEntryEditController(
       return false;
     }
     // The person may have typed while the core wrote.
-    const saved = (isOpenWorld() && currentRow()) || { ...sent.loaded, entry: draftOf(sent), body: bodyOf(sent) };
+    const saved = (isOpenWorld() && currentRow()) || {
+      ...sent.loaded,
+      entry: draftOf(sent),
+      body: bodyOf(sent),
+    };
     const rest = changesSince(sent, edit, saved);
     const isDone = !isEdited(rest);
     show(rest, { save: { kind: isDone ? "saved" : "idle" }, conflict: null, isGone: false });
@@ -269,7 +273,8 @@ export function createEntryEditController(
 
     async restoreKeptDraft() {
       const kept = await loadKeptDraft(draftKey);
-      if (kept && draftBelongsTo(kept, edit.loaded)) change(editLeadingTo(edit.loaded, kept.entry, kept.body));
+      if (kept && draftBelongsTo(kept, edit.loaded))
+        change(editLeadingTo(edit.loaded, kept.entry, kept.body));
     },
 
     connect() {
@@ -305,5 +310,8 @@ export function createEntryEditController(
 }
 
 function sameFields(one: ReadonlyMap<string, unknown>, other: ReadonlyMap<string, unknown>): boolean {
-  return one === other || (one.size === other.size && [...one].every(([key, value]) => other.get(key) === value && other.has(key)));
+  return (
+    one === other ||
+    (one.size === other.size && [...one].every(([key, value]) => other.get(key) === value && other.has(key)))
+  );
 }

@@ -3,16 +3,19 @@ import "../../styles/views.css";
 import { useMemo, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { useEditingLockStore } from "../../store/editing-stores.ts";
-import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
-import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, isHiddenLevel, toggleFieldHidden } from "../../store/rules/spoilers.ts";
+import {
+  FIELD_SPOILERS_KEY,
+  fieldSpoilerLevel,
+  isHiddenLevel,
+  toggleFieldHidden,
+} from "../../store/rules/spoilers.ts";
 import { FieldFrameProvider, type FieldFrame } from "../../widgets/field-frame.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import type { EntryEditController } from "./edit-controller.ts";
 import { EditConflictNotice } from "./edit-conflict-notice.tsx";
 import { EntryFooter } from "./entry-footer.tsx";
-import { EditControllerProvider, useEditState } from "./use-edit-controller.ts";
+import { EditControllerProvider, useEditState, useIsReadOnly } from "./use-edit-controller.ts";
 
 export interface EntryEditorFrameProps {
   controller: EntryEditController;
@@ -23,10 +26,14 @@ export interface EntryEditorFrameProps {
 }
 
 /** What every entry editor has around its fields: notices, the rail, and the bar with Save. */
-export function EntryEditorFrame({ controller, schema, rail, testIdPrefix, children }: EntryEditorFrameProps) {
-  const locked = useEditingLockStore((state) => state.locked);
-  // Whoever writes on now would write over the kept changes that are being offered.
-  const isDeciding = useEditorRecoveryStore(({ waiting }) => waiting.has(controller.draftKey));
+export function EntryEditorFrame({
+  controller,
+  schema,
+  rail,
+  testIdPrefix,
+  children,
+}: EntryEditorFrameProps) {
+  const isReadOnly = useIsReadOnly(controller);
   const isGone = useEditState(controller, (state) => state.isGone);
   return (
     <EditControllerProvider value={controller}>
@@ -39,7 +46,7 @@ export function EntryEditorFrame({ controller, schema, rail, testIdPrefix, child
         <EditConflictNotice controller={controller} schema={schema} />
         <Page>
           <SplitPage rail={rail}>
-            <div className="editing-form" inert={locked || isDeciding}>
+            <div className="editing-form" inert={isReadOnly}>
               {children}
             </div>
           </SplitPage>

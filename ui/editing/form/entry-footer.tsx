@@ -17,7 +17,9 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: Entry
   const { handleDelete } = controller;
   return (
     <>
-      {save.kind === "error" && <SaveProblem save={save} controller={controller} testIdPrefix={testIdPrefix} />}
+      {save.kind === "error" && (
+        <SaveProblem save={save} controller={controller} testIdPrefix={testIdPrefix} />
+      )}
       <footer className="hvk-footbar">
         <Button
           look="primary"
@@ -78,7 +80,9 @@ function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps) {
       live
       data-testid={`${testIdPrefix}-problem`}
       actions={
-        save.canReadNewer && <Button onClick={() => void controller.readNewer()}>Read the newer version</Button>
+        save.canReadNewer && (
+          <Button onClick={() => void controller.readNewer()}>Read the newer version</Button>
+        )
       }
     >
       {`Save failed: ${save.message}`}

@@ -26,7 +26,11 @@ export function layOutFields(
 ): FieldLayout {
   const byId = new Map(fields.map((field) => [field.id, field]));
   const grids = statGrids
-    .map(({ id, title, field_ids }) => ({ id, title, fields: field_ids.flatMap((one) => byId.get(one) ?? []) }))
+    .map(({ id, title, field_ids }) => ({
+      id,
+      title,
+      fields: field_ids.flatMap((one) => byId.get(one) ?? []),
+    }))
     .filter((grid) => grid.fields.length > 0);
   const inGrids = new Set(grids.flatMap((grid) => grid.fields));
   const remaining = fields.filter((field) => !inGrids.has(field));

@@ -27,7 +27,16 @@ export interface SchemaFieldSectionsProps {
 
 /** The fields of an entry type, laid out for editing. */
 export function SchemaFieldSections(props: SchemaFieldSectionsProps) {
-  const { fields, statGrids, draft, patchKey, warnings, inherited = null, restTitle, restDescription } = props;
+  const {
+    fields,
+    statGrids,
+    draft,
+    patchKey,
+    warnings,
+    inherited = null,
+    restTitle,
+    restDescription,
+  } = props;
   const { entryId, allEntryTypes } = props;
   const { grids, statBlock, rest } = useMemo(() => layOutFields(fields, statGrids), [fields, statGrids]);
   const templateName = useGameSystemName(statBlock !== null);
@@ -69,12 +78,7 @@ export function SchemaFieldSections(props: SchemaFieldSectionsProps) {
         </RestSection>
       )}
       {statBlock && statBlock.texts.length > 0 && (
-        <StatTexts
-          fields={statBlock.texts}
-          draft={draft}
-          patchKey={patchKey}
-          entryId={entryId}
-        />
+        <StatTexts fields={statBlock.texts} draft={draft} patchKey={patchKey} entryId={entryId} />
       )}
     </>
   );

@@ -81,7 +81,15 @@ function FormHead({ schema }: { schema: Schema }) {
   );
 }
 
-function TextListField({ label, fieldKey, placeholder }: { label: string; fieldKey: string; placeholder: string }) {
+function TextListField({
+  label,
+  fieldKey,
+  placeholder,
+}: {
+  label: string;
+  fieldKey: string;
+  placeholder: string;
+}) {
   const controller = useEditController();
   const stored = useEditState(controller, (state) => state.draft[fieldKey]);
   return (

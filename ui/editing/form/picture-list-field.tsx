@@ -42,7 +42,13 @@ export function PictureListField({ label, values, onChange, entryId }: PictureLi
           />
         ))}
       </ul>
-      <Button look="quiet" size="small" icon="plus" className="editing-rail-button" onClick={() => setPicking(true)}>
+      <Button
+        look="quiet"
+        size="small"
+        icon="plus"
+        className="editing-rail-button"
+        onClick={() => setPicking(true)}
+      >
         Add a picture
       </Button>
       {isPicking && (

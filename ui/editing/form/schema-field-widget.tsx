@@ -21,7 +21,14 @@ import { NumberField } from "./fields/number-field.tsx";
 import { PlainLongTextField } from "./fields/plain-long-text-field.tsx";
 import { RelationshipListField } from "./fields/relationship-list-field.tsx";
 import { SeveralChoicesField } from "./fields/several-choices-field.tsx";
-import { fitsField, linkedId, readRelationshipSnapshots, tableRowsOf, textOf, textsOf } from "./stored-shapes.ts";
+import {
+  fitsField,
+  linkedId,
+  readRelationshipSnapshots,
+  tableRowsOf,
+  textOf,
+  textsOf,
+} from "./stored-shapes.ts";
 
 export interface SchemaFieldProps {
   field: SchemaFieldDef;
@@ -181,8 +188,16 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
           field={field}
           rows={tableRowsOf(value) ?? []}
           onChange={onChange}
-          entryId={entryId}
-          allEntryTypes={allEntryTypes}
+          drawCell={(column, cell, onCellChange) => (
+            <SchemaFieldWidget
+              field={column}
+              value={cell}
+              onChange={onCellChange}
+              entryId={entryId}
+              allEntryTypes={allEntryTypes}
+              hideVisibility
+            />
+          )}
         />
       );
     case "classes":

@@ -24,7 +24,13 @@ export function textsOf(value: unknown): string[] | null {
 
 /** The entry that a link field names, also when the brackets were left out by hand. */
 export function linkedId(value: string): string {
-  return wikiLinkTarget(value) ?? value.replace(/^\s*\[\[|\]\]\s*$/g, "").split("|", 1)[0]!.trim();
+  return (
+    wikiLinkTarget(value) ??
+    value
+      .replace(/^\s*\[\[|\]\]\s*$/g, "")
+      .split("|", 1)[0]!
+      .trim()
+  );
 }
 
 export type TableRow = Readonly<Record<string, unknown>>;
@@ -49,8 +55,17 @@ export function fitsField(field: SchemaFieldDef, value: unknown): boolean {
     case "relationship_list":
     case "classes":
       return true;
-    default:
+    case "text":
+    case "long_text":
+    case "number":
+    case "date":
+    case "boolean":
+    case "enum":
+    case "link":
+    case "image_asset":
       return textOf(value) !== null;
+    default:
+      return field satisfies never;
   }
 }
 

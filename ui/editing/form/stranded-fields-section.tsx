@@ -19,7 +19,9 @@ export function StrandedFieldsSection({ stranded, cleared, onClear, onUndo }: St
     <CollapsibleSection
       title="Not in this world's version of this entry type"
       aside={
-        <span className="hvk-note">{stranded.length === 1 ? "1 field" : `${stranded.length} fields`}</span>
+        <span className="hvk-note editing-count">
+          {stranded.length === 1 ? "1 field" : `${stranded.length} fields`}
+        </span>
       }
     >
       <ul className="editing-stranded">
@@ -65,8 +67,8 @@ function StrandedRow({ field, onClear }: { field: StrandedField; onClear: () => 
         </span>
       </div>
       <p className="hvk-note">
-        This world's version of this entry type does not list <code className="hvk-code">{field.key}</code>. Kept
-        here so nothing is lost; it is only removed if you clear it and save.
+        This world's version of this entry type does not list <code className="hvk-code">{field.key}</code>.
+        Kept here so nothing is lost; it is only removed if you clear it and save.
       </p>
     </li>
   );

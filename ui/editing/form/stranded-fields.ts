@@ -11,15 +11,14 @@ export interface StrandedField {
 }
 
 /** What entries may hold beside the fields of their type: Tavro's own keys, and those of screens made for one type. */
-const KNOWN_KEYS: ReadonlySet<string> = new Set([
-  ...["id", "name", "aliases", "world", "tags", "designer_notes", "images"],
-  ...["spoiler_level", "spoiler_reveal", "field_spoilers"],
-  ...["entry_type", "object_uid", "updated", "created", "pack_origin", "needs_followup", "stub"],
-  ...["graph", "objectives", "prerequisites", "rewards", "failures", "drawing", "pins"],
-  ...["classes", "class_stats", "class_levels", "class_values", "class_entries", "class_show_total"],
-  ...["relationships", "faction_memberships", "members", "roles", "tenures", "participants", "past_owners"],
-  ...["recurrence", "file_path", "filename", "checksum", "dimensions"],
-]);
+const KNOWN_KEYS: ReadonlySet<string> = new Set(
+  `id name aliases world tags designer_notes images spoiler_level spoiler_reveal field_spoilers
+  entry_type object_uid updated created pack_origin needs_followup stub
+  graph objectives prerequisites rewards failures drawing pins
+  classes class_stats class_levels class_values class_entries class_show_total
+  relationships faction_memberships members roles tenures participants past_owners
+  recurrence file_path filename checksum dimensions`.split(/\s+/),
+);
 
 export function strandedFieldsOf(
   entry: FrontMatter,
@@ -28,7 +27,9 @@ export function strandedFieldsOf(
 ): StrandedField[] {
   const listed = new Set([...fields.map((field) => field.id), ...managedKeys]);
   return Object.entries(entry)
-    .filter(([key, value]) => !KNOWN_KEYS.has(key) && !listed.has(key) && value !== null && value !== undefined)
+    .filter(
+      ([key, value]) => !KNOWN_KEYS.has(key) && !listed.has(key) && value !== null && value !== undefined,
+    )
     .map(([key, value]) => ({ key, display: displayText(value) }));
 }
 

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import { useStore } from "zustand";
 
 import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryRoute } from "./entry-route.ts";
@@ -53,8 +54,19 @@ function finishFocusedField(): void {
 }
 
 /** One part of what is being edited. The component draws again only when that part changes. */
-export function useEditState<Part>(controller: EntryEditController, select: (state: EditState) => Part): Part {
+export function useEditState<Part>(
+  controller: EntryEditController,
+  select: (state: EditState) => Part,
+): Part {
   return useStore(controller.state, select);
+}
+
+/** Whether the entry can only be looked at. */
+export function useIsReadOnly({ draftKey }: EntryEditController): boolean {
+  const isLocked = useEditingLockStore((state) => state.locked);
+  // Whoever wrote on would write over the kept changes that are being offered.
+  const isDeciding = useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey));
+  return isLocked || isDeciding;
 }
 
 const ControllerContext = createContext<EntryEditController | null>(null);

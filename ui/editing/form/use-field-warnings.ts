@@ -10,7 +10,10 @@ import type { EntryEditController } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
 /** What the rules say about the draft: one message a field. It follows a moment behind what is typed. */
-export function useFieldWarnings(controller: EntryEditController, schema: Schema): ReadonlyMap<string, string> {
+export function useFieldWarnings(
+  controller: EntryEditController,
+  schema: Schema,
+): ReadonlyMap<string, string> {
   useLoaded(useCalendarsStore);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const entries = useDoverodizStore((world) => world.entries);

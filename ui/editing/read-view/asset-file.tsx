@@ -8,14 +8,14 @@ import { assetKindOfPath } from "../assets/asset-kinds.ts";
 export function AssetFile({ entry: { entry } }: { entry: LoadedEntry }) {
   const path = entry["file_path"];
   if (!isNonEmptyText(path)) return null;
-  switch (assetKindOfPath(path)) {
-    case "pdf":
-      return <AssetEmbed path={path} alt={entry.name} />;
-    case "audio":
-      return <audio className="read-media" src={worldAssetAddressFor(path)} controls aria-label={entry.name} />;
-    case "video":
-      return <video className="read-media" src={worldAssetAddressFor(path)} controls aria-label={entry.name} />;
-    default:
-      return null;
-  }
+  const kind = assetKindOfPath(path);
+  if (kind === "pdf") return <AssetEmbed path={path} alt={entry.name} />;
+  const player = {
+    className: "read-media",
+    src: worldAssetAddressFor(path),
+    controls: true,
+    "aria-label": entry.name,
+  };
+  if (kind === "audio") return <audio {...player} />;
+  return kind === "video" ? <video {...player} /> : null;
 }

@@ -13,7 +13,8 @@ export function EntryBackButton({ entryId }: { entryId: string }) {
   const trail = useRouteTrailStore();
   const context: TrailContext = { worldPath, entryExists: (id) => findEntryById(entries, id) !== undefined };
   const back = stepBackFrom(trail, entryId, context);
-  const to = back?.kind === "entry" ? (findEntryById(entries, back.entryId)?.entry.name ?? back.entryId) : back?.label;
+  const to =
+    back?.kind === "entry" ? (findEntryById(entries, back.entryId)?.entry.name ?? back.entryId) : back?.label;
   const label = back ? `Back to ${to}` : "Back (no previous entry in this session)";
   return (
     <button

@@ -4,7 +4,7 @@ import { useMemo, useRef, type ReactNode } from "react";
 
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
@@ -46,7 +46,12 @@ export interface EntryReadViewProps {
 }
 
 /** An entry as a page to read: its text set like a book, its facts and links beside it. */
-export function EntryReadView({ entry: row, actions }: EntryReadViewProps) {
+export function EntryReadView(props: EntryReadViewProps) {
+  // Another entry is another page, which begins at its top.
+  return <ReadPage key={rowKey(props.entry)} {...props} />;
+}
+
+function ReadPage({ entry: row, actions }: EntryReadViewProps) {
   const { schema, fields, pictures, relationships, text, opensLarge } = useReadPage(row);
   const article = useRef<HTMLElement>(null);
   const body = useRef<HTMLDivElement>(null);
@@ -86,13 +91,18 @@ export function EntryReadView({ entry: row, actions }: EntryReadViewProps) {
               <HeroPicture
                 key={pictures.hero.path}
                 picture={pictures.hero}
+                isWhole={row.type === "asset"}
                 onEnlarge={() => enlarge(hero.current, 0)}
               />
             </div>
           )}
           {row.type === "asset" && <AssetFile entry={row} />}
           <div ref={body}>
-            <EntryBody text={text} lead={opensLarge} onEnlargePicture={(index) => enlarge(body.current, index)} />
+            <EntryBody
+              text={text}
+              lead={opensLarge}
+              onEnlargePicture={(index) => enlarge(body.current, index)}
+            />
           </div>
           {isBlank && row.type !== "asset" && <NothingWritten />}
           <ReadLongTexts rows={longTexts} />
@@ -103,7 +113,7 @@ export function EntryReadView({ entry: row, actions }: EntryReadViewProps) {
               onEnlarge={(index) => enlarge(gallery.current, index)}
             />
           </div>
-          <SpreadsheetOffer key={row.relativePath} entry={row} />
+          <SpreadsheetOffer entry={row} />
           <ProvenanceSection entry={row} />
         </article>
         {viewer}

@@ -10,26 +10,24 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** A field's stored value as a reader sees it. */
 export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNode {
-  switch (field.type) {
-    case "link":
-      return <LinkValue value={value} />;
-    case "link_list":
-      return (Array.isArray(value) ? (value as unknown[]) : [value]).map((item, index) => (
-        <Fragment key={index}>
-          {index > 0 && ", "}
-          <LinkValue value={item} />
-        </Fragment>
-      ));
-    case "boolean":
-      return value === true || value === "true" ? "Yes" : "No";
-    case "number":
-      return isFiniteNumber(value) ? formatNumber(field, value) : textOf(value);
-    default:
-      return textOf(value);
+  if (field.type === "link") return <LinkValue value={value} />;
+  if (field.type === "link_list") {
+    return (Array.isArray(value) ? (value as unknown[]) : [value]).map((item, index) => (
+      <Fragment key={index}>
+        {index > 0 && ", "}
+        <LinkValue value={item} />
+      </Fragment>
+    ));
   }
+  if (field.type === "boolean") return value === true || value === "true" ? "Yes" : "No";
+  if (field.type === "number" && isFiniteNumber(value)) return formatNumber(field, value);
+  return textOf(value);
 }
 
-function formatNumber({ prefix = "", suffix = "", decimal_places: places }: NumberField, value: number): string {
+function formatNumber(
+  { prefix = "", suffix = "", decimal_places: places }: NumberField,
+  value: number,
+): string {
   // More places than the browser can write would throw.
   const isWritable = places !== undefined && Number.isInteger(places) && places >= 0 && places <= 100;
   return `${prefix}${isWritable ? value.toFixed(places) : value}${suffix}`;

@@ -6,13 +6,25 @@ import type { PagePicture } from "./read-pictures.ts";
 
 type Shape = "unknown" | "wide" | "tall" | "missing";
 
+interface HeroPictureProps {
+  picture: PagePicture;
+  /** The page is about the picture itself, so nothing of it is cut off. */
+  isWhole: boolean;
+  onEnlarge: () => void;
+}
+
 /** The picture that opens a page: a band above the text, or a portrait that the text flows around. */
-export function HeroPicture({ picture, onEnlarge }: { picture: PagePicture; onEnlarge: () => void }) {
+export function HeroPicture({ picture, isWhole, onEnlarge }: HeroPictureProps) {
   const [shape, setShape] = useState<Shape>("unknown");
   if (shape === "missing") return null;
   return (
-    <figure className={classNames("read-hero", shape === "tall" && "read-hero--tall")}>
-      <button type="button" aria-label={`Enlarge ${picture.alt}`} onClick={onEnlarge} data-page-picture>
+    <figure
+      className={classNames(
+        "read-hero",
+        isWhole ? "read-hero--whole" : shape === "tall" && "read-hero--tall",
+      )}
+    >
+      <button type="button" aria-label={`Enlarge ${picture.alt}`} onClick={onEnlarge}>
         <img
           src={worldAssetUrlFor(picture.path)}
           alt={picture.alt}

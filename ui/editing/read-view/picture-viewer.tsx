@@ -1,6 +1,7 @@
 import { useState, type KeyboardEvent, type RefObject } from "react";
 
 import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 
 interface ShownPicture {
@@ -56,7 +57,11 @@ function PictureViewer({ pictures, at, onMove, onClose }: PictureViewerProps) {
     if (to !== at && to >= 0 && to <= last) onMove(to);
   }
   return (
-    <AppDialog title={picture.caption || picture.alt || "Picture"} onClose={onClose} data-testid="picture-viewer">
+    <AppDialog
+      title={picture.caption || picture.alt || "Picture"}
+      onClose={onClose}
+      data-testid="picture-viewer"
+    >
       <div className="read-viewer" onKeyDown={move}>
         <img src={picture.src} alt={picture.alt} />
         <div className="hvk-actions">
@@ -77,9 +82,10 @@ function PictureViewer({ pictures, at, onMove, onClose }: PictureViewerProps) {
               <span className="hvk-note">{`${at + 1} of ${pictures.length}`}</span>
             </>
           )}
-          <span className="hvk-end">
-            <IconButton icon="x" label="Close" onClick={onClose} data-autofocus />
-          </span>
+          {/* With its word on it: a tooltip would take the first press of Escape for itself. */}
+          <Button className="hvk-end" onClick={onClose} data-autofocus>
+            Close
+          </Button>
         </div>
       </div>
     </AppDialog>

@@ -15,7 +15,9 @@ const CONFIDENCE: Record<NonNullable<ProvenanceFields["confidence"]>, { label: s
 
 /** How far the content of an entry can be trusted, for entries that were written from sources. */
 export function ProvenanceSection({ entry }: { entry: LoadedEntry }) {
-  const { pack_origin, confidence, verification_status, sources, variants_disputes } = readProvenance(entry.entry);
+  const { pack_origin, confidence, verification_status, sources, variants_disputes } = readProvenance(
+    entry.entry,
+  );
   if (!pack_origin && !confidence && !verification_status && !sources && !variants_disputes) return null;
   return (
     <section className="read-provenance" data-testid="provenance">

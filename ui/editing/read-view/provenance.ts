@@ -30,7 +30,9 @@ export function readProvenance(entry: FrontMatter): ProvenanceFields {
   return {
     ...(isPlainRecord(origin) && { pack_origin: origin }),
     ...((confidence === "high" || confidence === "medium" || confidence === "low") && { confidence }),
-    ...((verification === "completed" || verification === "skipped") && { verification_status: verification }),
+    ...((verification === "completed" || verification === "skipped") && {
+      verification_status: verification,
+    }),
     ...(sources.length > 0 && { sources }),
     ...(disputes.length > 0 && { variants_disputes: disputes }),
   };

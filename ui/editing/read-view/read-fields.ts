@@ -61,7 +61,11 @@ export function readFields(
 
   const { grids, statBlock, rest } = layOutFields(filled, schema?.stat_grids);
   const isStatistic = (field: SchemaFieldDef) => field.group === STAT_BLOCK_GROUP;
-  const statistics = [...(statBlock?.abilities ?? []), ...(statBlock?.trio ?? []), ...rest.filter(isStatistic)];
+  const statistics = [
+    ...(statBlock?.abilities ?? []),
+    ...(statBlock?.trio ?? []),
+    ...rest.filter(isStatistic),
+  ];
   const facts = [
     { title: null, rows: rowsOf(rest.filter((field) => !isStatistic(field))) },
     ...grids.map(({ title, fields }) => ({ title, rows: rowsOf(fields) })),
@@ -79,7 +83,11 @@ function isFact({ type }: SchemaFieldDef): boolean {
   return !["long_text", "image_asset", "relationship_list", "classes", "data_table"].includes(type);
 }
 
-function longTextOf(entry: FrontMatter, field: SchemaFieldDef, threshold: SpoilerThreshold): LongTextRow | null {
+function longTextOf(
+  entry: FrontMatter,
+  field: SchemaFieldDef,
+  threshold: SpoilerThreshold,
+): LongTextRow | null {
   const text = ownValue(entry, field.id);
   if (field.type !== "long_text" || !isNonEmptyText(text)) return null;
   return {
@@ -90,7 +98,11 @@ function longTextOf(entry: FrontMatter, field: SchemaFieldDef, threshold: Spoile
   };
 }
 
-function tableOf(entry: FrontMatter, field: SchemaFieldDef, threshold: SpoilerThreshold): TableOfEntry | null {
+function tableOf(
+  entry: FrontMatter,
+  field: SchemaFieldDef,
+  threshold: SpoilerThreshold,
+): TableOfEntry | null {
   const value = ownValue(entry, field.id);
   if (field.type !== "data_table" || !Array.isArray(value)) return null;
   return { field, value, hidden: !fieldVisible(entry, field.id, threshold) };

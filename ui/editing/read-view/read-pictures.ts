@@ -30,7 +30,11 @@ export interface PictureSources {
 }
 
 export function pagePictures(row: LoadedEntry, sources: PictureSources): PagePictures {
-  if (row.type === "asset") return { hero: pictureOfAsset(row), others: [] };
+  if (row.type === "asset") {
+    const own = pictureOfAsset(row);
+    // Its caption is a field of the page.
+    return { hero: own && { ...own, caption: "" }, others: [] };
+  }
   const { schema, entries, assets, threshold } = sources;
   const assetPicture = (id: string): PagePicture | null => {
     const asset = findEntryById(entries, id, "asset");
@@ -57,7 +61,11 @@ export function pagePictures(row: LoadedEntry, sources: PictureSources): PagePic
 function pictureOfAsset({ entry }: LoadedEntry): PagePicture | null {
   const { file_path: path, alt_text: alt, caption } = entry;
   if (!isNonEmptyText(path) || !isPicture(path)) return null;
-  return { path, alt: isNonEmptyText(alt) ? alt : entry.name, caption: isNonEmptyText(caption) ? caption : "" };
+  return {
+    path,
+    alt: isNonEmptyText(alt) ? alt : entry.name,
+    caption: isNonEmptyText(caption) ? caption : "",
+  };
 }
 
 const isPicture = (path: string): boolean => isImageKind(assetKindOfPath(path));

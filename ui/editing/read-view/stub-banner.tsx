@@ -36,8 +36,8 @@ export function StubBanner({ entry: row }: { entry: LoadedEntry }) {
         }
         data-testid="stub-banner"
       >
-        <strong>This is a placeholder.</strong> Fill in details or mark it complete when you're done. Tavro's checks
-        list every placeholder under "Marked for follow-up".
+        <strong>This is a placeholder.</strong> Fill in details or mark it complete when you're done. Tavro's
+        checks list every placeholder under "Marked for follow-up".
       </SeverityNotice>
       {problem && (
         <SeverityNotice severity="danger" live>

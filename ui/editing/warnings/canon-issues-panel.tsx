@@ -59,13 +59,14 @@ export function CanonIssuesPanel({ entryId, entryType }: CanonIssuesPanelProps) 
       >
         {isStub && (
           <SeverityNotice severity="warn" variant="plain">
-            This is a placeholder entry; add participants / places / factions / items or write into the body and save.
-            The flag clears automatically.
+            This is a placeholder entry; add participants / places / factions / items or write into the body
+            and save. The flag clears automatically.
           </SeverityNotice>
         )}
         {warnings.map(({ rule, field, message, severity }, index) => (
           <SeverityNotice key={index} severity={severity === "info" ? "info" : "warn"} variant="plain">
-            <Chip>{humanizeLabel(rule)}</Chip> {field && <span className="hvk-note">{fieldLabel(field)}</span>}
+            <Chip>{humanizeLabel(rule)}</Chip>{" "}
+            {field && <span className="hvk-note">{fieldLabel(field)}</span>}
             <p>{withEntryNames(message)}</p>
           </SeverityNotice>
         ))}

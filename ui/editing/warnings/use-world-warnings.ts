@@ -45,11 +45,15 @@ export function useWorldWarnings(): WorldWarnings {
   return useMemo(() => {
     const entriesById = new Map(entries.map((row) => [row.entry.id, row]));
     const canon = [...(report?.warningsByEntryId.values() ?? [])].flat();
-    const naming = issues.filter(({ ignored }) => !ignored).map((issue) => issueToWarning(issue, entriesById));
+    const naming = issues
+      .filter(({ ignored }) => !ignored)
+      .map((issue) => issueToWarning(issue, entriesById));
     const lore = withoutIgnored(loreFindings, loreIgnores).map((one) => findingToWarning(one, entriesById));
     const rules = [
       ...ruleIntegrityWarnings(entries, schemas, ruleIgnores),
-      ...withoutIgnored(contradictions, ruleIgnores).map((one) => ruleContradictionToWarning(one, entriesById)),
+      ...withoutIgnored(contradictions, ruleIgnores).map((one) =>
+        ruleContradictionToWarning(one, entriesById),
+      ),
     ];
     return { canon, naming, lore, rules, all: [...canon, ...naming, ...lore, ...rules], entriesById };
   }, [report, entries, issues, loreFindings, loreIgnores, schemas, ruleIgnores, contradictions]);

@@ -8,7 +8,7 @@ import { sayIfNotKept } from "./settings-saving.ts";
 import { SliderRow } from "./slider-row.tsx";
 
 const fonts = FONT_CHOICES.map(({ id, label }) => ({ value: id, label }));
-const percent = (value: number) => `${Math.round(value * 100)} %`;
+const percent = (value: number) => `${Math.round(value * 100)}%`;
 
 export function AccessibilityTopic() {
   const settings = useSettingsStore((state) => state.accessibility);

@@ -105,7 +105,7 @@ export function AppearanceTopic() {
         <div className="hvk-actions settings__own-theme">
           <Button onClick={() => void navigate(themeStudioRoute(chosenCustom.id))}>
             <Icon name="palette" />
-            Change the colours of {chosenCustom.name}
+            Change its colours
           </Button>
           <Button look="quiet" onClick={() => exportTheme(chosenCustom)}>
             Export it

@@ -42,10 +42,7 @@ export function GameSystemCard({ state, templates }: GameSystemCardProps) {
           {config && <> · Since {config.applied}</>}
         </p>
         {state.source === "default-implicit" && (
-          <p className="hvk-note">
-            This world was made before templates existed, so it uses Default. Choosing another adds what is
-            missing and leaves the rest alone.
-          </p>
+          <p className="hvk-note">This world was made before templates existed, so it uses Default.</p>
         )}
         {licence && (
           <p className="hvk-note" data-testid="game-system-licence">

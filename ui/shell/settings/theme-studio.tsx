@@ -152,7 +152,7 @@ function TextureRow({ texture = { kind: "none", strength: 30 }, onChange }: Text
             min={0}
             max={100}
             value={strength}
-            spoken={`${strength} %`}
+            spoken={`${strength}%`}
             onChange={(next) => onChange({ kind, strength: next })}
           />
         </span>

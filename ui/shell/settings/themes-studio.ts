@@ -65,8 +65,16 @@ export function scrollRowIntoView(element: HTMLElement): void {
   const target = scroller ?? document.scrollingElement;
   if (!target) return;
   const offset = element.getBoundingClientRect().top - (scroller ? scroller.getBoundingClientRect().top : 0);
-  target.scrollTo({ top: target.scrollTop + offset - ROW_MARGIN, behavior: "smooth" });
+  target.scrollTo({
+    top: target.scrollTop + offset - ROW_MARGIN,
+    behavior: wantsStillness() ? "instant" : "smooth",
+  });
 }
+
+/** Style sheets can still the rest of the page, but not this. */
+const wantsStillness = (): boolean =>
+  document.documentElement.hasAttribute("data-reduce-motion") ||
+  matchMedia("(prefers-reduced-motion: reduce)").matches;
 
 function scrollsVertically(element: HTMLElement): boolean {
   return (

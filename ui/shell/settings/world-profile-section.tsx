@@ -34,7 +34,7 @@ export function WorldProfileSection() {
         <WorldProfileEditor key={JSON.stringify(token)} saved={profile} onOutcome={setOutcome} />
       ) : (
         <div aria-busy="true" data-testid="world-profile-loading">
-          <Skeleton widths={["70%", "55%"]} />
+          <Skeleton widths={[70, 55]} />
         </div>
       )}
       {outcome === "saved" && (

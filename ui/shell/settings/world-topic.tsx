@@ -39,7 +39,7 @@ function SpoilersSection() {
       <h2 className="hvk-heading">Spoilers</h2>
       <SettingRow
         title="Show up to"
-        note="What is kept from your audience for longer is hidden while you read. Editing always shows everything."
+        note="While you read, what your audience must not know yet stays hidden. Editing always shows everything."
       >
         <Segments
           label="Show spoilers up to"

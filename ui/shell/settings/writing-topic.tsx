@@ -63,10 +63,7 @@ function SpellingRow() {
         id="settings-spelling"
         className="settings__choice"
         value={language}
-        options={[
-          { value: "", label: `This computer’s (${languageName(status.locale)})` },
-          ...languageChoices(status),
-        ]}
+        options={[{ value: "", label: "This computer’s language" }, ...languageChoices(status)]}
         onChange={(spellLanguage) =>
           sayIfNotKept("The spelling language", useSettingsStore.getState().update({ spellLanguage }))
         }

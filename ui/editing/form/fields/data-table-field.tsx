@@ -1,9 +1,9 @@
-import { useId } from "react";
+import { Fragment, useId, type ReactNode } from "react";
 
-import type { DataTableField as DataTableFieldDef } from "../../../../common/schemas.ts";
+import type { DataTableField as DataTableFieldDef, SchemaFieldDef } from "../../../../common/schemas.ts";
+import { ownValue } from "../../../store/rules/stored-values.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
-import { SchemaFieldWidget } from "../schema-field-widget.tsx";
 import type { TableRow } from "../stored-shapes.ts";
 import { TableRecordControls } from "./table-record-controls.tsx";
 import { clearedRow, movedRow, shownRows, storedRows, withCell } from "./table-rows.ts";
@@ -12,13 +12,13 @@ export interface DataTableFieldProps extends FieldWords {
   field: DataTableFieldDef;
   rows: readonly TableRow[];
   onChange: (rows: readonly TableRow[] | undefined) => void;
-  entryId?: string | undefined;
-  allEntryTypes: readonly string[];
+  /** Draws the field of one column in one row. */
+  drawCell: (column: SchemaFieldDef, value: unknown, onChange: (value: unknown) => void) => ReactNode;
 }
 
 /** Records of several values, one below the other. */
 export function DataTableField(props: DataTableFieldProps) {
-  const { field, onChange, entryId, allEntryTypes, rows: stored, ...words } = props;
+  const { field, onChange, drawCell, rows: stored, ...words } = props;
   const id = useId();
   const rows = shownRows(field, stored);
   const isFixed = field.row_mode === "fixed";
@@ -41,15 +41,11 @@ export function DataTableField(props: DataTableFieldProps) {
             </div>
             <div className="hvk-fields">
               {field.columns.map((column) => (
-                <SchemaFieldWidget
-                  key={column.id}
-                  field={column}
-                  value={Object.hasOwn(row, column.id) ? row[column.id] : undefined}
-                  onChange={(value) => change(withCell(rows, index, column.id, value))}
-                  entryId={entryId}
-                  allEntryTypes={allEntryTypes}
-                  hideVisibility
-                />
+                <Fragment key={column.id}>
+                  {drawCell(column, ownValue(row, column.id), (value) =>
+                    change(withCell(rows, index, column.id, value)),
+                  )}
+                </Fragment>
               ))}
             </div>
           </li>

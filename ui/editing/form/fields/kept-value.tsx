@@ -19,7 +19,12 @@ export function KeptValue({ value, onClear, ...words }: KeptValueProps) {
   return (
     <Field {...allWords} htmlFor={id}>
       <div className="editing-choice-or-text">
-        <input {...fieldAttributes(id, allWords)} className="hvk-input hvk-code" readOnly value={asText(value)} />
+        <input
+          {...fieldAttributes(id, allWords)}
+          className="hvk-input hvk-code"
+          readOnly
+          value={asText(value)}
+        />
         <Button look="quiet" onClick={onClear}>
           Clear it
         </Button>

@@ -1,6 +1,9 @@
 import { useId, useMemo, type ReactNode } from "react";
 
-import type { LinkField as LinkFieldDef, LinkListField as LinkListFieldDef } from "../../../../common/schemas.ts";
+import type {
+  LinkField as LinkFieldDef,
+  LinkListField as LinkListFieldDef,
+} from "../../../../common/schemas.ts";
 import { wikiLink } from "../../../store/wiki-links.ts";
 import { Field, type FieldWords } from "../../../widgets/field.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
@@ -29,7 +32,10 @@ function allowedTypes({ source_mode, target_type, target_types }: LinkRules): re
   return target_type?.trim() ? [target_type] : undefined;
 }
 
-function missingTypeWarning(types: readonly string[] | undefined, all: readonly string[]): string | undefined {
+function missingTypeWarning(
+  types: readonly string[] | undefined,
+  all: readonly string[],
+): string | undefined {
   if (!types || all.length === 0 || types.some((type) => all.includes(type))) return undefined;
   return `This world has no entry type called ${types.join(" or ")}, so there is nothing to choose from.`;
 }

@@ -27,7 +27,8 @@ export function NumberField(props: NumberFieldProps) {
   const [typed, setTyped] = useState<{ text: string; gave: string } | null>(null);
   const text = typed && typed.gave === value ? typed.text : value;
   const number = readNumber(text);
-  const error = props.error ?? (number === null && typed ? "This is not a number, so it will not be saved." : undefined);
+  const error =
+    props.error ?? (number === null && typed ? "This is not a number, so it will not be saved." : undefined);
   const words = {
     label,
     optional,
@@ -70,7 +71,10 @@ export function NumberField(props: NumberFieldProps) {
   );
 }
 
-function rangeWarning(number: number | null | undefined, { min, max, integer_only }: NumberFieldProps["field"]) {
+function rangeWarning(
+  number: number | null | undefined,
+  { min, max, integer_only }: NumberFieldProps["field"],
+) {
   if (number === null || number === undefined) return undefined;
   if (integer_only && !Number.isInteger(number)) return "This should be a whole number.";
   if (min !== undefined && number < min) return `This should be ${min} or more.`;

@@ -27,7 +27,7 @@ export function PlainLongTextField(props: PlainLongTextFieldProps) {
     selectNext.current = null;
     area.current?.setSelectionRange(start, end);
     setSelection({ start, end });
-  });
+  }, [value]);
 
   const follow = () => {
     if (area.current) setSelection({ start: area.current.selectionStart, end: area.current.selectionEnd });

@@ -56,22 +56,28 @@ export function RelationshipListField(props: RelationshipListFieldProps) {
             {labelOf(snapshot)}
           </Tag>
         ))}
-        <Menu
-          trigger={
-            <Button
-              {...fieldAttributes(id, words)}
-              look="quiet"
-              size="small"
-              icon="plus"
-              className="editing-choose"
-              aria-label={`Choose for ${words.label}`}
-              disabled={lines.length === 0 || isFull}
-            >
-              {offered.length === 0 ? "No relationships to choose from" : "Choose"}
-            </Button>
-          }
-          lines={lines}
-        />
+        {offered.length === 0 ? (
+          <span id={id} className="hvk-note">
+            This entry has no relationships to choose from.
+          </span>
+        ) : (
+          <Menu
+            trigger={
+              <Button
+                {...fieldAttributes(id, words)}
+                look="quiet"
+                size="small"
+                icon="plus"
+                className="editing-choose"
+                aria-label={`Choose for ${words.label}`}
+                disabled={lines.length === 0 || isFull}
+              >
+                Choose
+              </Button>
+            }
+            lines={lines}
+          />
+        )}
       </div>
     </Field>
   );

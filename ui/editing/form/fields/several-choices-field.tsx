@@ -24,13 +24,20 @@ export function SeveralChoicesField(props: SeveralChoicesFieldProps) {
   const without = (choice: string) => values.filter((value) => !sameEnumValue(value, choice));
   const lines = choices.map((choice): MenuLine => {
     const checked = isChosen(choice);
-    return { label: choice, checked, onSelect: () => onChange(checked ? without(choice) : [...values, choice]) };
+    return {
+      label: choice,
+      checked,
+      onSelect: () => onChange(checked ? without(choice) : [...values, choice]),
+    };
   });
   return (
     <Field {...words} htmlFor={id}>
       <div className="hvk-input hvk-input--group">
         {values.map((value, position) => (
-          <Tag key={`${position} ${value}`} onRemove={() => onChange(values.filter((_, at) => at !== position))}>
+          <Tag
+            key={`${position} ${value}`}
+            onRemove={() => onChange(values.filter((_, at) => at !== position))}
+          >
             {value}
           </Tag>
         ))}

@@ -8,7 +8,12 @@ export function shownRows(field: DataTableField, rows: readonly TableRow[]): rea
   return missing === 0 ? rows : [...rows, ...Array.from({ length: missing }, (): TableRow => ({}))];
 }
 
-export function withCell(rows: readonly TableRow[], index: number, column: string, value: unknown): TableRow[] {
+export function withCell(
+  rows: readonly TableRow[],
+  index: number,
+  column: string,
+  value: unknown,
+): TableRow[] {
   return rows.map((row, at) => {
     if (at !== index) return row;
     const { [column]: _before, ...others } = row;
@@ -26,7 +31,10 @@ export function clearedRow(field: DataTableField, rows: readonly TableRow[], ind
   return field.row_mode === "fixed" ? rows.with(index, {}) : rows.filter((_, at) => at !== index);
 }
 
-export function storedRows(field: DataTableField, rows: readonly TableRow[]): readonly TableRow[] | undefined {
+export function storedRows(
+  field: DataTableField,
+  rows: readonly TableRow[],
+): readonly TableRow[] | undefined {
   // Rows of a table that can grow were added by the person; those of a fixed one are there by themselves.
   const isEmpty = field.row_mode === "fixed" ? rows.every(isBlankRow) : rows.length === 0;
   return isEmpty ? undefined : rows;

@@ -1,0 +1,83 @@
+/*
+ * What the removal of an entry or one-file object has in common with its way back. An object is copied byte for byte: a
+ * file with characters that are no UTF-8 text comes back from the Bin as it was.
+ */
+import { createHash } from "node:crypto";
+
+import type { OneFileObjectAddress } from "../../common/one-file.ts";
+import type { ByteToken } from "../../common/persistence.ts";
+import { isValidObjectUid, OBJECT_UID_FIELD } from "../identity/object-uid.ts";
+import type { BinRefusal } from "../world/bin-planning.ts";
+import { isAbsence } from "../world/tombstone-store.ts";
+import { entryByteHash } from "./byte-token.ts";
+import { parseMarkdownUncached } from "./entry-file-format.ts";
+import type { PreparedWrite } from "./persistence-types.ts";
+import { PathEscapeError, readEntryFileBytes } from "./world-file-access.ts";
+
+/** One object that leaves the world, comes back, or is gone for good. */
+export interface LifecyclePlan {
+  action: "trash" | "delete" | "restore" | "purge";
+  /** Null for what an older version moved to the Bin. */
+  tombstoneUid: string | null;
+  objectUid: string | null;
+  /** The entry's type, or the object's kind. */
+  entryType: string;
+  entryId: string;
+  /** Of the removed text. */
+  contentHash: ByteToken;
+  targetClass: "entry" | "one-file";
+  address: OneFileObjectAddress | null;
+  /** Where the object lives, or lived. A purge leaves whatever is there alone. */
+  activePath: string;
+  activeBefore: ByteToken | typeof UNTOUCHED;
+  activeAfter: ByteToken | typeof UNTOUCHED;
+  activeAfterBytes: string;
+  /** Of the record after the landing; null where there is none. */
+  recordAfterHash: ByteToken | null;
+  /** The item of the Bin that a removal joins. */
+  groupUid?: string;
+  /** The kept copy, the record, the live file. Creates land before removals, so the object always exists somewhere. */
+  writes: PreparedWrite[];
+}
+
+export const UNTOUCHED = "untouched";
+
+export type LifecyclePlanning = { ok: true; plan: LifecyclePlan } | BinRefusal;
+
+/** A file as it is now. Two tokens, as they differ where the bytes are no text. */
+export interface ObjectFile {
+  bytes: Buffer;
+  text: string;
+  token: ByteToken;
+  rawHash: ByteToken;
+}
+
+/** `file` is null when there is none. */
+export async function readConfined(
+  root: string,
+  path: string,
+): Promise<{ ok: true; file: ObjectFile | null } | { ok: false; detail: string }> {
+  let bytes: Buffer | null;
+  try {
+    bytes = await readEntryFileBytes(root, path);
+  } catch (error) {
+    if (isAbsence(error)) return { ok: true, file: null };
+    if (error instanceof PathEscapeError) return { ok: false, detail: `${path} is not inside this world` };
+    const { code, message } = error as NodeJS.ErrnoException;
+    return { ok: false, detail: `${path} could not be read (${code ?? message})` };
+  }
+  if (bytes === null) return { ok: true, file: null };
+  const text = bytes.toString("utf8");
+  const rawHash = createHash("sha256").update(bytes).digest("hex");
+  return { ok: true, file: { bytes, text, token: entryByteHash(text), rawHash } };
+}
+
+/** Front matter that cannot be read names nothing. */
+export function identityOf(entryText: string): { uid: string | null; name: string | null } {
+  const { data } = parseMarkdownUncached(entryText);
+  const { [OBJECT_UID_FIELD]: uid, name } = data;
+  return {
+    uid: isValidObjectUid(uid) ? uid : null,
+    name: typeof name === "string" && name.trim() !== "" ? name : null,
+  };
+}

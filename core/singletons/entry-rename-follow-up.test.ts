@@ -1,0 +1,142 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { yamlCompat } from "../shell/yaml.ts";
+import { followEntryRename } from "./entry-rename-follow-up.ts";
+
+let world: string;
+let dataFolder: string;
+beforeEach(async () => {
+  world = await mkdtemp(path.join(tmpdir(), "follow-up-"));
+  dataFolder = path.join(world, "device");
+});
+afterEach(() => rm(world, { recursive: true, force: true }));
+
+async function put(file: string, document: unknown): Promise<void> {
+  await mkdir(path.dirname(path.join(world, file)), { recursive: true });
+  const text = file.endsWith(".json") ? JSON.stringify(document) : yamlCompat.dump(document);
+  await writeFile(path.join(world, file), text);
+}
+async function documentIn(file: string): Promise<unknown> {
+  // Each YAML text these tests read is JSON too, or read as YAML.
+  return yamlCompat.load(await readFile(path.join(world, file), "utf8"));
+}
+const follow = (more: object = {}) =>
+  followEntryRename(
+    world,
+    { type: "rule", fromId: "old", toId: "new", ambiguous: false, ...more },
+    dataFolder,
+  );
+
+const pins = "_world/halvek-pinned-context.yaml";
+
+test("every file that names the entry follows, and keeps what else is in it", async () => {
+  await put(pins, { version: 1, entries: [{ entry_id: "old", pinned_at: "x" }], newer: true });
+  await put("_world/lore-review-findings.yaml", {
+    findings: [{ entry_id: "old", id: "lore::old::1", related_entry_ids: ["a", "old"] }, "kept"],
+  });
+  await put("_world/rule-contradiction-findings.yaml", {
+    findings: [{ rule_id: "old", entry_id: "a", id: "rule-contra:old:a:1" }],
+  });
+  await put("_packs/elves/_author/briefs/old.yaml", { entry_type: "rule", entry_id: "old", brief: "b" });
+  await put("_author/writing.yaml", {
+    done: [{ at: { entry_type: "rule", entry_id: "old" } }, { entry_type: "place", entry_id: "old" }],
+  });
+  await put("device/halvek-tree-layout/family-old.json", {
+    nodePositions: { old: 1, a: 2 },
+    connections: [{ source: "a", target: "old" }],
+    pinnedCharacters: ["old"],
+  });
+
+  const [brief, movedBrief] = ["old", "new"].map((id) => `_packs/elves/_author/briefs/${id}.yaml`);
+  expect(await follow()).toEqual({
+    worldPaths: [
+      pins,
+      "_world/lore-review-findings.yaml",
+      "_world/rule-contradiction-findings.yaml",
+      "_author/writing.yaml",
+      brief,
+      movedBrief,
+    ],
+    changed: [
+      "pinned Tavro context",
+      "lore review findings",
+      "rule contradiction findings",
+      "the writing studio",
+      "the author brief in _packs/elves",
+      "family-tree layouts",
+    ],
+    failed: [],
+  });
+  expect(await documentIn(pins)).toEqual({
+    version: 1,
+    entries: [{ entry_id: "new", pinned_at: "x" }],
+    newer: true,
+  });
+  expect(await documentIn("_world/lore-review-findings.yaml")).toEqual({
+    findings: [{ entry_id: "new", id: "lore::new::1", related_entry_ids: ["a", "new"] }, "kept"],
+  });
+  expect(await documentIn("_world/rule-contradiction-findings.yaml")).toEqual({
+    findings: [{ rule_id: "new", entry_id: "a", id: "rule-contra:new:a:1" }],
+  });
+  expect(await documentIn(movedBrief!)).toEqual({ entry_type: "rule", entry_id: "new", brief: "b" });
+  expect(await documentIn("_author/writing.yaml")).toEqual({
+    done: [{ at: { entry_type: "rule", entry_id: "new" } }, { entry_type: "place", entry_id: "old" }],
+  });
+  expect(await documentIn("device/halvek-tree-layout/family-new.json")).toEqual({
+    nodePositions: { a: 2, new: 1 },
+    connections: [{ source: "a", target: "new" }],
+    pinnedCharacters: ["new"],
+  });
+  expect(await readdir(path.join(world, "_packs/elves/_author/briefs"))).toEqual(["new.yaml"]);
+  expect(await follow()).toEqual({ worldPaths: [], changed: [], failed: [] });
+});
+
+test("an id that another entry has too is followed only where the type stands beside it", async () => {
+  await put(pins, { entries: [{ entry_id: "old" }] });
+  await put("_author/writing.yaml", { entry_type: "rule", entry_id: "old" });
+  expect(await follow({ ambiguous: true })).toMatchObject({ changed: ["the writing studio"] });
+  expect(await documentIn(pins)).toEqual({ entries: [{ entry_id: "old" }] });
+});
+
+test("a pin of the new id stays, with its own date", async () => {
+  const entries = ["old", "new"].map((id) => ({ entry_id: id, pinned_at: `of ${id}` }));
+  await put(pins, { entries });
+  expect(await follow()).toMatchObject({ changed: ["pinned Tavro context"] });
+  expect(await documentIn(pins)).toEqual({ entries: [entries[1]] });
+});
+
+test("a step that fails leaves its file, and the others still run", async () => {
+  const briefs = "_author/briefs";
+  await put(`${briefs}/old.yaml`, { entry_type: "rule" });
+  await put(`${briefs}/new.yaml`, { entry_type: "rule", entry_id: "new" });
+  await mkdir(path.join(world, "_world"));
+  const broken = Buffer.from("entries: [{ entry_id: old, note: \xff }]", "latin1");
+  await writeFile(path.join(world, pins), broken);
+  await put("_author/writing.yaml", { entry_type: "rule", entry_id: "old" });
+  expect(await follow()).toEqual({
+    worldPaths: ["_author/writing.yaml"],
+    changed: ["the writing studio"],
+    failed: [
+      { what: "pinned Tavro context", reason: expect.stringContaining("not UTF-8") },
+      {
+        what: "the author brief",
+        reason: "a brief for new already exists, so this one was left where it is",
+      },
+    ],
+  });
+  expect(await readFile(path.join(world, pins))).toEqual(broken);
+});
+
+test.each([{ toId: "old" }, { fromId: "../old" }, { fromId: "a..b" }, { toId: "" }])(
+  "%o names no rename",
+  async (ids) => {
+    expect(await follow(ids)).toEqual({
+      worldPaths: [],
+      changed: [],
+      failed: [{ what: "the follow-up", reason: "the file names are not ones Tavro can address" }],
+    });
+  },
+);

@@ -1,0 +1,70 @@
+// A change of a settings file can travel as data, inside an intent with other changes. Whichever road it takes, it must
+// land the bytes that the family's own writer would land, so every action is handed to that family's planner. Each
+// planner judges the action's content and refuses by throwing.
+
+import type { SingletonAction } from "../../common/cross-family.ts";
+import type { SingletonFamily } from "../../common/one-file.ts";
+import type { RelationshipType } from "../../common/relationships.ts";
+import type { EventTypeConfig, TimelineAnchor } from "../../common/world-settings.ts";
+import { planActiveCalendarSet } from "../schemas/active-calendar.ts";
+import { planRelationshipTypesWrite } from "../schemas/relationship-type-format.ts";
+import { isMapping } from "../schemas/schema-format.ts";
+import { planEventTypesWrite } from "./event-types.ts";
+import { planNamePatternSet, planNamePatternsRenameCulture } from "./name-patterns.ts";
+import { planSimPresetsAction } from "./sim-presets.ts";
+import type { SimPresetsAction } from "./sim-presets.ts";
+import type { SingletonPreparation } from "./singleton-save.ts";
+import { planAnchorsWrite } from "./timeline-anchors.ts";
+import { planVariablesAction } from "./variables.ts";
+import type { VariablesAction } from "./variables.ts";
+import { planWorldProfileSet } from "./world-profile.ts";
+
+type FamilyPlanner = (root: string, prior: string | null, action: SingletonAction) => string | null;
+
+/** Null while the family's file is not part of the application. */
+const PLANNERS: Readonly<Record<SingletonFamily, FamilyPlanner | null>> = {
+  variables: (root, prior, { action }) =>
+    planVariablesAction(root, prior, mapping(action) as unknown as VariablesAction),
+  "sim-presets": (root, prior, { action }) =>
+    planSimPresetsAction(root, prior, mapping(action) as unknown as SimPresetsAction),
+  "event-types": (root, prior, { types }) => planEventTypesWrite(root, prior, list<EventTypeConfig>(types)),
+  "relationship-types": (_root, prior, { types }) =>
+    planRelationshipTypesWrite(prior, list<RelationshipType>(types)),
+  "timeline-anchors": (root, prior, { anchors }) =>
+    planAnchorsWrite(root, prior, list<TimelineAnchor>(anchors)),
+  "active-calendar": (root, prior, { id }) => planActiveCalendarSet(root, prior, id as string),
+  "name-patterns": (root, prior, { renameCulture, culture, steps }) => {
+    if (renameCulture === undefined) return planNamePatternSet(root, prior, culture, steps);
+    const { from, to } = mapping(renameCulture);
+    return planNamePatternsRenameCulture(root, prior, from, to);
+  },
+  "world-profile": (root, prior, { profile }) => planWorldProfileSet(root, prior, profile),
+  "ignores:crossref": null,
+  "ignores:naming": null,
+  "ignores:lore-review": null,
+  "ignores:rule-integrity": null,
+  "pack-registry": null,
+  "installed-packs": null,
+};
+
+export function planSingletonAction(root: string, action: SingletonAction): SingletonPreparation {
+  const { family } = action;
+  if (!Object.hasOwn(PLANNERS, family)) {
+    throw new Error(`no settings file is changed by this action: ${JSON.stringify(action)}`);
+  }
+  const plan = PLANNERS[family];
+  return (prior) => {
+    if (!plan) throw new Error(`this version of Tavro cannot change this file yet. Nothing was written.`);
+    return plan(root, prior, action);
+  };
+}
+
+function mapping(value: unknown): Record<string, unknown> {
+  if (isMapping(value)) return value;
+  throw new Error("the change does not say what it does");
+}
+
+function list<Item>(value: unknown): Item[] {
+  if (Array.isArray(value)) return value as Item[];
+  throw new Error("the change does not carry the new list");
+}

@@ -1,0 +1,34 @@
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+import { expect, test } from "vitest";
+
+import "../ui/bridge/devadidov.ts";
+import { launchTavro } from "./launch-tavro.ts";
+
+test("a theme that was chosen with the keyboard is there again after a restart", async () => {
+  const dataFolder = await mkdtemp(join(tmpdir(), "tavro-e2e-"));
+  try {
+    const world = join(dataFolder, "world");
+    await mkdir(world);
+    {
+      await using tavro = await launchTavro({ dataFolder });
+      const { page } = tavro;
+      await page.evaluate((folder) => globalThis.devadidov?.setDoverodizFolder(folder), world);
+      await page.reload();
+      await page.getByRole("link", { name: "Settings" }).press("Enter");
+      const vellum = page.getByRole("radio", { name: "Vellum theme, light" });
+      await expect.poll(() => vellum.getAttribute("aria-checked")).toBe("true");
+      await vellum.press("ArrowRight");
+      await expect.poll(() => page.locator("html").getAttribute("data-theme")).toBe("frostwell");
+      const settings = () => page.evaluate(() => globalThis.devadidov?.getSettings());
+      await expect.poll(settings).toMatchObject({ accessibility: { theme: "frostwell" } });
+    }
+    await using again = await launchTavro({ dataFolder });
+    await again.page.getByTestId("sidebar").waitFor();
+    expect(await again.page.locator("html").getAttribute("data-theme")).toBe("frostwell");
+  } finally {
+    await rm(dataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  }
+});

@@ -1,0 +1,47 @@
+import { afterEach, expect, test, vi } from "vitest";
+
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { coerceCsvCell, csvRowsToStubs, STUB_BODY } from "./csv-to-stubs.ts";
+
+afterEach(() => vi.restoreAllMocks());
+
+const field = (type: SchemaFieldDef["type"], id = "f") => ({ id, name: id, type }) as SchemaFieldDef;
+
+test.each<[SchemaFieldDef["type"], string, unknown]>([
+  ["text", " as it is ", "as it is"],
+  ["number", "1e3", 1000],
+  ["number", "Infinity", undefined],
+  ["number", "forty", undefined],
+  ["boolean", "Y", true],
+  ["boolean", "0", false],
+  ["boolean", "maybe", undefined],
+  ["tags", "salt, , rope,", ["salt", "rope"]],
+  ["link", "The Chalk Office", "[[the-chalk-office]]"],
+  ["link", "!?", undefined],
+  ["link_list", "Elves, Dwarves,", ["[[elves]]", "[[dwarves]]"]],
+  ["link_list", ",", undefined],
+  ["image_asset", "a.png", undefined],
+])("a %s field takes the cell “%s” as %j", (type, cell, value) => {
+  expect(coerceCsvCell(field(type), cell)).toEqual(value);
+});
+
+test("makes an entry of each row that has a name, under a file name that is free", () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const rows = [{ Who: "Harbour Town", Size: "3" }, { Who: " " }, { Who: "Harbour Town" }, { Who: "…" }];
+  const stubs = csvRowsToStubs(rows, {
+    type: "place",
+    nameColumn: "Who",
+    fieldColumns: new Map([
+      ["size", "Size"],
+      ["name", "Size"],
+    ]),
+    fields: [field("number", "size"), field("text", "name")],
+    isExistingId: (id) => id === "harbour-town",
+  });
+  const base = { name: "Harbour Town", needs_followup: true };
+  expect(stubs).toEqual([
+    { type: "place", base: { ...base, id: "harbour-town-2", size: 3 }, body: STUB_BODY },
+    { type: "place", base: { ...base, id: "harbour-town-3" }, body: STUB_BODY },
+    { type: "place", base: { ...base, id: "entry", name: "…" }, body: STUB_BODY },
+  ]);
+});

@@ -1,0 +1,117 @@
+/** Turns the rows of a spreadsheet into entries that wait to be written. */
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { slugify } from "../../store/entry-paths.ts";
+import { wikiLink } from "../../store/wiki-links.ts";
+import type { ParsedTable } from "./parsed-table.ts";
+
+export const STUB_BODY = "_stub: to fill in._\n";
+
+export interface ColumnMapping {
+  /** The entry type of all rows. */
+  type: string;
+  /** The column that holds each entry's name. */
+  nameColumn: string;
+  /** The column that fills a field, by field id. */
+  fieldColumns: ReadonlyMap<string, string>;
+  fields: readonly SchemaFieldDef[];
+  /** Whether an entry of the type has the id already. */
+  isExistingId: (id: string) => boolean;
+}
+
+export interface StubEntry {
+  type: string;
+  base: { id: string; name: string; needs_followup: true; [field: string]: unknown };
+  body: string;
+}
+
+export function csvRowsToStubs(rows: ParsedTable["rows"], mapping: ColumnMapping): StubEntry[] {
+  const given = new Set<string>();
+  const isTaken = (id: string) => given.has(id) || mapping.isExistingId(id);
+  return rows.flatMap((row) => {
+    const name = cellOf(row, mapping.nameColumn).trim();
+    if (name === "") {
+      console.warn("csv-to-stubs: skipping a row with no name");
+      return [];
+    }
+    const id = freeStubId(slugify(name), isTaken);
+    given.add(id);
+    const fields = mapping.fields.flatMap((field) => {
+      const column = mapping.fieldColumns.get(field.id);
+      const value = column === undefined ? undefined : coerceCsvCell(field, cellOf(row, column));
+      return value === undefined ? [] : [[field.id, value] as const];
+    });
+    const base = { ...Object.fromEntries(fields), id, name, needs_followup: true as const };
+    return { type: mapping.type, base, body: STUB_BODY };
+  });
+}
+
+const cellOf = (row: ParsedTable["rows"][number], column: string): string =>
+  (Object.hasOwn(row, column) && row[column]) || "";
+
+/** Fields of the other types are never filled from a spreadsheet. */
+export function canFillField({ type }: SchemaFieldDef): boolean {
+  return !["image_asset", "relationship_list", "classes", "data_table"].includes(type);
+}
+
+/** What a field stores for the text of a cell; undefined leaves the field empty. */
+export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
+  const text = cell.trim();
+  if (text === "") return undefined;
+  switch (field.type) {
+    case "text":
+    case "long_text":
+    case "date":
+    case "choice":
+    case "enum":
+      return text;
+    case "number": {
+      const number = Number(text);
+      return Number.isFinite(number) ? number : undefined;
+    }
+    case "boolean": {
+      const word = text.toLowerCase();
+      if (["yes", "true", "1", "y"].includes(word)) return true;
+      return ["no", "false", "0", "n"].includes(word) ? false : undefined;
+    }
+    case "tags":
+    case "enum_list":
+      return filled(partsOf(text));
+    case "link":
+      return linkTo(text);
+    case "link_list":
+      return filled(partsOf(text).flatMap((part) => linkTo(part) ?? []));
+    case "image_asset":
+    case "relationship_list":
+    case "classes":
+    case "data_table":
+      return undefined;
+    default:
+      return field satisfies never;
+  }
+}
+
+const partsOf = (text: string): string[] =>
+  text
+    .split(",")
+    .map((part) => part.trim())
+    .filter((part) => part !== "");
+
+const filled = (list: string[]): string[] | undefined => (list.length > 0 ? list : undefined);
+
+function linkTo(name: string): string | undefined {
+  const id = slugify(name);
+  return id === "" ? undefined : wikiLink(id);
+}
+
+const HIGHEST_NUMBER = 9999;
+
+/** The id, or the first of `-2`, `-3` … that is free. */
+export function freeStubId(wanted: string, isTaken: (id: string) => boolean): string {
+  const base = wanted || "entry";
+  if (!isTaken(base)) return base;
+  for (let number = 2; number <= HIGHEST_NUMBER; number += 1) {
+    const id = `${base}-${number}`;
+    if (!isTaken(id)) return id;
+  }
+  throw new Error(`could not find a free file name starting from "${base}": too many collisions`);
+}

@@ -1,0 +1,70 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { DocumentOffer } from "./document-offer.tsx";
+import { SpreadsheetOffer } from "./spreadsheet-offer.tsx";
+
+let core: FakeBridge;
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const asset = (fields: object) =>
+  ({
+    type: "asset",
+    relativePath: "assets/file.md",
+    entry: { id: "file", name: "File", ...fields },
+  }) as LoadedEntry;
+
+async function press(name: string): Promise<void> {
+  await act(async () => fireEvent.click(screen.getByRole("button", { name })));
+}
+
+test.each([
+  ["people.xlsx", "Turn this spreadsheet into entries?"],
+  ["People.CSV", "Turn this spreadsheet into entries?"],
+  ["notes.md", "Have Tavro read this document?"],
+  ["old.doc", null],
+])("offers what can be made of %s", (filename, heading) => {
+  core = installFakeBridge();
+  render(
+    <>
+      <SpreadsheetOffer entry={asset({ filename })} />
+      <DocumentOffer entry={asset({ filename })} readingFlow={() => null} />
+    </>,
+  );
+  expect(screen.queryAllByRole("heading").map((one) => one.textContent)).toEqual(heading ? [heading] : []);
+});
+
+test("says why a file was not read and lets one try again", async () => {
+  core = installFakeBridge();
+  const { rerender } = render(<SpreadsheetOffer entry={asset({ filename: "people.csv" })} />);
+  await press("Turn it into entries");
+  screen.getByText("This spreadsheet could not be found on disk.");
+
+  core.answer("readAttachmentText", () => () => Promise.resolve(null));
+  rerender(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
+  await press("Turn it into entries");
+  screen.getByText("This spreadsheet could not be read.");
+  expect(screen.getByRole<HTMLButtonElement>("button").disabled).toBe(false);
+});
+
+test("turns the rows of a spreadsheet into entries that wait to be written", async () => {
+  core = installFakeBridge({ entries: [{ type: "place", fields: { id: "oda" } }] });
+  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  core.answer("readAttachmentText", () => () => Promise.resolve("Name,Age\nOda,41\nTam,9\n,7\n"));
+  render(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
+  await press("Turn it into entries");
+  fireEvent.change(await screen.findByLabelText("Each row becomes"), { target: { value: "place" } });
+  await press("Make 2 entries");
+  expect((await screen.findByRole("status")).textContent).toContain("2 entries made.");
+  expect(core.file("place", "oda")!.frontmatter).not.toHaveProperty("needs_followup");
+  expect(core.file("place", "oda-2")!.frontmatter).toMatchObject({ name: "Oda", needs_followup: true });
+  expect(core.file("place", "tam")).toBeDefined();
+});

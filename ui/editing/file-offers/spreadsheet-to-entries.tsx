@@ -1,0 +1,187 @@
+import { useId, useState } from "react";
+
+import type { Schema } from "../../../common/schemas.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { aiMatchErrorSentence } from "./ai-match-errors.ts";
+import {
+  matchColumnsByName,
+  matchingRequest,
+  readMatchingAnswer,
+  type ColumnMatches,
+} from "./column-matches.ts";
+import { canFillField, csvRowsToStubs } from "./csv-to-stubs.ts";
+import type { ParsedTable } from "./parsed-table.ts";
+
+type Outcome =
+  | { kind: "choosing" }
+  | { kind: "matching" | "making" }
+  | { kind: "problem"; message: string }
+  | { kind: "made"; count: number; type: string };
+
+/** Asks what the rows are and which column fills which field, then makes the entries. */
+export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
+  const flow = useRowsToEntries(table);
+  const headingId = useId();
+  const { matches, schema, outcome } = flow;
+  if (outcome.kind === "made") {
+    return (
+      <SeverityNotice severity="ok" live>
+        {`${entries(outcome.count)} made. `}
+        <a href={`#/browser?type=${encodeURIComponent(outcome.type)}`}>Show them in the library</a>
+      </SeverityNotice>
+    );
+  }
+  const isBusy = outcome.kind === "matching" || outcome.kind === "making";
+  const named = table.rows.filter((row) => row[matches?.nameColumn ?? ""]?.trim()).length;
+  const nameless = table.rows.length - named;
+  return (
+    <div className="read-offer__flow" role="group" aria-labelledby={headingId}>
+      <p id={headingId} className="hvk-note">
+        {`${table.rows.length === 1 ? "1 row" : `${table.rows.length} rows`}, columns: ${table.columns.join(", ")}`}
+      </p>
+      <div className="hvk-fields">
+        <SelectField
+          label="Each row becomes"
+          value={matches?.type}
+          onChange={flow.chooseType}
+          options={flow.types.map(({ id, name }) => ({ value: id, label: name }))}
+          allowEmpty={false}
+          emptyLabel="Choose a type"
+        />
+        {matches && (
+          <SelectField
+            label="Its name is in"
+            value={matches.nameColumn}
+            onChange={(column) => column !== undefined && flow.chooseNameColumn(column)}
+            options={table.columns}
+            allowEmpty={false}
+          />
+        )}
+        {schema?.fields.filter(canFillField).map((field) => (
+          <SelectField
+            key={field.id}
+            label={field.name}
+            optional
+            value={matches?.fieldColumns.get(field.id)}
+            onChange={(column) => flow.chooseColumn(field.id, column)}
+            options={table.columns.filter((column) => column !== "")}
+            emptyLabel="Leave empty"
+          />
+        ))}
+      </div>
+      {outcome.kind === "problem" && (
+        <SeverityNotice severity="warn" live>
+          {outcome.message}
+        </SeverityNotice>
+      )}
+      <div className="hvk-actions">
+        <Button
+          look="primary"
+          disabled={!matches || named === 0 || outcome.kind === "matching"}
+          busy={outcome.kind === "making"}
+          busyLabel="Making entries…"
+          onClick={flow.makeEntries}
+        >
+          {named === 0 || !matches ? "Make entries" : `Make ${entries(named)}`}
+        </Button>
+        <Button
+          look="quiet"
+          icon="sparkles"
+          disabled={isBusy && outcome.kind !== "matching"}
+          busy={outcome.kind === "matching"}
+          busyLabel="Looking…"
+          onClick={flow.suggestMatches}
+        >
+          Suggest matches
+        </Button>
+        {matches && nameless > 0 && (
+          <span className="hvk-note">
+            {nameless === 1
+              ? "1 row has no name and is left out."
+              : `${nameless} rows have no name and are left out.`}
+          </span>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const entries = (count: number): string => (count === 1 ? "1 entry" : `${count} entries`);
+
+function useRowsToEntries(table: ParsedTable) {
+  const schemas = useSchemasStore((state) => state.schemas);
+  const types = schemas.filter(({ id }) => id !== "asset");
+  const [matches, setMatches] = useState<ColumnMatches | null>(null);
+  const [outcome, setOutcome] = useState<Outcome>({ kind: "choosing" });
+  const schema: Schema | undefined = matches ? schemaOf(schemas, matches.type) : undefined;
+  const change = (part: Partial<ColumnMatches>) => setMatches((now) => now && { ...now, ...part });
+
+  function chooseType(type: string | undefined): void {
+    const chosen = types.find(({ id }) => id === type);
+    if (chosen) setMatches(matchColumnsByName(chosen, table.columns));
+  }
+
+  async function suggestMatches(): Promise<void> {
+    setOutcome({ kind: "matching" });
+    const answer: unknown = await bridge()
+      .mappingPropose(matchingRequest(table, types))
+      .catch(() => null);
+    const reading = readMatchingAnswer(answer, table, types);
+    if (!reading.ok) {
+      return setOutcome({ kind: "problem", message: aiMatchErrorSentence(reading.errorKind) });
+    }
+    setMatches((now) => {
+      const proposed = types.find(({ id }) => id === reading.matches.type);
+      const before = proposed ? matchColumnsByName(proposed, table.columns) : now;
+      return before && { ...before, ...reading.matches };
+    });
+    setOutcome({ kind: "choosing" });
+  }
+
+  async function makeEntries(): Promise<void> {
+    if (!matches || !schema) return;
+    setOutcome({ kind: "making" });
+    const { entries: rows, bulkCreateEntries } = useDoverodizStore.getState();
+    const existing = new Set(
+      entryIndexOf(rows)
+        .byType.get(matches.type)
+        ?.map((row) => row.entry.id.toLowerCase()),
+    );
+    try {
+      const made = await bulkCreateEntries(
+        csvRowsToStubs(table.rows, {
+          ...matches,
+          fields: schema.fields,
+          isExistingId: (id) => existing.has(id.toLowerCase()),
+        }),
+      );
+      setOutcome({ kind: "made", count: made.length, type: matches.type });
+    } catch (error) {
+      setOutcome({ kind: "problem", message: `No entries were made. ${messageOf(error)}` });
+    }
+  }
+
+  return {
+    types,
+    matches,
+    schema,
+    outcome,
+    chooseType,
+    chooseNameColumn: (nameColumn: string) => change({ nameColumn }),
+    chooseColumn(field: string, column: string | undefined) {
+      const fieldColumns = new Map(matches?.fieldColumns);
+      if (column === undefined) fieldColumns.delete(field);
+      else fieldColumns.set(field, column);
+      change({ fieldColumns });
+    },
+    suggestMatches: () => void suggestMatches(),
+    makeEntries: () => void makeEntries(),
+  };
+}

@@ -1,0 +1,185 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { flushKeptDrafts, loadKeptDraft, setDraftDatabase } from "../../store/kept-drafts.ts";
+import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { createEntryEditController, type EntryEditController } from "./edit-controller.ts";
+import { BODY } from "./entry-edit.ts";
+
+let core: FakeBridge;
+let opened: string[];
+let disconnect: (() => void)[];
+
+beforeEach(async () => {
+  setDraftDatabase(createMemoryDraftDatabase());
+  opened = [];
+  disconnect = [];
+  core = installFakeBridge({
+    entries: [
+      {
+        type: "place",
+        fields: { id: "harbour", name: "Harbour", summary: "Ships", tags: ["sea"], depth: 4 },
+        body: "The sea was in.",
+      },
+      { type: "place", fields: { id: "harbour-2", name: "Another" }, body: "Not to be written over." },
+    ],
+  });
+  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+});
+
+afterEach(async () => {
+  for (const end of disconnect) end();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const rowOf = (id: string) => useDoverodizStore.getState().getEntryById(id, "place")!;
+
+function edit(id = "harbour", externallyManagedKeys: string[] = []): EntryEditController {
+  const controller = createEntryEditController(rowOf(id), {
+    externallyManagedKeys,
+    openEntry: (_type, entryId) => void opened.push(entryId),
+  });
+  disconnect.push(controller.connect());
+  return controller;
+}
+
+/** Another program writes to the file. */
+function changeOnDisk(fields: Record<string, unknown>, body?: string): void {
+  const file = core.file("place", "harbour")!;
+  file.frontmatter = { ...file.frontmatter, ...fields };
+  if (body !== undefined) file.body = body;
+}
+
+test("a field that was emptied and written again keeps its place in the file, and going back leaves nothing to save", async () => {
+  const controller = edit();
+  controller.patch("summary", undefined);
+  expect(Object.keys(controller.draft)).not.toContain("summary");
+  controller.patch("summary", "Boats");
+  controller.patch("constructor", "the guild");
+  const keys = Object.keys(controller.draft);
+  expect(keys.indexOf("summary")).toBeLessThan(keys.indexOf("tags"));
+
+  controller.patch("summary", "Ships");
+  controller.patch("constructor", undefined);
+  controller.patch("tags", ["sea"]);
+  expect(controller.dirty).toBe(false);
+  expect(await loadKeptDraft(controller.draftKey)).toBeNull();
+});
+
+test("what is typed while a save is under way is not lost with it", async () => {
+  const controller = edit();
+  controller.patch("name", "Old Harbour");
+  controller.setBody("First.");
+  let land = () => {};
+  core.answer("saveEntryIntent", (save) => async (request) => {
+    await new Promise<void>((resolve) => void (land = resolve));
+    return save(request);
+  });
+  const saving = controller.handleSave();
+  controller.setBody("First. Second.");
+  land();
+  expect(await saving).toBe(false);
+  expect(core.file("place", "harbour")).toMatchObject({
+    frontmatter: { name: "Old Harbour" },
+    body: "First.",
+  });
+  expect(controller).toMatchObject({ body: "First. Second.", dirty: true });
+
+  const again = controller.handleSave();
+  land();
+  expect(await again).toBe(true);
+  expect(core.file("place", "harbour")!.body).toBe("First. Second.");
+  expect(controller.save.kind).toBe("saved");
+  await flushKeptDrafts();
+  expect(await loadKeptDraft(controller.draftKey)).toBeNull();
+});
+
+test("a refused save says why and keeps the text, which then goes on top of the newer version", async () => {
+  const controller = edit();
+  controller.setBody("My text.");
+  changeOnDisk({ depth: 9 });
+  expect(await controller.handleSave()).toBe(false);
+  expect(controller.save).toMatchObject({ kind: "error", canReadNewer: true });
+  expect(controller.save).toHaveProperty("message", expect.stringContaining("changed on disk"));
+
+  await controller.readNewer();
+  expect(controller).toMatchObject({ body: "My text.", dirty: true, draft: { depth: 9 } });
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { depth: 9 }, body: "My text." });
+});
+
+test.each([
+  { keep: "mine" as const, body: "My text.", name: "Mine" },
+  { keep: "theirs" as const, body: "Their text.", name: "Mine" },
+])("where both wrote, the person decides: $keep", async ({ keep, body, name }) => {
+  const controller = edit();
+  controller.setBody("My text.");
+  controller.patch("name", "Mine");
+  changeOnDisk({ depth: 9 }, "Their text.");
+  await controller.readNewer();
+  expect(controller.state.getState().conflict?.parts).toEqual([BODY]);
+  expect(controller.body).toBe("My text.");
+  // Undecided, nothing may be written over the other text.
+  expect(await controller.handleSave()).toBe(false);
+
+  controller.resolveConflict(keep);
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { name, depth: 9 }, body });
+});
+
+test("an entry that another screen saves meanwhile takes the change in at once", async () => {
+  const controller = edit("harbour", ["depth"]);
+  controller.patch("name", "Old Harbour");
+  controller.patch("depth", 1);
+  const row = rowOf("harbour");
+  await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, depth: 12 } });
+  expect(controller.draft).toMatchObject({ name: "Old Harbour", depth: 12 });
+  expect(await controller.handleSave()).toBe(true);
+});
+
+test("an entry whose file was removed is written again by a save", async () => {
+  const controller = edit();
+  controller.setBody("Still here.");
+  core.openWorld().files.delete("places/harbour.md");
+  await useDoverodizStore.getState().reload();
+  expect(controller.state.getState().isGone).toBe(true);
+  expect(await controller.handleSave()).toBe(true);
+  expect(core.file("place", "harbour")).toMatchObject({
+    frontmatter: { name: "Harbour" },
+    body: "Still here.",
+  });
+});
+
+test("a copy takes a free file name and an identity of its own", async () => {
+  const uid = "00000000-0000-4000-8000-00000000aaaa";
+  changeOnDisk({ object_uid: uid });
+  await useDoverodizStore.getState().reload();
+  await edit().handleDuplicate();
+  expect(opened).toEqual(["harbour-3"]);
+  const copy = core.file("place", "harbour-3")!;
+  expect(copy).toMatchObject({ frontmatter: { name: "Harbour (copy)", depth: 4 }, body: "The sea was in." });
+  expect(copy.frontmatter["object_uid"]).not.toBe(uid);
+  expect(core.file("place", "harbour-2")!.body).toBe("Not to be written over.");
+});
+
+test("kept changes are taken up again, but only on the version they were made to", async () => {
+  const first = edit();
+  first.patch("tags", undefined);
+  first.setBody("Typed and never saved.");
+  disconnect.pop()!();
+
+  const second = edit();
+  await second.restoreKeptDraft();
+  expect(second).toMatchObject({ body: "Typed and never saved.", dirty: true });
+  expect(second.draft).not.toHaveProperty("tags");
+  disconnect.pop()!();
+
+  changeOnDisk({ depth: 9 });
+  await useDoverodizStore.getState().reload();
+  const third = edit();
+  await third.restoreKeptDraft();
+  expect(third.dirty).toBe(false);
+});

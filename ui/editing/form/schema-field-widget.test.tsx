@@ -1,0 +1,134 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import { SchemaFieldWidget } from "./schema-field-widget.tsx";
+
+const metals = {
+  id: "metals",
+  name: "Metals",
+  created_at: "",
+  updated_at: "",
+  values: [
+    { id: "v_1", value: "Bronze" },
+    { id: "v_2", value: "Iron" },
+  ],
+};
+
+beforeEach(() => useEnumListsStore.setState({ status: "ready", lists: [metals] }));
+afterEach(() => {
+  cleanup();
+  useEnumListsStore.getState().resetForWorld();
+});
+
+/** Shows the field over a value and answers what is stored by now. */
+function show(field: SchemaFieldDef, start: unknown): { stored: () => unknown; changes: () => number } {
+  const changed = vi.fn<() => void>();
+  let stored = start;
+  function Form() {
+    const [value, setValue] = useState(start);
+    stored = value;
+    return (
+      <SchemaFieldWidget
+        field={field}
+        value={value}
+        allEntryTypes={[]}
+        onChange={(next) => {
+          changed();
+          setValue(next);
+        }}
+      />
+    );
+  }
+  render(<Form />);
+  return { stored: () => stored, changes: () => changed.mock.calls.length };
+}
+
+const type = (element: HTMLElement, text: string) => fireEvent.change(element, { target: { value: text } });
+
+test("a saved value outside its pick list is shown, and choosing it again changes nothing", () => {
+  const field = show({ id: "metal", name: "Metal", type: "enum", source: "metals" }, "Moon silver");
+  const list = screen.getByRole<HTMLSelectElement>("combobox");
+  expect(list.selectedOptions[0]!.text).toBe("Moon silver (not in the list)");
+  type(list, list.value);
+  expect(field.changes()).toBe(0);
+  type(list, "Iron");
+  expect(field.stored()).toBe("Iron");
+  type(list, "");
+  expect(field.stored()).toBeUndefined();
+});
+
+test("a typed value outside the list is stored without the spaces around it, and an empty one not at all", () => {
+  const field = show(
+    { id: "metal", name: "Metal", type: "enum", source: "metals", allow_other: true },
+    "Iron",
+  );
+  const other = () => screen.getByRole("textbox", { name: "Metal: a value outside the list" });
+  fireEvent.blur(other());
+  expect(field.stored()).toBe("Iron");
+  type(other(), "  Moon silver ");
+  fireEvent.blur(other());
+  expect(field.stored()).toBe("Moon silver");
+});
+
+test("a field whose pick list is missing says so and keeps its value", () => {
+  const field = show({ id: "metal", name: "Metal", type: "enum", source: "gone" }, "Iron");
+  expect(
+    screen.getByText("The list this field reads (“gone”) is missing. Saved values are kept."),
+  ).toBeTruthy();
+  expect(field.stored()).toBe("Iron");
+});
+
+test.each([
+  { required: true, emptied: "" },
+  { required: false, emptied: undefined },
+])("an emptied plain text stores $emptied when required is $required", ({ required, emptied }) => {
+  const definition = { id: "a", name: "A", type: "long_text", allow_markdown: false, required } as const;
+  const field = show(definition, "words");
+  type(screen.getByRole("textbox"), "");
+  expect(field.stored()).toBe(emptied);
+});
+
+test("a number can be typed with a comma and through half-finished states; other words are not stored", () => {
+  const field = show({ id: "a", name: "A", type: "number" }, 3);
+  const input = screen.getByRole<HTMLInputElement>("textbox");
+  type(input, "1,");
+  expect([input.value, field.stored()]).toEqual(["1,", 1]);
+  type(input, "1,5");
+  expect([input.value, field.stored()]).toEqual(["1,5", 1.5]);
+  type(input, "about two");
+  expect([input.value, field.stored()]).toEqual(["about two", undefined]);
+  expect(screen.getByText("This is not a number, so it will not be saved.")).toBeTruthy();
+});
+
+test("a value that the control cannot show is kept until it is cleared", () => {
+  const written = { north: 3 };
+  const field = show({ id: "a", name: "A", type: "text" }, written);
+  expect(field.stored()).toBe(written);
+  fireEvent.click(screen.getByRole("button", { name: "Clear it" }));
+  expect(field.stored()).toBeUndefined();
+});
+
+test("records move and are removed; those of a fixed table are only emptied", () => {
+  const columns: SchemaFieldDef[] = [{ id: "who", name: "Who", type: "text" }];
+  const rows = [{ who: "Ann" }, { who: "Bea" }];
+  const open = show({ id: "a", name: "A", type: "data_table", columns, row_mode: "dynamic" }, rows);
+  fireEvent.click(screen.getByRole("button", { name: "Move record 2 up" }));
+  fireEvent.click(screen.getByRole("button", { name: "Remove record 2" }));
+  expect(open.stored()).toEqual([{ who: "Bea" }]);
+  fireEvent.click(screen.getByRole("button", { name: "Remove record 1" }));
+  expect(open.stored()).toBeUndefined();
+  cleanup();
+
+  const fixed = show(
+    { id: "a", name: "A", type: "data_table", columns, row_mode: "fixed", fixed_rows: 3 },
+    rows,
+  );
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Move record 1 up" }).disabled).toBe(true);
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Move record 3 down" }).disabled).toBe(true);
+  fireEvent.click(screen.getByRole("button", { name: "Clear record 1" }));
+  expect(fixed.stored()).toEqual([{}, { who: "Bea" }, {}]);
+});

@@ -1,0 +1,93 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { createMemoryRouter, RouterProvider } from "react-router";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { DialogHost } from "../dialogs.tsx";
+import { SettingsScreen } from "./settings-screen.tsx";
+
+let core: FakeBridge;
+beforeEach(async () => {
+  core = installFakeBridge({ entries: [] });
+  core.answer("gameSystemRead", () => async () => ({
+    source: "default-implicit",
+    config: null,
+    template: null,
+  }));
+  core.answer("gameSystemListTemplates", () => async () => []);
+  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath ?? "");
+});
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+function show(address: string): void {
+  const router = createMemoryRouter([{ path: "/settings", Component: SettingsScreen }], {
+    initialEntries: [address],
+  });
+  render(
+    <>
+      <RouterProvider router={router} />
+      <DialogHost />
+    </>,
+  );
+}
+
+test("an address that names no topic opens the themes, and the arrows choose among them", async () => {
+  show("/settings?topic=plumbing");
+  const hearth = await screen.findByRole("radio", { name: "Hearth theme, dark" });
+  hearth.focus();
+  fireEvent.keyDown(hearth, { key: "ArrowRight" });
+  const deepwell = screen.getByRole("radio", { name: "Deepwell theme, dark" });
+  expect(deepwell.getAttribute("aria-checked")).toBe("true");
+  expect(document.activeElement).toBe(deepwell);
+  await waitFor(() => expect(core.settings.accessibility.theme).toBe("deepwell"));
+});
+
+test("reduced motion that is switched off leaves no trace in the settings", async () => {
+  show("/settings?topic=accessibility");
+  const reduce = await screen.findByLabelText("Reduce motion");
+  fireEvent.click(reduce);
+  expect(useSettingsStore.getState().accessibility.reduceMotion).toBe(true);
+  fireEvent.click(reduce);
+  await waitFor(() => expect(JSON.stringify(core.settings.accessibility)).not.toContain("reduceMotion"));
+});
+
+test("a choice about crash reports that is not kept jumps back", async () => {
+  core.answer("getCrashReporting", () => async () => ({ enabled: true, configured: true }));
+  core.answer("setCrashReporting", () => () => Promise.reject(new Error("disk full")));
+  show("/settings?topic=account");
+  const toggle = await screen.findByTestId<HTMLInputElement>("settings-crash-reporting-toggle");
+  await waitFor(() => expect(toggle.disabled).toBe(false));
+  fireEvent.click(toggle);
+  expect(toggle.checked).toBe(false);
+  await waitFor(() => expect(toggle.checked).toBe(true));
+});
+
+test("a refused type and genre show what the file holds now", async () => {
+  show("/settings?topic=world");
+  fireEvent.click(await screen.findByTestId("world-profile-type-rpg"));
+  core.openWorld().singletons["world-profile"] = {
+    world_type: "storytelling",
+    genre: "horror",
+    genre_name: null,
+  };
+  fireEvent.click(screen.getByTestId("world-profile-save"));
+  await screen.findByTestId("world-profile-refused");
+  expect(screen.getByTestId("world-profile-type-storytelling").getAttribute("aria-checked")).toBe("true");
+  expect(screen.queryByTestId("world-profile-undo")).toBeNull();
+});
+
+test("going to another topic does not drop a changed genre without asking", async () => {
+  show("/settings?topic=world");
+  fireEvent.click(await screen.findByTestId("world-profile-genre-horror"));
+  fireEvent.click(screen.getByTestId("settings-topic-writing"));
+  fireEvent.click(await screen.findByRole("button", { name: "Keep editing" }));
+  await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
+  expect(screen.getByTestId("world-profile-genre-horror").getAttribute("aria-checked")).toBe("true");
+});
