@@ -10,10 +10,12 @@ import type { SettingsStore } from "../shell/settings.ts";
 import type { AppUpdates } from "../shell/update-controller-start.ts";
 import type { Spellcheck } from "../shell/spellcheck.ts";
 import { worldDeleteProtectedPaths } from "../shell/world-helpers.ts";
+import { createDeviceBin } from "../world/device-bin.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import { eulaTextPath, registerAgreementChannels } from "./agreement.ts";
 import { registerAssetChannels } from "./asset-channels.ts";
+import { registerBinChannels } from "./bin-channels.ts";
 import { registerCalendarChannels } from "./calendar-channels.ts";
 import { registerCrashReportingChannels } from "./crash-channels.ts";
 import { registerCrossFamilyChannels } from "./cross-family-channels.ts";
@@ -95,6 +97,8 @@ export function registerIpcHandlers(services: CoreServices): void {
   registerSettingsFilesChannels(registry);
   registerAssetChannels(registry, { system });
   registerWorldChannels(registry, { locations: worldLocations, recentFolders });
+
+  registerBinChannels(registry, { ...services, deviceBin: createDeviceBin(application.dataFolder) });
 
   registerUnbuiltFeatures(registry);
 }

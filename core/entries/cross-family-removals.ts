@@ -2,12 +2,12 @@
  * The members of an intent that take something out of the world, or bring it back from the Bin. Their planners belong to
  * the features that know the Bin; this is where those planners meet the rest of the intent.
  *
- * A feature adds its planner to `REMOVAL_PLANNERS`, and what must hold between its members and the others to
- * `COMPLETENESS_RULES`. An intent with a member that has no planner is refused whole.
+ * A planner reads and proves one member; a rule says what must hold between such members and the others. An intent with
+ * a member that has no planner is refused whole.
  */
-import { randomUUID } from "node:crypto";
-
-import type { CrossFamilyRefusal, TrashItemHint, WorldTrashKind } from "../../common/cross-family.ts";
+import type { CrossFamilyRefusal, TrashItemHint } from "../../common/cross-family.ts";
+import { BIN_COMPLETENESS_RULES, BIN_PLANNERS } from "../world/bin-members.ts";
+import { type BinItemGroup, mintTombstoneUid } from "../world/tombstone-record.ts";
 import { isRecord, isText } from "./cross-family-request.ts";
 import type {
   CrossFamilyIntent,
@@ -19,14 +19,6 @@ import type {
 import { REMOVAL_FAMILIES } from "./cross-family-types.ts";
 import type { IntentProblem } from "./cross-family-validation.ts";
 import { buildRelativePath, type FolderMap } from "./entry-file-format.ts";
-
-/** One item of the Bin that several removals of an intent join. */
-export interface BinItemGroup {
-  uid: string;
-  kind: WorldTrashKind;
-  label: string;
-  extra?: Record<string, unknown>;
-}
 
 /** What a planner may know of the intent around its member. */
 export interface RemovalContext {
@@ -53,10 +45,6 @@ export type RemovalPlanners = { readonly [Family in RemovalFamily]?: RemovalPlan
 /** What must change together with the members it concerns; null when the intent is complete. */
 export type CompletenessRule = (root: string, context: RemovalContext) => Promise<IntentProblem | null>;
 
-export const REMOVAL_PLANNERS: RemovalPlanners = {};
-
-export const COMPLETENESS_RULES: readonly CompletenessRule[] = [];
-
 /** The order in which families are planned, and so which of two faults is reported. */
 const PLANNING_ORDER: readonly (readonly RemovalFamily[])[] = [
   ["entry-lifecycle", "one-file-lifecycle"],
@@ -75,7 +63,7 @@ export async function planRemovalsLocked(
   intent: CrossFamilyIntent,
   typeToFolder: FolderMap,
   planned: (PlannedCrossFamilyMember | undefined)[],
-  { planners = REMOVAL_PLANNERS, rules = COMPLETENESS_RULES, now = new Date() } = {},
+  { planners = BIN_PLANNERS, rules = BIN_COMPLETENESS_RULES, now = new Date() } = {},
 ): Promise<CrossFamilyRefusal | null> {
   const groups = binItemGroups(intent, planned, typeToFolder);
   const context: RemovalContext = {
@@ -125,7 +113,7 @@ function binItemGroups(
     const hint = "trashItem" in member ? member.trashItem : undefined;
     if (!hint) continue;
     const { key, kind, label, extra } = hint;
-    const group = groups.get(key) ?? { uid: randomUUID(), kind, label };
+    const group = groups.get(key) ?? { uid: mintTombstoneUid(), kind, label };
     groups.set(key, group);
     if (extra && !group.extra) group.extra = withReattachTokens(extra, planned, typeToFolder);
   }

@@ -24,7 +24,9 @@ import type {
   UserDerivation,
 } from "../../common/persistence.ts";
 import type { PreparedOneFileMember } from "../singletons/one-file-intent.ts";
+import type { ListItemLifecyclePlan } from "../world/list-item-bin.ts";
 import type { AssetManifestChange } from "./asset-manifest.ts";
+import type { LifecyclePlan } from "./entry-bin-plan.ts";
 import type { PreparedEntry, PreparedWrite } from "./persistence-types.ts";
 
 // ---- The intent --------------------------------------------------------------------------------------------
@@ -195,6 +197,9 @@ export interface PlannedRemoval extends PlannedMemberBase {
   foldersToPrune?: readonly string[];
   /** The one-file object that left or came back, so that nothing goes on remembering it. */
   oneFileObject?: OneFileObjectAddress;
+  /** What its planner proved of one entry or one-file object, or of one item of a settings list. */
+  tombstone?: LifecyclePlan;
+  listItem?: ListItemLifecyclePlan;
   /** The member's part of the answer that only its planner knows. */
   report: Pick<CrossFamilyMemberResult, "restored"> & {
     lifecycle?: Omit<NonNullable<CrossFamilyMemberResult["lifecycle"]>, "paths">;

@@ -64,9 +64,7 @@ export async function planFromTrash(
 ): Promise<LifecyclePlanning> {
   const found = await findKeptObject(root, member, family);
   if (!found.ok) return found;
-  return member.action === "purge"
-    ? planPurge(found.kept, context)
-    : planRestore(root, found.kept, context);
+  return member.action === "purge" ? planPurge(found.kept, context) : planRestore(root, found.kept, context);
 }
 
 // ---- Finding -----------------------------------------------------------------------------------------------
@@ -266,10 +264,9 @@ function planOf(
   {
     creates,
     ...own
-  }: Pick<
-    LifecyclePlan,
-    "objectUid" | "entryType" | "activeBefore" | "activeAfter" | "activeAfterBytes"
-  > & { creates: LifecyclePlan["writes"] },
+  }: Pick<LifecyclePlan, "objectUid" | "entryType" | "activeBefore" | "activeAfter" | "activeAfterBytes"> & {
+    creates: LifecyclePlan["writes"];
+  },
 ): LifecyclePlanning {
   const record = stored?.record;
   const settled = stored && settledRecordWrite(stored, action === "restore" ? "restored" : "purged", context);
@@ -280,7 +277,8 @@ function planOf(
     plan: {
       action,
       tombstoneUid: record?.tombstone_uid ?? null,
-      entryId: record?.family === "entry" ? record.entry_id : (address?.id ?? fileName.slice(0, -".md".length)),
+      entryId:
+        record?.family === "entry" ? record.entry_id : (address?.id ?? fileName.slice(0, -".md".length)),
       contentHash,
       targetClass: record?.family ?? "entry",
       address,

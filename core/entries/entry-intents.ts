@@ -12,6 +12,7 @@ import {
   type EntryIntentRequest,
   type EntryIntentResult,
 } from "../../common/persistence.ts";
+import { hasText } from "../../common/unknown-values.ts";
 import { entryByteHash } from "./byte-token.ts";
 import type { FolderMap } from "./entry-file-format.ts";
 import { EntryMutationPlanError, plannedEntryPath, planEntryMutations } from "./entry-mutation-plan.ts";
@@ -120,8 +121,8 @@ export async function currentToken(
 export function readEntryIntentRequest(raw: unknown): EntryIntentRequest | { error: string } {
   if (!isObject(raw)) return { error: "no intent was described" };
   const { intent, subsystem, members } = raw;
-  if (!isFilledText(intent)) return { error: "every intent states the user action it serves" };
-  if (!isFilledText(subsystem)) return { error: "every intent names the subsystem acting" };
+  if (!hasText(intent)) return { error: "every intent states the user action it serves" };
+  if (!hasText(subsystem)) return { error: "every intent names the subsystem acting" };
   if (!Array.isArray(members) || members.length === 0)
     return { error: "an intent carries at least one Entry" };
 
@@ -158,10 +159,6 @@ function readMember(raw: unknown): EntryIntentMember | string {
 
 function isObject(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null;
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
 }
 
 // ---- The answer --------------------------------------------------------------------------------------------

@@ -19,6 +19,7 @@ import { lstat, readFile, rename, rm, unlink } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
@@ -322,8 +323,4 @@ function isNotFound(error: unknown): boolean {
 
 function codeOf(error: unknown): string {
   return (error as NodeJS.ErrnoException).code ?? "unknown error";
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -41,6 +41,7 @@ import {
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { tellLandingObserver } from "./landing-observer.ts";
@@ -573,8 +574,4 @@ function isNotFound(error: unknown): boolean {
 
 function withCode(code: string, message: string): NodeJS.ErrnoException {
   return Object.assign(new Error(message), { code });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

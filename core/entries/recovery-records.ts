@@ -14,6 +14,7 @@ import { open, readdir, readFile, rename, rm } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 
@@ -400,8 +401,4 @@ function asText(value: unknown): string {
 
 function codeOf(error: unknown): string | undefined {
   return (error as NodeJS.ErrnoException).code;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -5,6 +5,7 @@
 import path from "node:path/posix";
 
 import type { DraftResult, NamedDraft } from "../../common/git.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { entryFileExists } from "../entries/world-file-access.ts";
 import { HISTORY_SCAN_LIMIT, logForFile } from "./file-history.ts";
 import { commitPaths, isRepo, toRepoPath } from "./repository.ts";
@@ -65,7 +66,7 @@ export async function markDraft(
     await runGit(root, ["tag", "-a", "--cleanup=whitespace", tag, "-m", label, commit]);
     return { ok: true, tag, commit, committedNow: saved.committed };
   } catch (error) {
-    return refused("git-failed", error instanceof Error ? error.message : String(error));
+    return refused("git-failed", messageOf(error));
   }
 }
 

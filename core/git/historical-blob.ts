@@ -1,4 +1,5 @@
 /** A file as it was in a commit. Nothing here touches the world's files. */
+import { messageOf } from "../../common/unknown-values.ts";
 import { FULL_OBJECT_ID_RE, resolveCommitOid } from "./commit-questions.ts";
 import { toRepoPath } from "./repository.ts";
 import { restorePathProblem } from "./restore-path.ts";
@@ -35,7 +36,7 @@ export async function historicalBlob(
     }
     return { kind: "present", bytes: await runGit(root, ["cat-file", "blob", blob]) };
   } catch (error) {
-    return { kind: "unreadable", detail: error instanceof Error ? error.message : String(error) };
+    return { kind: "unreadable", detail: messageOf(error) };
   }
 }
 

@@ -6,6 +6,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { askGit, gitText, runGit } from "./run-git.ts";
 
 const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bundles\n# export-bundles/\n";
@@ -110,7 +111,7 @@ export async function commitPaths(
     await runWithPaths(root, ["commit", "-m", message], files);
     return { ok: true, committed: true, commitHash: await askGit(root, ["rev-parse", "HEAD"]) };
   } catch (error) {
-    const why = error instanceof Error ? error.message : String(error);
+    const why = messageOf(error);
     return { ok: false, committed: false, reason: `${step} failed: ${why}` };
   }
 }

@@ -3,6 +3,7 @@
 // Family readers and the payloads of the page strip or stamp something, so neither may stand in for a file.
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { canonicalContentHash, type CanonicalHashDomain, isPlainObject } from "./canonical-hash.ts";
@@ -62,7 +63,7 @@ export function yamlRecordCanonicalInput(text: string): CanonicalInput {
     document = yamlCompat.load(text);
   } catch (error) {
     throw new CanonicalInputError(
-      `YAML parse failed: ${error instanceof Error ? error.message : String(error)}`,
+      `YAML parse failed: ${messageOf(error)}`,
     );
   }
   return { frontmatter: assertLosslessRecord(document), body: "" };

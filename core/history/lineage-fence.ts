@@ -6,6 +6,8 @@ import type { Dirent } from "node:fs";
 import { lstat, readFile, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
+import { messageOf } from "../../common/unknown-values.ts";
+
 // These names belong to the journal, the revision state and the history folder. The fence repeats them, as
 // it must work, and refuse, without loading any of those modules.
 export const HALVEK_DIR_NAME_MIRROR = ".halvek";
@@ -277,8 +279,4 @@ function indeterminate(reason: IndeterminateReason, detail: string): Indetermina
 
 function errorCode(error: unknown): string | undefined {
   return (error as NodeJS.ErrnoException | null)?.code;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -77,18 +77,12 @@ export async function occupancyForProof(
 ): Promise<IdentityOccupancy> {
   const { files, scanProblems } = await listIdentityFiles(root, folderToType);
   const holders = new Map<string, IdentityHolder[]>();
-  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
-    const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const texts = await readPortion(root, portion);
-    for (const [index, file] of portion.entries()) {
-      const text = texts[index] ?? "";
-      if (!text.match(ANY_UID)?.some((uid) => uids.has(uid))) continue;
-      const uid = identityIn(file, text);
-      if (uid === null) continue;
-      const { relativePath, kind } = file;
-      holders.set(uid, [...(holders.get(uid) ?? []), { relativePath, kind }]);
-    }
-    await othersHadTheirTurn();
+  for await (const [file, text] of textsOf(root, files)) {
+    if (!text.match(ANY_UID)?.some((uid) => uids.has(uid))) continue;
+    const uid = identityIn(file, text);
+    if (uid === null) continue;
+    const { relativePath, kind } = file;
+    holders.set(uid, [...(holders.get(uid) ?? []), { relativePath, kind }]);
   }
   for (const held of holders.values()) held.sort((a, b) => (a.relativePath < b.relativePath ? -1 : 1));
 
@@ -103,7 +97,19 @@ export async function occupancyForProof(
   };
 }
 
-/** A file that cannot be read holds nothing that anybody could use. */
+/** Each file with its text. One that cannot be read has an empty text: it holds nothing that anybody could use. */
+export async function* textsOf(
+  root: string,
+  files: readonly IdentityFile[],
+): AsyncGenerator<[file: IdentityFile, text: string]> {
+  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
+    const portion = files.slice(first, first + FILES_IN_A_PORTION);
+    const texts = await readPortion(root, portion);
+    for (const [index, file] of portion.entries()) yield [file, texts[index] ?? ""];
+    await othersHadTheirTurn();
+  }
+}
+
 async function readPortion(root: string, files: readonly IdentityFile[]): Promise<(string | null)[]> {
   const paths = files.map(({ relativePath }) => relativePath);
   try {
@@ -115,7 +121,9 @@ async function readPortion(root: string, files: readonly IdentityFile[]): Promis
 
 /** The valid identity that an object's text carries, or null. */
 export function identityIn({ format }: Pick<IdentityFile, "format">, text: string): string | null {
-  const uid = (format === "markdown" ? parseMarkdownUncached(text).data : yamlMapping(text))[OBJECT_UID_FIELD];
+  const uid = (format === "markdown" ? parseMarkdownUncached(text).data : yamlMapping(text))[
+    OBJECT_UID_FIELD
+  ];
   return isValidObjectUid(uid) ? uid : null;
 }
 

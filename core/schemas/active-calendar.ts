@@ -9,6 +9,7 @@ import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken, IntentOrigin } from "../../common/persistence.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
 import { isNotFound } from "../shell/state-files.ts";
@@ -30,7 +31,6 @@ import {
   CALENDARS_DIRNAME,
   DEFAULT_ACTIVE_CALENDAR_ID,
 } from "./calendar-names.ts";
-import { isMapping } from "./schema-format.ts";
 
 const LABEL = "active calendar";
 const SELF_REPAIR = "calendars:active-self-repair";

@@ -2,6 +2,7 @@
 // what a save makes of the text on disk. Touches no disk.
 
 import type { CalendarDefinition, LeapRule } from "../../common/calendars.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import {
@@ -9,7 +10,6 @@ import {
   DUMP_OPTIONS,
   preserveUnknownContent,
 } from "../singletons/preserve-unknown-content.ts";
-import { isMapping } from "./schema-format.ts";
 
 /** A fault of the text is mended in another way than a fault of its content, so the two are told apart. */
 export type CalendarReading =

@@ -5,9 +5,9 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { GameSystemConfig, GameSystemState } from "../../common/schemas.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
-import { isMapping, messageOf } from "./schema-format.ts";
 import {
   DEFAULT_TEMPLATE,
   loadTemplate,

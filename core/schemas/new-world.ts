@@ -10,12 +10,12 @@ import type {
   CreateWorldRefusalReason,
   NewWorldFolderState,
 } from "../../common/schemas.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { HALVEK_DIR_NAME_MIRROR } from "../history/lineage-fence.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME } from "../singletons/pick-list-format.ts";
 import { SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
 import { GAME_SYSTEM_CONFIG_DIRNAME } from "./game-system-config.ts";
-import { messageOf } from "./schema-format.ts";
 import { applyTemplateToFreshWorld } from "./schema-migration.ts";
 
 /** A folder that holds any of these names is a world. */

@@ -5,16 +5,10 @@ import { mkdir, readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
-import {
-  isMapping,
-  messageOf,
-  parseSchemaYaml,
-  SCHEMA_DUMP_OPTIONS,
-  schemaToMapping,
-  SchemaShapeError,
-} from "./schema-format.ts";
+import { parseSchemaYaml, SCHEMA_DUMP_OPTIONS, schemaToMapping, SchemaShapeError } from "./schema-format.ts";
 
 export type { PersonalDefaultRecord };
 

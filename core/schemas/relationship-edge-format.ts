@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import {
@@ -12,7 +13,6 @@ import {
   RELATIONSHIP_EDGE_ANCHORS,
 } from "../singletons/preserve-unknown-content.ts";
 import { RESERVED_ID_STEMS } from "./relationship-names.ts";
-import { isMapping, messageOf } from "./schema-format.ts";
 
 const UNKNOWN_CONTENT = "<unknown-content>";
 const OPTIONAL_TEXTS = ["notes", "mirror_of", "valid_from", "valid_to"] as const;

@@ -3,13 +3,13 @@
 
 import { VALID_CATEGORIES, VALID_LINE_STYLES } from "../../common/relationships.ts";
 import type { RelationshipType } from "../../common/relationships.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { DUMP_OPTIONS, mergeUnknownContentTrees } from "../singletons/preserve-unknown-content.ts";
 import type { ArrayAnchor } from "../singletons/preserve-unknown-content.ts";
 import { SingletonWriteRefused } from "../singletons/singleton-write-gate.ts";
 import { RELATIONSHIP_TYPES_FILENAME, RELATIONSHIPS_FOLDER_NAME } from "./relationship-names.ts";
 import { BUNDLED_RELATIONSHIP_TYPES_YAML } from "./built-in-relationship-types.ts";
-import { isMapping, messageOf } from "./schema-format.ts";
 import type { YamlMapping } from "./schema-format.ts";
 
 const TYPE_ID_RE = /^[a-z0-9][a-z0-9-]*$/;

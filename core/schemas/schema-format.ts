@@ -16,9 +16,10 @@ import {
   UNGRIDDABLE_FIELD_TYPES,
 } from "../../common/schemas.ts";
 import type { Schema, SchemaFieldDef, SchemaFieldType, SchemaStatGrid } from "../../common/schemas.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 
-export { FIELD_GROUP_ID_RE };
+export { FIELD_GROUP_ID_RE, isMapping, messageOf };
 
 const SCHEMA_ID_RE = /^[a-z0-9][a-z0-9-]*$/;
 const MAX_DECIMAL_PLACES = 8;
@@ -40,20 +41,6 @@ export class SchemaShapeError extends Error {
     this.schemaId = schemaId;
     this.path = path;
   }
-}
-
-export function isMapping(value: unknown): value is YamlMapping {
-  return (
-    typeof value === "object" &&
-    value !== null &&
-    !Array.isArray(value) &&
-    !(value instanceof Date) &&
-    !ArrayBuffer.isView(value)
-  );
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** What the value of a field type's own key must be. `required-options` and `columns` cannot be left out. */

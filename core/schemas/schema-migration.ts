@@ -11,6 +11,7 @@ import { readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
@@ -26,7 +27,7 @@ import {
 import { createOverlayIo, diskIo, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
-import { messageOf, parseSchemaYaml } from "./schema-format.ts";
+import { parseSchemaYaml } from "./schema-format.ts";
 import {
   forgetSchemaSelfHeal,
   readerThrough,

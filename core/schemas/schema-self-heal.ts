@@ -8,6 +8,7 @@
 import path from "node:path";
 
 import type { Schema } from "../../common/schemas.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
@@ -26,7 +27,7 @@ import {
   isShippedSchemaVersion,
   shippedSchemaAddress,
 } from "./retired-shipped-versions.ts";
-import { messageOf, parseSchemaYaml } from "./schema-format.ts";
+import { parseSchemaYaml } from "./schema-format.ts";
 import {
   holdsEntriesOfOptionalType,
   listSchemasFromDisk,

@@ -8,12 +8,13 @@ import path from "node:path";
 
 import type { EnumList } from "../../common/one-file.ts";
 import type { NamedType, Schema, TemplateSummary } from "../../common/schemas.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { testSwitchOn } from "../shell/development-switches.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME, parseEnumListYaml } from "../singletons/pick-list-format.ts";
 import { BUNDLED_SCHEMAS, ITEM_WORDING_SCHEMA_IDS, withArtifactWording } from "./built-in-schemas.ts";
 import type { BundledSchema } from "./built-in-schemas.ts";
-import { messageOf, parseSchemaYaml } from "./schema-format.ts";
+import { parseSchemaYaml } from "./schema-format.ts";
 import {
   DEFAULT_TEMPLATE_ID,
   DEFAULT_TEMPLATE_MANIFEST,

@@ -2,9 +2,9 @@
 // reading of the answer shows a template's author everything there is to mend.
 
 import type { EncounterMapping } from "../../common/schemas.ts";
+import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { BUNDLED_SCHEMAS } from "./built-in-schemas.ts";
-import { isMapping, messageOf } from "./schema-format.ts";
 import type { YamlMapping } from "./schema-format.ts";
 
 export const DEFAULT_TEMPLATE_ID = "default";
@@ -82,13 +82,13 @@ export function parseTemplateManifest(text: string): TemplateManifestParse {
   for (const key of Object.keys(document)) require(MANIFEST_KEYS.includes(key), `unknown key "${key}"`);
 
   require(isTemplateId(id), "id must be a lowercase-hyphen identifier");
-  require(isFilledText(name), "name must be a non-empty string");
+  require(hasText(name), "name must be a non-empty string");
   require(isWholeFrom(version, 1), "version must be a whole number of 1 or more");
-  require(isFilledText(licence), "licence must be a non-empty string");
+  require(hasText(licence), "licence must be a non-empty string");
   require(description === undefined || typeof description === "string", "description must be a string");
   if (attribution_line !== undefined) {
-    require(isFilledText(attribution_line), "attribution_line must be a non-empty string");
-    const isLicensed = !(isFilledText(licence) && licence.trim() === NO_LICENCE);
+    require(hasText(attribution_line), "attribution_line must be a non-empty string");
+    const isLicensed = !(hasText(licence) && licence.trim() === NO_LICENCE);
     require(isLicensed, `licence "${NO_LICENCE}" must not carry an attribution_line`);
   }
   require(available === undefined || typeof available === "boolean", "available must be true or false");
@@ -158,7 +158,7 @@ function readEncounter(value: unknown, problems: string[]): EncounterMapping | n
     const isKnown = (ENCOUNTER_KEYS as readonly string[]).includes(key);
     if (!isKnown) problems.push(`encounter has an unknown key "${key}"`);
   }
-  const missing = ENCOUNTER_KEYS.filter((key) => !isFilledText(value[key]));
+  const missing = ENCOUNTER_KEYS.filter((key) => !hasText(value[key]));
   if (missing.length > 0) {
     problems.push(`encounter needs ${missing.join(", ")}`);
     return null;
@@ -169,10 +169,6 @@ function readEncounter(value: unknown, problems: string[]): EncounterMapping | n
 
 function isTemplateId(value: unknown): value is string {
   return typeof value === "string" && TEMPLATE_ID_RE.test(value);
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
 }
 
 function isWholeFrom(value: unknown, least: number): value is number {

@@ -3,6 +3,7 @@
  * A page learns whether it opened, never why not, so it cannot probe these rules.
  */
 import { MAKER_SITE_HOST } from "../../common/maker.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 
 export type LinkRefusal =
   | "malformed"
@@ -76,7 +77,7 @@ export function createExternalLinks(services: ExternalLinkServices): ExternalLin
       if (await services.openAddress(verdict.url)) return { ok: true };
       throw new Error("no program took the address");
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       console.warn(`[devadidov] ${request} failed to hand off to the OS:`, message);
       return { ok: false };
     }

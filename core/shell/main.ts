@@ -13,6 +13,7 @@ import { fileURLToPath } from "node:url";
 
 import { applicationMembers } from "../../common/bridge/application.ts";
 import { ASSET_SCHEME } from "../../common/asset-url.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { createDesktop } from "../../runtime/index.ts";
 import { createSystemServices } from "../../runtime/system/system-services.ts";
 import { registerIpcHandlers } from "../bridge/register-channels.ts";
@@ -193,12 +194,7 @@ async function start(): Promise<void> {
   await application.whenReady();
   await startSpelling();
   configureSystemTemplatesRoot(join(application.resourcesFolder, "system-templates"));
-  configurePersonalDefaults({
-    dataFolder,
-    trashDeviceFiles: async () => {
-      throw new Error(NOT_BUILT);
-    },
-  });
+  configurePersonalDefaults({ dataFolder, ...createDeviceBin(dataFolder) });
   void registerHalvekProtocol(application, system);
   installAssetProtocol(desktop.assets, { activeWorldRoot, serveCatalogueArt: () => ({ status: 404 }) });
   reviveDeletedRootsOnOpen();
@@ -244,7 +240,7 @@ async function failToStart(error: unknown): Promise<void> {
       kind: "error",
       title: PRODUCT_NAME,
       message: "Tavro could not start.",
-      detail: `Nothing in your worlds has been changed. Start Tavro again; if this comes back, write to support with the line below.\n\n(${error instanceof Error ? error.message : String(error)})`,
+      detail: `Nothing in your worlds has been changed. Start Tavro again; if this comes back, write to support with the line below.\n\n(${messageOf(error)})`,
       buttons: ["Close"],
     })
     .catch(() => undefined);

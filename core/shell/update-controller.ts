@@ -3,6 +3,7 @@
  * fetches it in the background, and installs it when the application is closed anyway, or when the person asks.
  */
 import type { AppUpdateStatus } from "../../common/bridge/application.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import type { Audible } from "../../runtime/index.ts";
 
 export const FIRST_CHECK_DELAY_MS = 10_000;
@@ -231,8 +232,4 @@ export class AppUpdateController {
 /** The updater tells of a failed download by its error event; here nobody waits for it. */
 export function quietDownloadPromise(result: CheckResult | null): void {
   result?.download?.catch(() => undefined);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

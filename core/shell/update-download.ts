@@ -13,6 +13,7 @@ import { mkdir, open, readdir, rename, rm, stat, truncate, writeFile } from "nod
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
+import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "./state-files.ts";
 
 export const CHUNK_BYTES = 8_388_608;
@@ -190,7 +191,7 @@ class PieceTimeout extends Error {}
 
 function reasonOf(error: unknown, { pieceTimeout = CHUNK_TIMEOUT_MS }: DownloadOptions): string {
   if (error instanceof PieceTimeout) return `no answer within ${pieceTimeout / 1000} s`;
-  return error instanceof Error ? error.message : String(error);
+  return messageOf(error);
 }
 
 /** An earlier append may have broken part-way, so the file is first cut back to what is known to be good. */

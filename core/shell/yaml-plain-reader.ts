@@ -9,10 +9,16 @@ const INDENTATION = / */y;
 /** The full reader takes a hundred levels. No level lies further in than one column more than the one around it. */
 const DEEPEST_INDENTATION = 60;
 
-const NUMBER = /^-?(?:0|[1-9]\d{0,14})$/;
-const WORDS = /^[A-Za-z\u00C0-\u1FFF\u3040-\uD7FF](?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF]| (?![ #]|$)|:(?! |$))*$/;
+const NUMBER = /^(?:0|-?[1-9]\d{0,14}|-?\d{1,15}\.\d{1,20})$/;
+const WORDS =
+  /^[A-Za-z\u00C0-\u1FFF\u3040-\uD7FF](?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF]| (?![ #]|$)|:(?! |$))*$/;
 const PRINTABLE = /^[ -~\u00A1-\u2027\u2030-\uD7FF]*$/;
-/** These are not words in every spelling that YAML knows. */
+const CONSTANTS = new Map([
+  ["true", true],
+  ["false", false],
+  ["null", null],
+]);
+/** The other spellings are left to the full reader, and so are constants as keys. */
 const NOT_WORDS = /^(?:true|false|null)$/i;
 
 type Mapping = Record<string, unknown>;
@@ -34,7 +40,8 @@ export function readPlainYaml(text: string): Mapping | undefined {
       const key = indentation === column ? KEY.exec(line)?.[2] : undefined;
       if (key === undefined || NOT_WORDS.test(key) || Object.hasOwn(mapping, key)) return undefined;
       at++;
-      const value = KEY.lastIndex === line.length ? readNested(column) : readValue(line.slice(KEY.lastIndex), column);
+      const value =
+        KEY.lastIndex === line.length ? readNested(column) : readValue(line.slice(KEY.lastIndex), column);
       if (value === undefined) return undefined;
       mapping[key] = value;
     }
@@ -84,7 +91,8 @@ export function readPlainYaml(text: string): Mapping | undefined {
     if (indentation <= column) return undefined;
     const texts: string[] = [];
     for (let line = lines[at]; line !== undefined && indentationOf(line) > column; line = lines[++at]) {
-      if (indentationOf(line) !== indentation || line.length === indentation || !PRINTABLE.test(line)) return undefined;
+      if (indentationOf(line) !== indentation || line.length === indentation || !PRINTABLE.test(line))
+        return undefined;
       texts.push(line.slice(indentation));
     }
     return lines[at] === "" ? undefined : texts.join(lineBreak);
@@ -98,8 +106,8 @@ function indentationOf(line: string): number {
 }
 
 function readScalar(text: string): unknown {
-  if (WORDS.test(text)) return NOT_WORDS.test(text) ? undefined : text;
-  if (NUMBER.test(text)) return text === "-0" ? undefined : Number(text);
+  if (WORDS.test(text)) return NOT_WORDS.test(text) ? CONSTANTS.get(text) : text;
+  if (NUMBER.test(text)) return Number(text);
   const quote = text[0];
   if ((quote === '"' || quote === "'") && text.length > 1 && text.endsWith(quote) && PRINTABLE.test(text)) {
     const inner = text.slice(1, -1);

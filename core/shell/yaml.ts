@@ -12,6 +12,7 @@ import {
   timestampTag,
 } from "js-yaml";
 import type { DumpOptions, LoadOptions } from "js-yaml";
+import { readPlainYaml } from "./yaml-plain-reader.ts";
 
 export type { DumpOptions, LoadOptions };
 export { CORE_SCHEMA };
@@ -62,7 +63,9 @@ export function dump(value: unknown, options: DumpOptions = {}): string {
  * The value of the text's one document. Exactly empty text is absent (undefined), text with nothing but blanks or
  * comments is null; any other text that does not parse throws.
  */
-export function load(text: string, options: LoadOptions = {}): unknown {
+export function load(text: string, options?: LoadOptions): unknown {
+  const plain = options ? undefined : readPlainYaml(text);
+  if (plain) return plain;
   const readOptions = { schema: READ_SCHEMA, ...options };
   try {
     return loadDocument(text, readOptions);

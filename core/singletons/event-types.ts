@@ -6,9 +6,9 @@ import path from "node:path";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "../entries/read-tokens.ts";
 import { EVENT_TYPES_CANONICAL_DOMAIN } from "../history/canonical-hash.ts";
-import { isMapping } from "../schemas/schema-format.ts";
 import {
   modelledPart,
   parseListStrict,

@@ -6,6 +6,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import type { ReadAuthority, ReadTokenFamily } from "../entries/read-tokens.ts";
 import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
 import { isNotFound } from "../shell/state-files.ts";
@@ -52,7 +53,7 @@ export async function readListFile<Item>(
   } catch (error) {
     if (isNotFound(error)) return { items: null, authority: { state: "absent" } };
     console.warn(`[devadidov] could not read ${name}:`, error);
-    return withoutAuthority(error instanceof Error ? error.message : String(error));
+    return withoutAuthority(messageOf(error));
   }
   let parsed: unknown;
   try {

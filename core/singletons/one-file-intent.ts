@@ -23,6 +23,7 @@ import type {
   PersistenceStatus,
   ProducedBy,
 } from "../../common/persistence.ts";
+import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
 import { commitPreparedWrites } from "../entries/landing.ts";
@@ -333,8 +334,8 @@ export function oneFileIntentProblems(
   request: OneFileIntentRequest,
 ): { error: string; member?: number } | null {
   const { intent, subsystem, origin, members } = request;
-  if (!isFilledText(intent)) return { error: "every intent states the user action it serves" };
-  if (!isFilledText(subsystem)) return { error: "every intent names the subsystem acting" };
+  if (!hasText(intent)) return { error: "every intent states the user action it serves" };
+  if (!hasText(subsystem)) return { error: "every intent names the subsystem acting" };
   if (!Array.isArray(members) || members.length === 0)
     return { error: "an intent carries at least one object" };
   const isSystem = origin?.kind === "system";
@@ -413,7 +414,7 @@ function causeProblem(members: OneFileIntentMember[], index: number, isSystem: b
  * An intent as the page may send it: always the user's own. Checks shape only, and carries the known fields alone.
  */
 export function readOneFileIntentRequest(raw: unknown): OneFileIntentRequest | { error: string } {
-  if (!isRecord(raw)) return { error: "no intent was described" };
+  if (!isMapping(raw)) return { error: "no intent was described" };
   const { intent, subsystem, members } = raw;
   if (typeof intent !== "string" || typeof subsystem !== "string") {
     return { error: "an intent states its action and subsystem" };
@@ -429,9 +430,9 @@ export function readOneFileIntentRequest(raw: unknown): OneFileIntentRequest | {
 }
 
 function readMember(raw: unknown): OneFileIntentMember | string {
-  if (!isRecord(raw)) return " is not an object";
+  if (!isMapping(raw)) return " is not an object";
   const { writer, address, data, expected, derivation, causedByIndex, producedBy } = raw;
-  if (typeof writer !== "string" || !isRecord(address)) return " names no writer and address";
+  if (typeof writer !== "string" || !isMapping(address)) return " names no writer and address";
   const { kind, id, scope } = address;
   if (typeof kind !== "string" || typeof id !== "string") return " names no writer and address";
   if (scope !== undefined && typeof scope !== "string") return " has an invalid scope";
@@ -499,16 +500,4 @@ async function readObjectText(root: string, address: OneFileObjectAddress): Prom
 function sameTokens(one: Record<string, ByteToken>, other: Record<string, ByteToken>): boolean {
   const ids = Object.keys(one);
   return ids.length === Object.keys(other).length && ids.every((id) => one[id] === other[id]);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

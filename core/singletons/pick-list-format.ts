@@ -4,6 +4,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import type { EnumList, EnumListValue } from "../../common/one-file.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { ENUM_LIST_ANCHORS, preserveUnknownContent } from "./preserve-unknown-content.ts";
@@ -34,7 +35,7 @@ export function isValidEnumWeight(value: unknown): value is number {
 export function enumWeightProblem(values: unknown): string | null {
   if (!Array.isArray(values)) return null;
   for (const element of values) {
-    if (!isRecord(element)) continue;
+    if (!isMapping(element)) continue;
     const { id, value, weight } = element;
     if (weight === undefined || isValidEnumWeight(weight)) continue;
     const label = typeof value === "string" || typeof value === "number" ? value : id;
@@ -45,7 +46,7 @@ export function enumWeightProblem(values: unknown): string | null {
 
 /** The shape a file may have: numbers stand for texts, and stamps may be YAML timestamps. */
 export function isEnumList(value: unknown): boolean {
-  if (!isRecord(value)) return false;
+  if (!isMapping(value)) return false;
   const { id, name, description, source, values, created_at, updated_at } = value;
   if (typeof id !== "string" || !ENUM_LIST_ID_RE.test(id) || typeof name !== "string") return false;
   if (!isTextOrNone(description) || !isTextOrNone(source)) return false;
@@ -156,7 +157,7 @@ async function readEnumListFile(folder: string, name: string): Promise<EnumList 
   }
   const list = enumListOf(parsed);
   if (!list) {
-    const weightProblem = isRecord(parsed) ? enumWeightProblem(parsed["values"]) : null;
+    const weightProblem = isMapping(parsed) ? enumWeightProblem(parsed["values"]) : null;
     const why = weightProblem ? ` (${weightProblem})` : "";
     console.warn(`[devadidov] enum lists: wrong shape${why}; skipping (${name})`);
     return null;
@@ -191,7 +192,7 @@ function enumListOf(parsed: unknown): EnumList | null {
 }
 
 function isEnumListValue(element: unknown): boolean {
-  if (!isRecord(element)) return false;
+  if (!isMapping(element)) return false;
   const { id, value, weight } = element;
   if (typeof id !== "string" || id === "") return false;
   if (typeof value !== "string" && typeof value !== "number") return false;
@@ -209,8 +210,4 @@ function isStamp(value: unknown): boolean {
 
 function stampText(stamp: unknown): string {
   return stamp instanceof Date ? stamp.toISOString() : (stamp as string);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value) && !(value instanceof Date);
 }

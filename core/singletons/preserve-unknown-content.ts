@@ -5,6 +5,7 @@
 // The engine knows no format. It compares three documents: the prior (what is on disk), the known projection (the
 // prior through the family's own reader and writer) and the candidate (what this save would write).
 
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 
 /** How the elements of one list are told apart across a save. */
@@ -83,7 +84,7 @@ export function mergeUnknownContentTrees(
   anchors: readonly ArrayAnchor[],
   authorisedDeletions: readonly AuthorisedDeletion[] = [],
 ): TreePreservationOutcome {
-  if (!isRecord(prior) || !isRecord(candidate) || !isRecord(known)) {
+  if (!isMapping(prior) || !isMapping(candidate) || !isMapping(known)) {
     return refusal("preservation needs three mappings: prior, candidate and the prior round trip");
   }
 
@@ -213,9 +214,9 @@ function resolveGraftTarget(
   for (const [index, segment] of segments.slice(0, -1).entries()) {
     const priorNode = valueAt(prior, segments.slice(0, index + 1));
     if (typeof segment === "string") {
-      if (!isRecord(cursor)) return "unresolvable";
+      if (!isMapping(cursor)) return "unresolvable";
       if (!Object.hasOwn(cursor, segment)) {
-        if (!isRecord(priorNode)) return "unresolvable";
+        if (!isMapping(priorNode)) return "unresolvable";
         setOwn(cursor, segment, {});
       }
       cursor = cursor[segment];
@@ -226,10 +227,10 @@ function resolveGraftTarget(
     const arrayPath = arrayPathFor(segments, index);
     const anchor = anchors.find((candidate) => candidate.arrayPath === arrayPath);
     // Positions shift when elements come, go or move.
-    if (!anchor || !isRecord(priorNode) || !Object.hasOwn(priorNode, anchor.anchorKey)) return "unresolvable";
+    if (!anchor || !isMapping(priorNode) || !Object.hasOwn(priorNode, anchor.anchorKey)) return "unresolvable";
     const anchorValue = priorNode[anchor.anchorKey];
     const isTheElement = (element: unknown): boolean =>
-      isRecord(element) &&
+      isMapping(element) &&
       Object.hasOwn(element, anchor.anchorKey) &&
       element[anchor.anchorKey] === anchorValue;
 
@@ -251,12 +252,12 @@ function resolveGraftTarget(
   }
 
   const last = segments.at(-1);
-  if (typeof last === "string") return isRecord(cursor) ? { parent: cursor, key: last } : "unresolvable";
+  if (typeof last === "string") return isMapping(cursor) ? { parent: cursor, key: last } : "unresolvable";
   return Array.isArray(cursor) ? { parent: cursor } : "unresolvable";
 }
 
 function nodesBelow(value: unknown, above: Segments): Segments[] {
-  if (!Array.isArray(value) && !isRecord(value)) return [];
+  if (!Array.isArray(value) && !isMapping(value)) return [];
   const members: [string | number, unknown][] = Array.isArray(value)
     ? value.map((element, position) => [position, element])
     : Object.entries(value);
@@ -290,22 +291,16 @@ function holdsNode(root: unknown, segments: Segments): boolean {
   const parent = valueAt(root, segments.slice(0, -1));
   const last = segments.at(-1) as string | number;
   if (typeof last === "number") return Array.isArray(parent) && last < parent.length;
-  return isRecord(parent) && Object.hasOwn(parent, last);
+  return isMapping(parent) && Object.hasOwn(parent, last);
 }
 
 function valueAt(root: unknown, segments: Segments): unknown {
   let node = root;
   for (const segment of segments) {
     if (typeof segment === "number") node = Array.isArray(node) ? node[segment] : undefined;
-    else node = isRecord(node) && Object.hasOwn(node, segment) ? node[segment] : undefined;
+    else node = isMapping(node) && Object.hasOwn(node, segment) ? node[segment] : undefined;
   }
   return node;
-}
-
-/** Dates and binary values are leaves. */
-function isRecord(value: unknown): value is Mapping {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
-  return !(value instanceof Date) && !ArrayBuffer.isView(value);
 }
 
 /** Defined, not assigned: an assigned `__proto__` would vanish. */
@@ -315,8 +310,4 @@ function setOwn(parent: Mapping, key: string, value: unknown): void {
 
 function refusal(reason: string, unresolvedPaths: string[] = []): PreservationRefusal {
   return { ok: false, reason, unresolvedPaths };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

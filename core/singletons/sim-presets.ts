@@ -14,7 +14,7 @@ import type {
   SimPresetValues,
   VariableValues,
 } from "../../common/world-settings.ts";
-import { isMapping } from "../schemas/schema-format.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { SIM_PRESET_ANCHORS } from "./preserve-unknown-content.ts";
@@ -379,8 +379,4 @@ function emptyFile(): SimPresetsFile {
 
 function targetOf(root: string): string {
   return path.join(root, singletonPath("sim-presets"));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -11,6 +11,7 @@ import type {
   IntentOrigin,
   PersistenceStatus,
 } from "../../common/persistence.ts";
+import { hasText, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { commitPreparedWrites } from "../entries/landing.ts";
 import { dispatchSingletonIntent } from "../entries/persistence-dispatcher.ts";
@@ -189,7 +190,7 @@ export function staleReason(expected: ByteToken, actual: string | null): string 
 function singletonRequestProblem(request: SingletonSaveRequest): string | null {
   const { family, intent, subsystem, origin, derivation, expected } = request;
   if (!isSingletonFamily(family)) return `'${String(family)}' is not a singleton family`;
-  if (!isFilledText(intent) || !isFilledText(subsystem)) {
+  if (!hasText(intent) || !hasText(subsystem)) {
     return "every singleton save states its action and subsystem";
   }
   const isSystem = origin?.kind === "system";
@@ -279,12 +280,4 @@ function outcomeOfLanding(
 
 function tokenOfText(text: string | null): ByteToken {
   return text === null ? ABSENT : entryByteHash(text);
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

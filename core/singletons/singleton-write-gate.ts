@@ -4,6 +4,7 @@
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { PersistenceStatus } from "../../common/persistence.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { canonicalContentHash } from "../history/canonical-hash.ts";
 import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
 import { readPriorBytes } from "./prior-bytes.ts";
@@ -55,7 +56,7 @@ export function writablePriorFromBytes<Value>(
   try {
     value = understand(bytes);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     throw new SingletonWriteRefused(family, target, `the existing file could not be read (${message})`);
   }
   if (value === null || value === undefined) {

@@ -14,7 +14,7 @@ import {
   VARIABLE_TYPES,
   type Variable,
 } from "../../common/world-settings.ts";
-import { isMapping } from "../schemas/schema-format.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { VARIABLES_ANCHORS } from "./preserve-unknown-content.ts";

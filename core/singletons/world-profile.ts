@@ -14,7 +14,7 @@ import {
   type WorldProfile,
   type WorldType,
 } from "../../common/world-settings.ts";
-import { isMapping } from "../schemas/schema-format.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "./singleton-keys.ts";

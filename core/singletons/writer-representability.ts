@@ -2,6 +2,7 @@
 // editable, and a save would destroy it unasked; so this is decided before any byte moves, from the current file alone.
 // What the user's new version leaves out is an ordinary edit, and no matter here.
 
+import { messageOf } from "../../common/unknown-values.ts";
 import {
   CanonicalInputError,
   canonicalContentHashOfBytes,
@@ -113,8 +114,4 @@ function readInput(bytes: string, kind: OneFileObjectKind): CanonicalInput | str
 
 function unreadable(detail: string): RepresentabilityVerdict {
   return { representable: false, reason: "unreadable-by-family", detail };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -187,9 +187,7 @@ async function interimFiles(
   return null;
 }
 
-type Restoring =
-  | { ok: true; creates: PreparedWrite[]; restored: FileLifecyclePlan["restored"] }
-  | BinRefusal;
+type Restoring = { ok: true; creates: PreparedWrite[]; restored: FileLifecyclePlan["restored"] } | BinRefusal;
 
 async function planRestoredFiles(
   root: string,

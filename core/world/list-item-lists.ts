@@ -64,7 +64,9 @@ const FORMATS: Readonly<Record<ListItemList, ListFormat>> = {
     keyWord: "name",
     read(text) {
       const variables = text === null ? [] : parseVariablesStrict(text)?.variables;
-      return variables?.map((variable) => ({ key: variable.name, name: variable.name, value: variable })) ?? null;
+      return (
+        variables?.map((variable) => ({ key: variable.name, name: variable.name, value: variable })) ?? null
+      );
     },
     textOfOne: (item) => `version: 1\nvariables:\n  - ${JSON.stringify(item)}\n`,
     restoreAction: (_items, { item, position }) => ({
@@ -109,11 +111,7 @@ export async function readListItems(root: string, list: ListItemList): Promise<L
 }
 
 /** The position counts in the list as it was before the removal; a list that has become shorter gets the item last. */
-export function listWithItemRestored(
-  items: readonly ListItem[],
-  value: object,
-  position: number,
-): object[] {
+export function listWithItemRestored(items: readonly ListItem[], value: object, position: number): object[] {
   const place = Math.min(Math.max(position, 0), items.length);
   return items.map((item) => item.value).toSpliced(place, 0, value);
 }

@@ -12,6 +12,7 @@ import type {
   WorldIdentityRefusal,
   WorldIdentityResolution,
 } from "../../common/world.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { withWorldTransaction } from "../entries/world-transaction.ts";
 import {
   type ActivatedLineage,
@@ -184,8 +185,4 @@ async function historyRefusal(root: string): Promise<string | null> {
 
 function refused(refusal: WorldIdentityRefusal, reason: string): WorldIdentityChange {
   return { ok: false, refusal, reason };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

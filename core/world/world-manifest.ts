@@ -6,13 +6,8 @@ import { randomUUID } from "node:crypto";
 import path from "node:path";
 
 import type { ManifestCreation, WorldManifest, WorldManifestLoad } from "../../common/world.ts";
-import {
-  isMapping,
-  isPositiveInteger,
-  readWorldFile,
-  WORLD_DIRNAME,
-  writeWorldFileAtomically,
-} from "./world-identity-file.ts";
+import { isMapping } from "../../common/unknown-values.ts";
+import { isPositiveInteger, readWorldFile, WORLD_DIRNAME, writeWorldFileAtomically } from "./world-identity-file.ts";
 
 export const FILE_NAME = "world.yaml";
 export const CURRENT_MANIFEST_VERSION = 1;

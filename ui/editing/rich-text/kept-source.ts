@@ -15,6 +15,8 @@ interface KeptBlock {
   source: string;
   /** What stands between this block and the one before; empty for the first. */
   before: string;
+  /** Not edited since the text was opened. */
+  isAsRead?: boolean;
 }
 
 export interface KeptText {
@@ -25,7 +27,7 @@ export interface KeptText {
   start: string;
   end: string;
   lineBreak: "\n" | "\r\n";
-  /** The source of blocks that were changed or taken out, by what would be written for them: for undo, and moving. */
+  /** The source of blocks that were changed or taken out, by the writer's own form of them: for undo, and moving. */
   earlier: ReadonlyMap<string, string>;
 }
 
@@ -53,6 +55,7 @@ export function openText(text: string, parse: (html: string) => Node): OpenedTex
         node: nodes[index]!,
         source,
         before: index === 0 ? "" : before,
+        isAsRead: true,
       })),
       start: blocks[0]?.before ?? "",
       end,
@@ -103,7 +106,8 @@ export function withEditedDocument(kept: KeptText, document: Node): KeptText {
 }
 
 function withEarlier(kept: KeptText, old: readonly KeptBlock[]): ReadonlyMap<string, string> {
-  const added = old.flatMap(({ node, source }): [string, string][] => {
+  const added = old.flatMap(({ node, source, isAsRead }): [string, string][] => {
+    if (!isAsRead) return [];
     const plain = written([node], undefined, kept);
     return plain === source || kept.earlier.has(plain) ? [] : [[plain, source]];
   });

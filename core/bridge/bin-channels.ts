@@ -1,0 +1,97 @@
+/** The Bin as the page sees it: that of the open world and that of this computer together. */
+import { worldMembers } from "../../common/bridge/world.ts";
+import type { Messages } from "../../runtime/index.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
+import type { FolderMap } from "../entries/entry-file-format.ts";
+import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
+import type { SettingsStore } from "../shell/settings.ts";
+import { coerceCustomThemes } from "../shell/themes.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import type { DeviceBin } from "../world/device-bin.ts";
+import { restoreDeviceItem, type ThemeStore } from "../world/device-bin-return.ts";
+import { notifyTrashChanged, setTrashChangedListener } from "../world/trash-announcements.ts";
+import { newestFirst } from "../world/world-bin-listing.ts";
+import {
+  emptyWorldTrash,
+  listWorldTrash,
+  type PersistIntent,
+  purgeWorldTrashItem,
+  restoreWorldTrashItem,
+} from "../world/world-bin.ts";
+import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
+import { isFilledText, textOrUndefined } from "./argument-checks.ts";
+import { type BridgeRegistry, pushToAll } from "./registry.ts";
+
+export interface BinChannelServices {
+  deviceBin: DeviceBin;
+  settings: Pick<SettingsStore, "current" | "persistCustomThemes">;
+  desktop: { messages: Pick<Messages, "sendToAll"> };
+}
+
+export function registerBinChannels(registry: BridgeRegistry, services: BinChannelServices): void {
+  const { deviceBin, settings, desktop } = services;
+  const themes: ThemeStore = {
+    customThemes: () => settings.current().customThemes,
+    persistCustomThemes: (next) => settings.persistCustomThemes(next),
+  };
+  setTrashChangedListener((scope) => pushToAll(desktop.messages, worldMembers.onTrashChanged, scope));
+  onWorldChanged(() => notifyTrashChanged("world-switch"));
+
+  registry.handle(worldMembers.listTrash, async () => {
+    const world = await openWorld();
+    const rows = world ? await listWorldTrash(world.root, world.folderToType) : [];
+    return [...rows, ...(await deviceBin.listDeviceTrash())].sort(newestFirst);
+  });
+
+  registry.handle(worldMembers.restoreTrashItem, async (itemId, scope, token) => {
+    if (!isFilledText(itemId)) return { ok: false, reason: "missing" };
+    if (scope === "device") return restoreDeviceItem(deviceBin, itemId, themes);
+    const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
+    return restoreWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
+  });
+
+  registry.handle(worldMembers.purgeTrashItem, async (itemId, scope, token) => {
+    if (!isFilledText(itemId)) return { removed: false, staged: [] };
+    if (scope === "device") return { ...(await deviceBin.purgeDeviceTrashItem(itemId)), staged: [] };
+    const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
+    return purgeWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
+  });
+
+  registry.handle(worldMembers.emptyTrash, async () => {
+    const world = await openWorld();
+    const emptied = world
+      ? await emptyWorldTrash(world.root, world.folderToType, world.persist)
+      : { removed: 0, staged: [], kept: 0 };
+    const device = await deviceBin.emptyDeviceTrash();
+    return { ...emptied, removed: emptied.removed + device.removed };
+  });
+
+  registry.handle(worldMembers.trashTheme, async (described) => {
+    const [theme] = coerceCustomThemes([described]);
+    if (!theme) return { ok: false };
+    const { item } = await deviceBin.trashDeviceRecord("theme", theme.name || theme.id, { theme });
+    return { ok: true, itemId: item.id };
+  });
+}
+
+interface BinWorld {
+  root: string;
+  folderToType: FolderMap;
+  persist: PersistIntent;
+}
+
+async function openWorld(): Promise<BinWorld | null> {
+  const root = activeWorldRoot();
+  return root === null ? null : binWorldAt(root);
+}
+
+async function binWorldAt(root: string): Promise<BinWorld> {
+  const { folderToType } = await buildSchemaFolderMaps(root);
+  return {
+    root,
+    folderToType,
+    // The types as they are at that moment: an earlier row may have brought one back.
+    persist: async (intent) =>
+      persistCrossFamilyIntent(root, intent, (await buildSchemaFolderMaps(root)).typeToFolder),
+  };
+}
