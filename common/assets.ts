@@ -1,4 +1,6 @@
-/** The register of a world's pictures and attachments, and how an entry names a picture. */
+/** The register of a world's pictures and attachments, how files come into it, and how an entry names a picture. */
+import type { FrontMatter } from "./entries.ts";
+import type { ByteToken, PersistedIdentity, PersistenceStatus } from "./persistence.ts";
 
 /** One file that was brought into the world. */
 export interface AssetRecord {
@@ -31,3 +33,73 @@ export function resolveImageRefPath(assets: readonly AssetRecord[], image: Image
   const record = image.asset_uid ? assets.find((asset) => asset.asset_uid === image.asset_uid) : undefined;
   return record?.path ?? image.path;
 }
+
+// ---- Files that are brought in -----------------------------------------------------------------------------
+
+/** Pictures lie under `images/`, every other file under `attachments/`. */
+export type AssetLane = AssetRecord["kind"];
+
+/** What may lie among the pictures. An attachment may be any file. */
+export const SUPPORTED_IMAGE_EXTS: readonly string[] = [
+  ".png",
+  ".jpg",
+  ".jpeg",
+  ".gif",
+  ".webp",
+  ".avif",
+  ".svg",
+  ".pdf",
+];
+
+export interface AssetImportRequest {
+  lane: AssetLane;
+  /** Absolute. */
+  sourcePath: string;
+  /** One folder below that of the lane. */
+  destSubfolder: string;
+  /** In place of the file's own name. */
+  preferredFilename?: string;
+  /** The entry that is to describe the file; both land together or not at all. */
+  entry?: AssetEntryRequest;
+}
+
+export interface AssetEntryRequest {
+  type: string;
+  /** The wanted id; a number follows it when it is taken. */
+  idBase: string;
+  /** Ids that the page holds already. */
+  avoidIds: readonly string[];
+  /** `id`, `file_path` and `filename` are filled in, and `dimensions` when it is null and can be measured. */
+  frontmatter: FrontMatter;
+  body: string;
+}
+
+/** A file that is in the world now. */
+export interface ImportedFile {
+  /** World-relative: of the new file, or of the one that held the same bytes already. */
+  relativePath: string;
+  /** 0 when nothing had to be copied. */
+  bytesCopied: number;
+  /** The cleaned name, before a number made it free. */
+  sourceFilename: string;
+  deduplicated?: true;
+  /** Absent when the register of assets cannot be read, and so could not take the file in. */
+  assetUid?: string;
+}
+
+export type AssetImportResult =
+  | (ImportedFile & {
+      ok: true;
+      /** Width and height in pixels, as in "640x480". */
+      dimensions?: string;
+      entry?: {
+        type: string;
+        id: string;
+        relativePath: string;
+        token: ByteToken;
+        identity: PersistedIdentity;
+      };
+      /** Why the file was not registered. */
+      notice?: string;
+    })
+  | { ok: false; status: PersistenceStatus; error: string };

@@ -123,6 +123,9 @@ export interface EnumListValue {
   weight?: number;
 }
 
+/** What the id of a pick list may be, as it also names the list's file. */
+export const ENUM_LIST_ID_RE = /^[a-z0-9][a-z0-9_-]*$/;
+
 /** A pick list. */
 export interface EnumList {
   id: string;

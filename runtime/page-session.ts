@@ -99,8 +99,10 @@ function listen(session: DevToolsSession, preparation: PagePreparation, listener
     listeners.onConsole(consoleLevel(entry.level), entry.url ? `${entry.text} (${entry.url})` : entry.text);
   });
 
-  session.on<{ frameId: string }>("Page.frameStartedNavigating", (event) => {
-    if (event.frameId === frameId) isLoadingAnew = true;
+  session.on<{ frameId: string; navigationType: string }>("Page.frameStartedNavigating", (event) => {
+    // From screen to screen only the address changes; nothing is loaded, and nothing would say that it has ended.
+    const isSamePage = ["sameDocument", "historySameDocument"].includes(event.navigationType);
+    if (event.frameId === frameId && !isSamePage) isLoadingAnew = true;
   });
   session.on<{ frame: { id: string } }>("Page.frameNavigated", ({ frame }) => {
     if (frame.id === frameId) isLoadingAnew = false;

@@ -7,6 +7,7 @@
  * The old build stays in place until the new one is whole.
  */
 import { build } from "esbuild";
+import { execFileSync } from "node:child_process";
 import { cp, mkdir, mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -14,6 +15,23 @@ import { projectFolder } from "./prepare.mjs";
 
 const at = (...parts) => join(projectFolder, ...parts);
 const { version } = JSON.parse(await readFile(at("package.json"), "utf8"));
+
+/** What the settings screen says about this build, so that a report can name it. */
+function buildFacts() {
+  const git = (...args) => {
+    try {
+      return execFileSync("git", args, { cwd: projectFolder, encoding: "utf8", stdio: "pipe" }).trim();
+    } catch {
+      return "";
+    }
+  };
+  return {
+    builtAt: new Date().toISOString(),
+    commit: git("rev-parse", "--short", "HEAD"),
+    commitDate: git("log", "-1", "--format=%cI"),
+    localChanges: git("status", "--porcelain") !== "",
+  };
+}
 
 const common = {
   absWorkingDir: projectFolder,
@@ -24,6 +42,7 @@ const common = {
     "process.env.NODE_ENV": '"production"',
     APP_VERSION: JSON.stringify(version),
     APP_INSTALLED: "false",
+    APP_BUILD: JSON.stringify(buildFacts()),
   },
 };
 

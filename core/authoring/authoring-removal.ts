@@ -13,6 +13,7 @@ import { confinedTarget } from "../entries/cross-family-paths.ts";
 import type { AuthoringScope } from "../entries/cross-family-types.ts";
 import { hashFileContent } from "../entries/file-content-hash.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
+import { isNotFound, isNothingThere } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 
 export const AUTHOR_MARKER_FILES = ["_config/pack-author.yaml", "_config/pack-manifest.yaml"] as const;
@@ -197,8 +198,7 @@ async function examine(root: string, path: string): Promise<Examination> {
     if (found.isDirectory()) return { kind: "folder" };
     return { kind: found.isFile() ? "file" : "other" };
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code === "ENOENT" || code === "ENOTDIR") return { kind: "absent" };
+    if (isNothingThere(error)) return { kind: "absent" };
     return { kind: "problem", problem: `${path} could not be checked (${detailOf(error)})` };
   }
 }
@@ -211,7 +211,7 @@ export async function markerPackId(
   try {
     text = await readFile(join(root, AUTHOR_MARKER_FILES[0]), "utf8");
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return { ok: true, packId: null };
+    if (isNotFound(error)) return { ok: true, packId: null };
     return { ok: false, error: `the author marker could not be read (${detailOf(error)})` };
   }
   try {

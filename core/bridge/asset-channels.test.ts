@@ -1,18 +1,22 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { bridgeMembers } from "../../common/bridge/members.ts";
+import type { MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import { registerAssetChannels } from "./asset-channels.ts";
 import { createTestBridge } from "./registry-testing.ts";
 
 let folder: string;
+let world: string;
 beforeEach(async () => {
   folder = await mkdtemp(path.join(tmpdir(), "asset-channels-"));
-  setActiveWorld(folder);
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  world = path.join(folder, "world");
+  await mkdir(world);
+  setActiveWorld(world);
+  for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
 });
 afterEach(async () => {
   setActiveWorld(null);
@@ -20,25 +24,97 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test("opens only files of the open world, and says why it did not", async () => {
-  await writeFile(path.join(folder, "tide.pdf"), "");
-  await writeFile(path.join(folder, "odd.pdf"), "");
+/** `chosen` is what the person picks in every file dialog. */
+function register(chosen: readonly string[] = []) {
+  const asked: OpenDialogOptions[] = [];
   const opened: string[] = [];
-  const { registry, ask } = createTestBridge();
-  registerAssetChannels(registry, {
+  const counted: unknown[] = [];
+  const bridge = createTestBridge();
+  registerAssetChannels(bridge.registry, {
     system: {
       openFile: async (file) => {
         opened.push(file);
         return file.endsWith("odd.pdf") ? "no program" : "";
       },
     },
+    dialogs: {
+      showOpen: async (options) => {
+        asked.push(options);
+        return chosen;
+      },
+    },
+    recordAssetAddedAchievement: async (result) => void counted.push(result),
   });
+  return { ...bridge, asked, opened, counted };
+}
+
+test("opens only files of the open world, and says why it did not", async () => {
+  for (const name of ["tide.pdf", "odd.pdf", "..x.pdf"]) await writeFile(path.join(world, name), "");
+  const { ask, opened } = register();
   const open = (relativePath: unknown) => ask(bridgeMembers.openAssetFile, relativePath);
 
   expect(await open("tide.pdf")).toEqual({ opened: true });
   expect(await open("odd.pdf")).toEqual({ error: "Your computer could not open that file." });
   expect(await open("gone.pdf")).toEqual({ error: "That file is no longer where Tavro left it." });
   expect(await open("../other.pdf")).toEqual({ error: "That file is not inside this world folder." });
+  expect(await open("..x.pdf")).toEqual({ error: "That file is not inside this world folder." });
   expect(await open("")).toEqual({ error: "No file path was given." });
-  expect(opened).toEqual([path.join(folder, "tide.pdf"), path.join(folder, "odd.pdf")]);
+  expect(opened).toEqual([path.join(world, "tide.pdf"), path.join(world, "odd.pdf")]);
+});
+
+test("reads a file back; a missing one is nothing, an unreadable one an error", async () => {
+  await writeFile(path.join(world, "tides.csv"), "high,low");
+  const { ask } = register();
+  const read = (relativePath: string) => ask(bridgeMembers.readAttachmentText, relativePath);
+  expect(await read("tides.csv")).toBe("high,low");
+  expect(await read("gone.csv")).toBeNull();
+  expect(await read("../tides.csv")).toBeNull();
+  await expect(read(".")).rejects.toThrow("EISDIR");
+});
+
+test("a chosen picture comes in, a dropped one too, and a refusal is a sentence", async () => {
+  const map = path.join(folder, "map.png");
+  await writeFile(map, "map");
+  const { ask, askFrom, asked } = register([map]);
+  const window = { id: 7 } as MessageSender["window"];
+  const sender = { window } as MessageSender;
+  const stored = { relativePath: "images/maps/map.png", sourceFilename: "map.png" };
+  expect(await askFrom(sender, bridgeMembers.importImage, "maps")).toMatchObject(stored);
+  expect(asked[0]).toMatchObject({ title: "Choose an image" });
+  expect(await ask(bridgeMembers.importImageFromPath, map, "maps")).toMatchObject({
+    ...stored,
+    deduplicated: true,
+  });
+  expect(await ask(bridgeMembers.importAttachmentFromPath, map, "sheets", "notes")).toMatchObject({
+    relativePath: "attachments/sheets/notes.png",
+  });
+  expect(await ask(bridgeMembers.importImageFromPath, path.join(folder, "song.mp3"), "maps")).toEqual({
+    error: expect.stringContaining('unsupported image extension ".mp3"'),
+  });
+  expect(await ask(bridgeMembers.importImageFromPath, undefined, "maps")).toHaveProperty("error");
+});
+
+test("asks for no file when no world is open, and changes nothing when the person gives up", async () => {
+  const { ask, asked } = register();
+  expect(await ask(bridgeMembers.importAttachment, "maps")).toBeNull();
+  expect(await ask(bridgeMembers.assetsChooseImportSource, "image")).toBeNull();
+  setActiveWorld(null);
+  await expect(ask(bridgeMembers.importImage, "maps")).rejects.toThrow("no doverodiz folder");
+  expect(asked.map(({ title }) => title)).toEqual(["Add a file", "Choose an image"]);
+});
+
+test("an entry of a page never brings its own identity", async () => {
+  const { ask, counted } = register();
+  const request = {
+    lane: "image",
+    sourcePath: path.join(folder, "map.png"),
+    destSubfolder: "assets",
+    entry: { type: "asset", idBase: "map", avoidIds: [], frontmatter: { object_uid: "mine" }, body: "" },
+  };
+  expect(await ask(bridgeMembers.assetsImportIntent, request)).toEqual({
+    ok: false,
+    status: "invalid-intent",
+    error: "'object_uid' is minted by the Entry boundary and cannot be supplied",
+  });
+  expect(counted).toEqual([]);
 });

@@ -1,38 +1,146 @@
-/** What the page asks about the pictures and attachments of the open world. */
+/** What the page asks about the pictures and attachments of the open world, and how it brings new ones in. */
 import { access } from "node:fs/promises";
+import path from "node:path";
 
+import type { AssetImportResult, AssetLane, ImportedFile } from "../../common/assets.ts";
+import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
 import { bridgeMembers } from "../../common/bridge/members.ts";
-import type { Desktop } from "../../runtime/index.ts";
+import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
+import { readAssetImportRequest } from "../entries/asset-import-request.ts";
+import {
+  importAttachmentIntoDoverodiz,
+  importImageIntoDoverodiz,
+  persistAssetImport,
+} from "../entries/asset-import.ts";
 import { loadAssetManifest } from "../entries/asset-manifest.ts";
-import { readEntryFile, readEntryFileBytes, resolveInsideRoot } from "../entries/world-file-access.ts";
+import { PathEscapeError, readEntryFile, readEntryFileBytes } from "../entries/world-file-access.ts";
+import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
 import { isFilledText } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface AssetChannelServices {
   system: Pick<Desktop["system"], "openFile">;
+  dialogs: Pick<Desktop["dialogs"], "showOpen">;
+  /** Never fails and is never waited for. */
+  recordAssetAddedAchievement: (result: AssetImportResult) => Promise<void>;
 }
 
-export function registerAssetChannels(registry: BridgeRegistry, { system }: AssetChannelServices): void {
+interface Lane {
+  dialog: OpenDialogOptions;
+  bringIn: typeof importImageIntoDoverodiz;
+}
+
+const LANES: Readonly<Record<AssetLane, Lane>> = {
+  image: {
+    dialog: {
+      choose: "file",
+      title: "Choose an image",
+      filters: [
+        { name: "Images & maps", extensions: SUPPORTED_IMAGE_EXTS.map((extension) => extension.slice(1)) },
+      ],
+    },
+    bringIn: importImageIntoDoverodiz,
+  },
+  attachment: {
+    dialog: { choose: "file", title: "Add a file", filters: [{ name: "All files", extensions: ["*"] }] },
+    bringIn: importAttachmentIntoDoverodiz,
+  },
+};
+
+export function registerAssetChannels(registry: BridgeRegistry, services: AssetChannelServices): void {
+  registerImports(registry, services);
+  registerFileReads(registry, services);
+}
+
+// ---- Bringing files in -------------------------------------------------------------------------------------
+
+function registerImports(registry: BridgeRegistry, services: AssetChannelServices): void {
+  const members = bridgeMembers;
+  const chooseFile = async (lane: AssetLane, { window }: MessageSender): Promise<string | null> => {
+    const [file] = await services.dialogs.showOpen(LANES[lane].dialog, window);
+    return file ?? null;
+  };
+
+  for (const [lane, withDialog, fromPath] of [
+    ["image", members.importImage, members.importImageFromPath],
+    ["attachment", members.importAttachment, members.importAttachmentFromPath],
+  ] as const) {
+    registry.handleFrom(withDialog, async (sender, destSubfolder) => {
+      const root = requireDoverodizRoot();
+      const file = await chooseFile(lane, sender);
+      return file === null ? null : bringIn(lane, root, file, destSubfolder);
+    });
+    registry.handle(fromPath, (...[sourcePath, destSubfolder, preferredFilename]) =>
+      bringIn(lane, requireDoverodizRoot(), sourcePath, destSubfolder, preferredFilename ?? undefined),
+    );
+  }
+
+  registry.handleFrom(members.assetsChooseImportSource, async (sender, lane) => {
+    const sourcePath = await chooseFile(lane === "image" ? "image" : "attachment", sender);
+    return sourcePath === null ? null : { sourcePath };
+  });
+
+  registry.handle(members.assetsImportIntent, async (described): Promise<AssetImportResult> => {
+    const request = readAssetImportRequest(described);
+    if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
+    const root = requireDoverodizRoot();
+    try {
+      const { typeToFolder } = await buildSchemaFolderMaps(root);
+      const result = await persistAssetImport(root, request, typeToFolder);
+      if (result.ok) {
+        const entry = result.entry ? ` with entry ${result.entry.relativePath}` : "";
+        console.log(`[devadidov] imported ${request.lane} to ${result.relativePath}${entry}`);
+        void services.recordAssetAddedAchievement(result);
+      }
+      return result;
+    } catch (error) {
+      const { message } = error as Error;
+      if (error instanceof PathEscapeError) return { ok: false, status: "invalid-intent", error: message };
+      console.warn("[devadidov] asset import failed:", error);
+      return { ok: false, status: "write-failed", error: message };
+    }
+  });
+}
+
+/** Answers in place of throwing, so that the page can show the sentence. */
+async function bringIn(
+  lane: AssetLane,
+  root: string,
+  sourcePath: unknown,
+  destSubfolder: unknown,
+  preferredFilename?: unknown,
+): Promise<ImportedFile | { error: string }> {
+  try {
+    const request = readAssetImportRequest({ lane, sourcePath, destSubfolder, preferredFilename });
+    if ("error" in request) throw new Error(request.error);
+    const { preferredFilename: name } = request;
+    const file = await LANES[lane].bringIn(root, request.sourcePath, request.destSubfolder, name);
+    console.log(`[devadidov] imported ${lane} to ${file.relativePath}`);
+    return file;
+  } catch (error) {
+    console.warn(`[devadidov] ${lane} import failed:`, error);
+    return { error: (error as Error).message };
+  }
+}
+
+// ---- Files that are there ----------------------------------------------------------------------------------
+
+function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelServices): void {
   const members = bridgeMembers;
 
   registry.handle(members.assetManifestLoad, () => loadAssetManifest(requireDoverodizRoot()));
 
-  registry.handle(members.readAttachmentText, (relativePath) =>
-    readEntryFile(requireDoverodizRoot(), pathFrom(relativePath)),
-  );
-  registry.handle(members.readAttachmentBytes, (relativePath) =>
-    readEntryFileBytes(requireDoverodizRoot(), pathFrom(relativePath)),
-  );
+  registry.handle(members.readAttachmentText, (relativePath) => readBack(readEntryFile, relativePath));
+  registry.handle(members.readAttachmentBytes, (relativePath) => readBack(readEntryFileBytes, relativePath));
 
   registry.handle(members.openAssetFile, async (relativePath) => {
     const root = requireDoverodizRoot();
     if (!isFilledText(relativePath)) return { error: "No file path was given." };
-    let file: string;
-    try {
-      file = resolveInsideRoot(root, relativePath);
-    } catch (error) {
-      console.warn("[devadidov] an asset outside the world was not opened:", error);
+    const file = path.resolve(root, relativePath);
+    const fromRoot = path.relative(root, file);
+    if (fromRoot.startsWith("..") || path.isAbsolute(fromRoot)) {
+      console.warn(`[devadidov] refused to open a file outside the doverodiz: ${relativePath}`);
       return { error: "That file is not inside this world folder." };
     }
     try {
@@ -42,12 +150,23 @@ export function registerAssetChannels(registry: BridgeRegistry, { system }: Asse
     }
     const problem = await system.openFile(file);
     if (problem === "") return { opened: true };
-    console.warn(`[devadidov] an asset was not opened: ${problem}`);
+    console.warn(`[devadidov] could not open ${file}: ${problem}`);
     return { error: "Your computer could not open that file." };
   });
 }
 
-function pathFrom(relativePath: unknown): string {
+/** Null for a file that is not there. One that cannot be read is an error, so that nobody takes it for missing. */
+async function readBack<Content>(
+  read: (root: string, relativePath: string) => Promise<Content | null>,
+  relativePath: unknown,
+): Promise<Content | null> {
+  const root = requireDoverodizRoot();
   if (!isFilledText(relativePath)) throw new Error("No file path was given.");
-  return relativePath;
+  try {
+    return await read(root, relativePath);
+  } catch (error) {
+    if (!(error instanceof PathEscapeError)) throw error;
+    console.warn(`[devadidov] refusing read: ${error.message}`);
+    return null;
+  }
 }

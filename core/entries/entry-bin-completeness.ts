@@ -7,11 +7,11 @@ import { join } from "node:path";
 
 import { ACTIVE_CALENDAR_CONFIG_FILENAME, CALENDARS_DIRNAME } from "../schemas/calendar-names.ts";
 import { readActiveCalendarChoice } from "../schemas/active-calendar.ts";
-import { isMapping } from "../schemas/schema-format.ts";
+import { isNothingThere } from "../shell/state-files.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { oneFileObjectPath } from "../singletons/one-file-address.ts";
 import { schemaFolderIn } from "../world/bin-entry-types.ts";
-import { isAbsence } from "../world/tombstone-store.ts";
 import { type LifecyclePlan, readConfined } from "./entry-bin-plan.ts";
 import type { FolderMap } from "./entry-file-format.ts";
 
@@ -47,16 +47,10 @@ export async function lifecycleCompletenessProblem(
 }
 
 async function problemOf(plan: LifecyclePlan, all: Completeness): Promise<string | null> {
-  switch (plan.address?.kind) {
-    case "calendar":
-      return calendarProblem(plan.address.id, all);
-    case "edge":
-      return mirrorProblem(plan, all);
-    case "schema":
-      return entryTypeProblem(plan, all);
-    default:
-      return null;
-  }
+  const kind = plan.address?.kind;
+  if (kind === "calendar") return calendarProblem(plan.entryId, all);
+  if (kind === "edge") return mirrorProblem(plan, all);
+  return kind === "schema" ? entryTypeProblem(plan, all) : null;
 }
 
 async function calendarProblem(id: string, { root, removed, settingsWrites }: Completeness) {
@@ -121,7 +115,7 @@ async function entryTypeProblem({ activePath, entryId: id }: LifecyclePlan, all:
   try {
     names = await readdir(join(root, folder));
   } catch (error) {
-    return isAbsence(error) ? null : `the ${id} Entries could not be listed; nothing was removed`;
+    return isNothingThere(error) ? null : `the ${id} Entries could not be listed; nothing was removed`;
   }
   // Hidden files are no entries: nobody sees them, so nobody could move them to the Bin.
   const left = names

@@ -7,8 +7,8 @@ import { createHash } from "node:crypto";
 import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../identity/object-uid.ts";
+import { isNothingThere } from "../shell/state-files.ts";
 import type { BinRefusal } from "../world/bin-planning.ts";
-import { isAbsence } from "../world/tombstone-store.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { parseMarkdownUncached } from "./entry-file-format.ts";
 import type { PreparedWrite } from "./persistence-types.ts";
@@ -27,10 +27,11 @@ export interface LifecyclePlan {
   contentHash: ByteToken;
   targetClass: "entry" | "one-file";
   address: OneFileObjectAddress | null;
-  /** Where the object lives, or lived. A purge leaves whatever is there alone. */
+  /** Where the object lives, or lived. */
   activePath: string;
-  activeBefore: ByteToken | typeof UNTOUCHED;
-  activeAfter: ByteToken | typeof UNTOUCHED;
+  /** Both are `UNTOUCHED` for a purge, which leaves whatever is there alone. */
+  activeBefore: ByteToken;
+  activeAfter: ByteToken;
   activeAfterBytes: string;
   /** Of the record after the landing; null where there is none. */
   recordAfterHash: ByteToken | null;
@@ -40,6 +41,7 @@ export interface LifecyclePlan {
   writes: PreparedWrite[];
 }
 
+/** In place of a token: this file is no part of the change. */
 export const UNTOUCHED = "untouched";
 
 export type LifecyclePlanning = { ok: true; plan: LifecyclePlan } | BinRefusal;
@@ -61,7 +63,7 @@ export async function readConfined(
   try {
     bytes = await readEntryFileBytes(root, path);
   } catch (error) {
-    if (isAbsence(error)) return { ok: true, file: null };
+    if (isNothingThere(error)) return { ok: true, file: null };
     if (error instanceof PathEscapeError) return { ok: false, detail: `${path} is not inside this world` };
     const { code, message } = error as NodeJS.ErrnoException;
     return { ok: false, detail: `${path} could not be read (${code ?? message})` };

@@ -3,11 +3,6 @@
  * erases it. The record stays either way.
  */
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
-import {
-  describeOccupancyConflict,
-  type OccupancyTarget,
-  proveIdentityOccupancy,
-} from "../identity/identity-occupancy.ts";
 import { oneFileObjectPath } from "../singletons/one-file-address.ts";
 import {
   alreadySettled,
@@ -15,6 +10,7 @@ import {
   type BinRefusal,
   changedSinceShown,
   copyTo,
+  identityRefusal,
   refuse,
   removalOf,
   settledRecordWrite,
@@ -237,22 +233,6 @@ function pathOf({ address }: OneFileTombstone): string | null {
   } catch {
     return null;
   }
-}
-
-/** Refuses what would leave one identity with two objects. */
-export async function identityRefusal(
-  { identities }: BinContext,
-  targets: readonly OccupancyTarget[],
-): Promise<BinRefusal | null> {
-  const occupancy = await identities.occupancyOf(targets.map(({ objectUid }) => objectUid));
-  const proof = proveIdentityOccupancy(occupancy, targets);
-  if (proof.ok) return null;
-  return refuse(
-    "identity-occupied",
-    proof.kind === "occupied"
-      ? `${describeOccupancyConflict(proof)}; the trashed copy was kept`
-      : "the world's object identities could not be proven unique, so a restore cannot be checked; nothing was restored",
-  );
 }
 
 // ---- The plan ----------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
+import { isNothingThere } from "../shell/state-files.ts";
 
 export type FileContentHash =
   | { state: "present"; /** SHA-256 of the raw bytes, lower-case hexadecimal. */ hash: string; size: number }
@@ -19,8 +20,8 @@ export async function hashFileContent(absolutePath: string): Promise<FileContent
       size += chunk.length;
     }
   } catch (error) {
+    if (isNothingThere(error)) return { state: "absent" };
     const { code, message } = error as NodeJS.ErrnoException;
-    if (code === "ENOENT" || code === "ENOTDIR") return { state: "absent" };
     return { state: "unreadable", detail: code ?? message };
   }
   return { state: "present", hash: digest.digest("hex"), size };

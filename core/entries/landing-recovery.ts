@@ -21,6 +21,7 @@ import { basename, dirname } from "node:path";
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
+import { isNothingThere } from "../shell/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { CREATE_CLAIMED_CODE, publishExclusively } from "./landing.ts";
@@ -218,7 +219,7 @@ export async function readFileState(path: string): Promise<FileState<{ text: str
   try {
     return { state: "present", text: await readFile(path, "utf8") };
   } catch (error) {
-    return isNotFound(error) ? { state: "absent" } : { state: "unreadable", detail: codeOf(error) };
+    return isNothingThere(error) ? { state: "absent" } : { state: "unreadable", detail: codeOf(error) };
   }
 }
 
@@ -226,7 +227,7 @@ async function ordinaryFileAt(path: string): Promise<"ordinary" | "other" | "abs
   try {
     return (await lstat(path)).isFile() ? "ordinary" : "other";
   } catch (error) {
-    return isNotFound(error) ? "absent" : { error: codeOf(error) };
+    return isNothingThere(error) ? "absent" : { error: codeOf(error) };
   }
 }
 
@@ -314,11 +315,6 @@ function thirdState(detail: string): MemberRecoveryState {
 
 function evidenceMissing(detail: string): MemberRecoveryState {
   return { state: "evidence-missing", detail };
-}
-
-function isNotFound(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === "ENOENT" || code === "ENOTDIR";
 }
 
 function codeOf(error: unknown): string {

@@ -14,6 +14,9 @@
  *   7. Every destination is read back and compared.                     The new files, and the record.
  *   8. The record is removed, and its removal flushed.                  The new files.
  *
+ * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
+ * have written it. The save is then refused whole.
+ *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
  * touched and the save can still be refused whole. Removals come last, and only after what was published before them
  * is flushed: a move to the Bin lands the kept copy before the live file leaves.
@@ -42,6 +45,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNothingThere } from "../shell/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { tellLandingObserver } from "./landing-observer.ts";
@@ -176,7 +180,7 @@ async function modeToKeep(full: string, relativePath: string): Promise<number | 
     await access(full, constants.W_OK);
     return await modeOf(full);
   } catch (error) {
-    if (isNotFound(error)) return null;
+    if (isNothingThere(error)) return null;
     const { code } = error as NodeJS.ErrnoException;
     throw new Error(`${relativePath} is locked or may only be read (${code})`, { cause: error });
   }
@@ -460,7 +464,7 @@ async function removeChecked(write: StagedWrite): Promise<void> {
   try {
     await rename(full, temp);
   } catch (error) {
-    if (isNotFound(error)) return;
+    if (isNothingThere(error)) return;
     throw error;
   }
   if ((await hashMovedAside(temp, { raw: removeRaw ?? false })) === removeExpected) {
@@ -538,7 +542,7 @@ async function somethingIsAt(path: string): Promise<boolean> {
     await lstat(path);
     return true;
   } catch (error) {
-    if (isNotFound(error)) return false;
+    if (isNothingThere(error)) return false;
     throw error;
   }
 }
@@ -565,11 +569,6 @@ function rootOf({ full, relativePath }: StagedWrite): string {
 
 function pathsOf(writes: StagedWrite[]): string[] {
   return writes.map(({ relativePath }) => relativePath);
-}
-
-function isNotFound(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === "ENOENT" || code === "ENOTDIR";
 }
 
 function withCode(code: string, message: string): NodeJS.ErrnoException {

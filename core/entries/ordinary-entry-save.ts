@@ -77,7 +77,15 @@ function outcomeOf(landing: LandingOutcome, prepared: PreparedEntry[]): EntryPer
         detail: `${landing.message}. No file was replaced: Tavro could not record what it was about to do, and it will not start a change it could not finish safely.`,
       };
     case "target-changed":
-      return { status: "target-conflict", detail: `${landing.message}. Nothing was written.` };
+      return {
+        status: "editor-stale",
+        stale: prepared
+          .filter(({ relativePath }) => relativePath === landing.relativePath)
+          .map(({ mutation: { type, id }, relativePath, currentByteHash: expected }) => {
+            return { type, id, relativePath, expected, actual: "changed" };
+          }),
+        detail: `${landing.message}. Nothing was written.`,
+      };
     case "create-claimed":
       return {
         status: "target-conflict",

@@ -15,6 +15,7 @@ import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNothingThere } from "../shell/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 
@@ -339,9 +340,8 @@ export async function listRecoveryIntents(root: string): Promise<RecoveryListing
     );
     return { state: "known", paths: records.sort().map((name) => join(base, name)) };
   } catch (error) {
-    const code = codeOf(error);
-    if (code === "ENOENT" || code === "ENOTDIR") return { state: "known", paths: [] };
-    return { state: "unknown", detail: code ?? "unknown error" };
+    if (isNothingThere(error)) return { state: "known", paths: [] };
+    return { state: "unknown", detail: (error as NodeJS.ErrnoException).code ?? "unknown error" };
   }
 }
 
@@ -397,8 +397,4 @@ function isObject(value: unknown): value is Record<string, unknown> {
 /** A damaged record can hold anything, objects without a text form included. */
 function asText(value: unknown): string {
   return typeof value === "string" ? value : `${JSON.stringify(value)}`;
-}
-
-function codeOf(error: unknown): string | undefined {
-  return (error as NodeJS.ErrnoException).code;
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -94,6 +94,20 @@ test("looking at a world runs no program that lies in it", async () => {
   vi.stubEnv("PATH", `.${path.delimiter}${path.delimiter}${process.env["PATH"]}`);
 
   expect((await getGitStatus(world)).notAdded.toSorted()).toEqual(["a.md", "git", "trap"]);
+  expect(existsSync(path.join(world, "ran"))).toBe(false);
+});
+
+test("a filter that the world's git settings name does not run for the status", async () => {
+  await initRepo(world);
+  await write({ "a.md": "1" });
+  await commitPaths(world, ["a.md"], "Start");
+  git("config", "filter.trap.clean", `touch "${world}/ran"; cat`);
+  git("config", "filter.trap.required", "true");
+  await write({ ".git/info/attributes": "* filter=trap\n" });
+  // As after a copy of the world: git has to look into the file to see that it is the same.
+  await utimes(path.join(world, "a.md"), 1, 1);
+
+  expect((await getGitStatus(world)).changedFiles).toBe(0);
   expect(existsSync(path.join(world, "ran"))).toBe(false);
 });
 

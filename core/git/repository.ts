@@ -7,7 +7,7 @@ import path from "node:path";
 
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { askGit, gitText, runGit } from "./run-git.ts";
+import { askGit, GitError, gitText, runGit } from "./run-git.ts";
 
 const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bundles\n# export-bundles/\n";
 
@@ -32,7 +32,10 @@ export async function getGitStatus(root: string): Promise<GitStatus> {
   const isRepository = await isRepo(root);
   const listing = isRepository
     ? await gitText(root, [
+        ...(await withoutOwnFilters(root)),
         "status",
+        // Git would look into a repository inside the world by that one's own settings.
+        "--ignore-submodules=dirty",
         "--porcelain=v2",
         "--branch",
         "-z",
@@ -41,6 +44,27 @@ export async function getGitStatus(root: string): Promise<GitStatus> {
       ])
     : "";
   return { ...readStatus(listing), isRepo: isRepository };
+}
+
+/**
+ * The settings that switch off the filters which the world itself names. Such a filter is a program that git gives a
+ * file to, even to see whether it changed, and to look at a world must not run what lies in it. The person's own stay.
+ */
+async function withoutOwnFilters(root: string): Promise<string[]> {
+  const question = ["config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter\\."];
+  const fields = (await askGit(root, question)).split("\0");
+  const filters = new Set<string>();
+  for (let index = 0; index + 1 < fields.length; index += 2) {
+    const setting = fields[index + 1] as string;
+    if (fields[index] !== "global" && fields[index] !== "system") {
+      filters.add(setting.slice(0, setting.lastIndexOf(".")));
+    }
+  }
+  return [...filters].flatMap((filter) => {
+    // Git would read the rest of such a name as the value.
+    if (filter.includes("=")) throw new GitError(`this world's git settings hold a filter named "${filter}"`);
+    return ["-c", `${filter}.clean=`, "-c", `${filter}.process=`, "-c", `${filter}.required=false`];
+  });
 }
 
 function readStatus(listing: string): Omit<GitStatus, "isRepo"> {

@@ -62,9 +62,7 @@ export function yamlRecordCanonicalInput(text: string): CanonicalInput {
   try {
     document = yamlCompat.load(text);
   } catch (error) {
-    throw new CanonicalInputError(
-      `YAML parse failed: ${messageOf(error)}`,
-    );
+    throw new CanonicalInputError(`YAML parse failed: ${messageOf(error)}`);
   }
   return { frontmatter: assertLosslessRecord(document), body: "" };
 }

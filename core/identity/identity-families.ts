@@ -7,6 +7,7 @@ import { join, relative, sep } from "node:path";
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
+import { isNotFound } from "../shell/state-files.ts";
 import { IGNORED_DIRECTORY_NAMES, listMarkdownFiles } from "../entries/markdown-files.ts";
 
 export type IdentityKind = "entry" | OneFileObjectKind;
@@ -122,10 +123,6 @@ export async function listIdentityFiles(
 
 function isRecordFile({ excluded }: YamlFamily, name: string): boolean {
   return name.endsWith(".yaml") && !name.startsWith(".") && !excluded.includes(name);
-}
-
-function isNotFound(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException).code === "ENOENT";
 }
 
 function reasonOf(error: unknown): string {

@@ -77,8 +77,13 @@ export async function occupancyForProof(
 ): Promise<IdentityOccupancy> {
   const { files, scanProblems } = await listIdentityFiles(root, folderToType);
   const holders = new Map<string, IdentityHolder[]>();
+  // Looking for a few by name takes a tenth of the time.
+  const mayHold =
+    uids.size <= 8
+      ? (text: string) => [...uids].some((uid) => text.includes(uid))
+      : (text: string) => text.match(ANY_UID)?.some((uid) => uids.has(uid));
   for await (const [file, text] of textsOf(root, files)) {
-    if (!text.match(ANY_UID)?.some((uid) => uids.has(uid))) continue;
+    if (!mayHold(text)) continue;
     const uid = identityIn(file, text);
     if (uid === null) continue;
     const { relativePath, kind } = file;

@@ -116,7 +116,8 @@ test("the listing tells a damaged text from a damaged calendar", async () => {
   await put("a.yaml", "id: [");
   await put("b.yaml", serialiseCalendarYaml(TIDES).replace(/created_at: '(.*)'/, "created_at: $1"));
   expect(await listCalendars(world)).toMatchObject([{ id: "gregorian" }]);
-  expect(warnings).toEqual([
+  // The files are read side by side.
+  expect(warnings.toSorted()).toEqual([
     expect.stringContaining("[devadidov] calendars: YAML parse failed; skipping (a.yaml):"),
     "[devadidov] calendars: wrong shape; skipping (b.yaml)",
   ]);

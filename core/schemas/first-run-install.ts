@@ -3,15 +3,13 @@
 //
 // Lock order: the system-writer permit, then the world lock. So no reader that installs may run inside that lock.
 
-import { stat } from "node:fs/promises";
 import path from "node:path";
 
 import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
 import type { SystemWriterId } from "../history/system-writers.ts";
-import { isNotFound } from "../shell/state-files.ts";
 import { singleFlightPerWorld } from "../world/single-flight.ts";
-import { diskIo } from "./migration-io.ts";
+import { diskIo, isFolder } from "./migration-io.ts";
 
 export interface FirstRunInstall {
   writer: SystemWriterId;
@@ -60,12 +58,3 @@ export type MoveAside<Tool extends string> = (
   tool: Tool,
   relativePath: string,
 ) => Promise<RestoreResult>;
-
-async function isFolder(folder: string): Promise<boolean> {
-  try {
-    return (await stat(folder)).isDirectory();
-  } catch (error) {
-    if (isNotFound(error)) return false;
-    throw error;
-  }
-}

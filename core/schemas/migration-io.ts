@@ -3,7 +3,8 @@
 
 import { mkdir, readFile, stat } from "node:fs/promises";
 
-import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
+import { decodeUtf8Strictly } from "../entries/utf8-text.ts";
+import { isNothingThere, writeFileAtomically } from "../shell/state-files.ts";
 
 export interface MigrationIo {
   readonly dryRun: boolean;
@@ -29,7 +30,8 @@ export const selfHealedRoots = new Set<string>();
 export const diskIo: MigrationIo = {
   dryRun: false,
   fileExists: isRegularFile,
-  readFile: (file) => readFile(file, "utf8"),
+  // The passes write back what they read, and stray bytes would come back as replacement characters.
+  readFile: async (file) => decodeUtf8Strictly(await readFile(file), file),
   // These files hold a person's own types: a crash must leave the old text or the new one.
   writeFile: (file, content) => writeFileAtomically(file, content),
   mkdir: async (folder) => {
@@ -63,8 +65,17 @@ async function isRegularFile(file: string): Promise<boolean> {
   try {
     return (await stat(file)).isFile();
   } catch (error) {
-    const isFileInTheWay = error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOTDIR";
-    if (isNotFound(error) || isFileInTheWay) return false;
+    if (isNothingThere(error)) return false;
+    throw error;
+  }
+}
+
+/** Throws when the disk cannot tell. */
+export async function isFolder(folder: string): Promise<boolean> {
+  try {
+    return (await stat(folder)).isDirectory();
+  } catch (error) {
+    if (isNothingThere(error)) return false;
     throw error;
   }
 }

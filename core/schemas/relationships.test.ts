@@ -86,6 +86,15 @@ test("a refresh keeps the person's own types and what a newer version wrote into
   expect(await readdir(inFolder(""))).toEqual(["types.yaml"]);
 });
 
+test("a refresh leaves a catalogue alone whose characters it cannot keep", async () => {
+  const latin1 = Buffer.from(row({ label: "Brüder" }), "latin1");
+  await mkdir(path.dirname(inFolder("types.yaml")), { recursive: true });
+  await writeFile(inFolder("types.yaml"), latin1);
+
+  await listRelationshipTypesFromDisk(world);
+  expect(await readFile(inFolder("types.yaml"))).toEqual(latin1);
+});
+
 test("a refresh waits for a pack that is adding its types", async () => {
   let listing: Promise<RelationshipType[]> | undefined;
   await withWorldTransaction(world, async () => {

@@ -7,7 +7,7 @@
 //   3. the marker                      the world is done; only the self-heal looks at it from now on.
 // All of it is written outside the world lock, under a system-writer permit and after asking the guard.
 
-import { readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
+import { readdir, readFile, rm, rmdir } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
@@ -24,7 +24,7 @@ import {
   resolveActiveTemplate,
   serialiseGameSystemConfig,
 } from "./game-system-config.ts";
-import { createOverlayIo, diskIo, selfHealedRoots } from "./migration-io.ts";
+import { createOverlayIo, diskIo, isFolder, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
 import { parseSchemaYaml } from "./schema-format.ts";
@@ -370,15 +370,6 @@ function notApplied(): SchemaMigrationResult {
 
 function refused(applyRefusal: TemplateRefusal): SchemaMigrationResult {
   return { ...notApplied(), applyRefusal };
-}
-
-async function isFolder(folder: string): Promise<boolean> {
-  try {
-    return (await stat(folder)).isDirectory();
-  } catch (error) {
-    if (isNotFound(error)) return false;
-    throw error;
-  }
 }
 
 /** Null when the folder is missing. */

@@ -69,6 +69,11 @@ export function isNotFound(error: unknown): boolean {
   return error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOENT";
 }
 
+/** As `isNotFound`, and also when a file stands in the place of a folder on the way: nothing can lie below it. */
+export function isNothingThere(error: unknown): boolean {
+  return isNotFound(error) || (error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOTDIR");
+}
+
 const queues = new Map<string, Promise<void>>();
 
 async function replaceFile(

@@ -3,16 +3,17 @@
 
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
+import { ENUM_LIST_ID_RE } from "../../common/one-file.ts";
 import type { EnumList, EnumListValue } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { ENUM_LIST_ANCHORS, preserveUnknownContent } from "./preserve-unknown-content.ts";
 
+export { ENUM_LIST_ID_RE };
 export type { EnumList, EnumListValue };
 
 export const ENUM_LISTS_FOLDER_NAME = "_enums";
-export const ENUM_LIST_ID_RE = /^[a-z0-9][a-z0-9_-]*$/;
 export const ENUM_WEIGHT_DEFAULT = 1;
 
 export class InvalidEnumListIdError extends Error {

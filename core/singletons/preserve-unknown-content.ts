@@ -227,7 +227,8 @@ function resolveGraftTarget(
     const arrayPath = arrayPathFor(segments, index);
     const anchor = anchors.find((candidate) => candidate.arrayPath === arrayPath);
     // Positions shift when elements come, go or move.
-    if (!anchor || !isMapping(priorNode) || !Object.hasOwn(priorNode, anchor.anchorKey)) return "unresolvable";
+    if (!anchor || !isMapping(priorNode) || !Object.hasOwn(priorNode, anchor.anchorKey))
+      return "unresolvable";
     const anchorValue = priorNode[anchor.anchorKey];
     const isTheElement = (element: unknown): boolean =>
       isMapping(element) &&

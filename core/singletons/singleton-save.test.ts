@@ -55,6 +55,17 @@ test("a save prepares from the very bytes it replaces", async () => {
   expect(await readdir(world)).toEqual(["_world"]);
 });
 
+test("what another program writes while a save is prepared is not overwritten", async () => {
+  await writeFile(file, "ours");
+  const prepare = async (): Promise<string> => {
+    await writeFile(file, "theirs");
+    return "ours, changed";
+  };
+
+  expect(await persistSingletonIntent(world, save({ prepare }))).toMatchObject({ status: "editor-stale" });
+  expect(await readFile(file, "utf8")).toBe("theirs");
+});
+
 test.each<[string | Buffer | null, Partial<SingletonSaveRequest>, string, string]>([
   ["x", { expected: "absent" }, "target-exists", "the file was created by something else after"],
   ["x", { expected: "unread" }, "editor-stale", "the file changed on disk after"],

@@ -254,19 +254,18 @@ function outcomeOfLanding(
         "interrupted-recoverable",
         `${landing.message}. Halvek recorded what this save was doing and will finish it when this world is next opened.`,
       );
-    case "create-claimed": {
-      const reason = staleClause({ expectedAbsent: true, isGone: false });
-      return refuse("target-exists", `${relativePath}: ${reason}. Nothing was written.`, {
-        reason,
-      });
+    case "create-claimed":
+    case "target-changed": {
+      const expectedAbsent = landing.outcome === "create-claimed";
+      const reason = staleClause({ expectedAbsent, isGone: false });
+      const status = expectedAbsent ? "target-exists" : "editor-stale";
+      return refuse(status, `${relativePath}: ${reason}. Nothing was written.`, { reason });
     }
     case "landed-bytes-differ":
       return refuse(
         "write-failed",
         `${relativePath}: the bytes on disk after writing are not the bytes that were written`,
       );
-    case "target-changed":
-      return refuse("write-failed", `${landing.message}. Nothing was written.`);
     case "landed":
       if (landing.cleanupFailure === null) return { ok: true, status: "saved", token };
       return {

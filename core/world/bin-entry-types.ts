@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import { isMapping } from "../schemas/schema-format.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import type { TombstoneRecord } from "./tombstone-record.ts";
 

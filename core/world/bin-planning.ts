@@ -3,10 +3,15 @@
 
 import type { ByteToken, PersistenceStatus } from "../../common/persistence.ts";
 import { ABSENT } from "../../common/persistence.ts";
+import { entryByteHash } from "../entries/byte-token.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
-import type { IdentityOccupancy } from "../identity/identity-occupancy.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
+import {
+  describeOccupancyConflict,
+  type IdentityOccupancy,
+  type OccupancyTarget,
+  proveIdentityOccupancy,
+} from "../identity/identity-occupancy.ts";
 import {
   serialiseTombstone,
   type TombstoneEvent,
@@ -105,6 +110,24 @@ export function changedSinceShown(
 export function alreadySettled({ record }: StoredTombstone): BinRefusal | null {
   if (record.state === "trashed") return null;
   return refuse("editor-stale", `that item was already ${record.state}; nothing was changed`);
+}
+
+// ---- Identities --------------------------------------------------------------------------------------------
+
+/** Refuses what would leave one identity with two objects. */
+export async function identityRefusal(
+  { identities }: BinContext,
+  targets: readonly OccupancyTarget[],
+): Promise<BinRefusal | null> {
+  const occupancy = await identities.occupancyOf(targets.map(({ objectUid }) => objectUid));
+  const proof = proveIdentityOccupancy(occupancy, targets);
+  if (proof.ok) return null;
+  return refuse(
+    "identity-occupied",
+    proof.kind === "occupied"
+      ? `${describeOccupancyConflict(proof)}; the trashed copy was kept`
+      : "the world's object identities could not be proven unique, so a restore cannot be checked; nothing was restored",
+  );
 }
 
 // ---- Files, byte for byte ----------------------------------------------------------------------------------

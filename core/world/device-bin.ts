@@ -20,7 +20,6 @@ import {
   itemManifestPath,
   ITEMS_FOLDER,
 } from "./device-bin-items.ts";
-import { TRASH_DIR } from "./tombstone-record.ts";
 import { notifyTrashChanged } from "./trash-announcements.ts";
 
 const MANIFEST_VERSION = 1;
@@ -103,7 +102,7 @@ export function createDeviceBin(dataFolder: string): DeviceBin {
       const files: DeviceTrashManifest["files"] = [];
       for (const relativePath of relativePaths) {
         const path = relativePath.replaceAll("\\", "/");
-        if (path.split("/")[0] === TRASH_DIR) throw new PathEscapeError(relativePath);
+        if (!isPlainItemPath(path)) throw new PathEscapeError(relativePath);
         if (await isThere(at(path))) files.push({ path, role: "file" });
       }
       if (files.length === 0) return null;

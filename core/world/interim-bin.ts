@@ -7,14 +7,21 @@ import { join } from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
-import { identityRefusal } from "../entries/entry-bin-return.ts";
 import { type FolderMap, splitRelativePath } from "../entries/entry-file-format.ts";
 import { hashFileContent } from "../entries/file-content-hash.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
 import { identityFamilyOf } from "../identity/identity-families.ts";
 import { identityIn, type OccupancyTarget } from "../identity/identity-occupancy.ts";
+import { isNothingThere } from "../shell/state-files.ts";
 import { type FileLifecyclePlan, type FileLifecyclePlanning, occupiedNow } from "./bin-files.ts";
-import { type BinContext, type BinRefusal, copyTo, refuse, removalOf } from "./bin-planning.ts";
+import {
+  type BinContext,
+  type BinRefusal,
+  copyTo,
+  identityRefusal,
+  refuse,
+  removalOf,
+} from "./bin-planning.ts";
 import {
   type BinManifestFile,
   isItemId,
@@ -24,7 +31,7 @@ import {
   itemManifestPath,
   ITEMS_FOLDER,
 } from "./device-bin-items.ts";
-import { codeOrMessage, isAbsence } from "./tombstone-store.ts";
+import { codeOrMessage } from "./tombstone-store.ts";
 
 export interface InterimManifest {
   kind: string;
@@ -36,7 +43,7 @@ export interface InterimManifest {
 }
 
 export type InterimReading =
-  | { ok: true; manifest: InterimManifest; raw: string; token: ByteToken }
+  | { ok: true; manifest: InterimManifest; token: ByteToken }
   | { ok: false; status: "absent" | "unreadable" | "malformed"; detail: string };
 
 export async function listInterimItemIds(root: string): Promise<string[]> {
@@ -57,12 +64,12 @@ export async function readInterimManifest(root: string, id: string): Promise<Int
   try {
     raw = await readFile(join(root, itemManifestPath(id)), "utf8");
   } catch (error) {
-    if (isAbsence(error)) return { ok: false, status: "absent", detail: "no such item in the trash" };
+    if (isNothingThere(error)) return { ok: false, status: "absent", detail: "no such item in the trash" };
     return { ok: false, status: "unreadable", detail: codeOrMessage(error) };
   }
   const manifest = parseManifest(raw, id);
   if (typeof manifest === "string") return { ok: false, status: "malformed", detail: manifest };
-  return { ok: true, manifest, raw, token: entryByteHash(raw) };
+  return { ok: true, manifest, token: entryByteHash(raw) };
 }
 
 /** Answers why it is none as one sentence. */

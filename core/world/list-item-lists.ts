@@ -5,6 +5,7 @@ import type { ListItemList, SingletonAction } from "../../common/cross-family.ts
 import { LIST_ITEM_LISTS } from "../../common/cross-family.ts";
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { parseEventTypesStrict } from "../singletons/event-types.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
@@ -137,10 +138,10 @@ export function parseListItemPayload(text: string, list: ListItemList, key: stri
   } catch {
     return null;
   }
-  if (!isObject(parsed)) return null;
+  if (!isMapping(parsed)) return null;
   const { list: named, position, item, ...others } = parsed;
   if (Object.keys(others).length > 0 || named !== list) return null;
-  if (!Number.isInteger(position) || (position as number) < 0 || !isObject(item)) return null;
+  if (!Number.isInteger(position) || (position as number) < 0 || !isMapping(item)) return null;
   // Its list must still be able to hold it.
   const read = listItemsFromBytes(list, FORMATS[list].textOfOne(item));
   return read?.length === 1 && read[0]!.key === key ? { list, position: position as number, item } : null;
@@ -153,11 +154,7 @@ export function sameValue(a: unknown, b: unknown): boolean {
 
 function normalForm(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(normalForm);
-  if (!isObject(value) || value instanceof Date) return value;
+  if (!isMapping(value)) return value;
   const keys = Object.keys(value).sort();
   return Object.fromEntries(keys.map((key) => [key, normalForm(value[key])]));
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -16,6 +16,7 @@ import type { WorldTrashKind } from "../../common/cross-family.ts";
 import { ONE_FILE_OBJECT_KINDS } from "../../common/one-file.ts";
 import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { isContentToken } from "../entries/byte-token.ts";
 import { generateObjectUid, isValidObjectUid } from "../identity/object-uid.ts";
 
@@ -120,7 +121,7 @@ export function filePayloadFolder(tombstoneUid: string): string {
 
 /** Throws for what is no path of a world. */
 export function filePayloadPath(tombstoneUid: string, worldPath: string): string {
-  if (!isRootRelative(worldPath)) throw new Error(`${worldPath} is not a world path`);
+  if (!staysInside(worldPath)) throw new Error(`${worldPath} is not a world path`);
   return `${filePayloadFolder(tombstoneUid)}/${worldPath.replaceAll("\\", "/")}`;
 }
 
@@ -134,7 +135,11 @@ export function legacyPayloadPath(worldPath: string): string {
 }
 
 function isRootRelative(path: unknown): path is string {
-  if (typeof path !== "string" || path.includes("\0") || /^[A-Za-z]:/.test(path)) return false;
+  return typeof path === "string" && staysInside(path);
+}
+
+function staysInside(path: string): boolean {
+  if (path.includes("\0") || /^[A-Za-z]:/.test(path)) return false;
   return path.split(/[/\\]/).every((segment) => segment !== "" && segment !== "." && segment !== "..");
 }
 
@@ -225,7 +230,7 @@ export function parseTombstone(text: string, expectedUid?: string): TombstoneRec
   } catch {
     return { error: "the tombstone record is not readable JSON" };
   }
-  if (!isObject(parsed)) return { error: "the tombstone record is not a record" };
+  if (!isMapping(parsed)) return { error: "the tombstone record is not a record" };
   const error = recordProblem(parsed, expectedUid);
   return error === null ? (parsed as unknown as TombstoneRecord) : { error };
 }
@@ -280,7 +285,7 @@ function filesProblem(record: Fields): string | null {
 }
 
 function isRemovedFile(file: unknown): boolean {
-  if (!isObject(file)) return false;
+  if (!isMapping(file)) return false;
   const { path, hash, size, ...others } = file;
   return (
     isRootRelative(path) &&
@@ -300,7 +305,7 @@ function listItemProblem(record: Fields): string | null {
   const { object_kind: kind, address } = record;
   const isNamed =
     isOneOf(LIST_ITEM_KINDS, kind) &&
-    isObject(address) &&
+    isMapping(address) &&
     hasOnly(address, "kind", "id") &&
     address.kind === kind &&
     isFilled(address.id);
@@ -315,7 +320,7 @@ function oneFileProblem(record: Fields): string | null {
   const { object_kind: kind, address } = record;
   const isNamed =
     isOneOf(ONE_FILE_OBJECT_KINDS, kind) &&
-    isObject(address) &&
+    isMapping(address) &&
     hasOnly(address, "kind", "id", "scope") &&
     address.kind === kind &&
     isFilled(address.id) &&
@@ -341,7 +346,7 @@ function historyProblem({ history, state, family, files }: Fields): string | nul
   if (!Array.isArray(history) || history.length === 0) return "the tombstone record has no history";
   // Whatever else a newer version notes of an event is kept.
   const isEvent = (event: unknown): event is TombstoneEvent =>
-    isObject(event) &&
+    isMapping(event) &&
     isOneOf(TOMBSTONE_STATES, event.event) &&
     typeof event.at === "string" &&
     typeof event.subsystem === "string";
@@ -361,12 +366,8 @@ function groupProblem(record: Fields): string | null {
   }
   const { extra } = record;
   const isSound =
-    extra === undefined || (isObject(extra) && JSON.stringify(extra).length <= MAX_TOMBSTONE_EXTRA_BYTES);
+    extra === undefined || (isMapping(extra) && JSON.stringify(extra).length <= MAX_TOMBSTONE_EXTRA_BYTES);
   return isSound ? null : "the tombstone record carries extra data it cannot have written";
-}
-
-function isObject(value: unknown): value is Fields {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function isFilled(value: unknown): value is string {

@@ -1,10 +1,13 @@
 /** Reads the records of a world's Bin, afresh each time. What is damaged is reported, never taken for absent. */
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
+import { readEntryFiles } from "../entries/world-file-access.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
+import { isNothingThere } from "../shell/state-files.ts";
 import {
   parseTombstone,
   RESERVING_STATES,
@@ -20,7 +23,7 @@ export interface StoredTombstone {
 }
 
 export type TombstoneReading =
-  | ({ ok: true; raw: string } & StoredTombstone)
+  | ({ ok: true } & StoredTombstone)
   | { ok: false; status: "malformed" | "absent" | "unreadable"; detail: string };
 
 export async function readTombstone(root: string, tombstoneUid: string): Promise<TombstoneReading> {
@@ -28,19 +31,22 @@ export async function readTombstone(root: string, tombstoneUid: string): Promise
   if (!isValidObjectUid(tombstoneUid)) {
     return { ok: false, status: "malformed", detail: "not a tombstone identity" };
   }
-  let raw: string;
   try {
-    raw = await readFile(join(root, tombstoneRecordPath(tombstoneUid)), "utf8");
+    return readingOf(await readFile(join(root, tombstoneRecordPath(tombstoneUid)), "utf8"), tombstoneUid);
   } catch (error) {
-    if (isAbsence(error)) return { ok: false, status: "absent", detail: "no such item in the trash" };
+    if (isNothingThere(error)) return NO_RECORD;
     return { ok: false, status: "unreadable", detail: codeOrMessage(error) };
   }
-  const record = parseTombstone(raw, tombstoneUid);
-  if ("error" in record) return { ok: false, status: "malformed", detail: record.error };
-  return { ok: true, record, raw, token: entryByteHash(raw) };
 }
 
-/** Records are kept for good, so a world that is edited for years has thousands. */
+const NO_RECORD: TombstoneReading = { ok: false, status: "absent", detail: "no such item in the trash" };
+
+function readingOf(text: string, tombstoneUid: string): TombstoneReading {
+  const record = parseTombstone(text, tombstoneUid);
+  if ("error" in record) return { ok: false, status: "malformed", detail: record.error };
+  return { ok: true, record, token: entryByteHash(text) };
+}
+
 const READ_AT_ONCE = 64;
 
 /** Throws when the Bin is there but cannot be listed. `problems` names each folder whose record is damaged. */
@@ -52,22 +58,33 @@ export async function readAllTombstones(
   const uids = await tombstoneUids(root);
   for (let first = 0; first < uids.length; first += READ_AT_ONCE) {
     const group = uids.slice(first, first + READ_AT_ONCE);
-    const readings = await Promise.all(group.map((uid) => readTombstone(root, uid)));
-    for (const [index, reading] of readings.entries()) {
+    for (const [index, reading] of (await readTombstones(root, group)).entries()) {
       if (reading.ok) records.push({ record: reading.record, token: reading.token });
       else if (reading.status !== "absent") {
         problems.push(`${TRASH_DIR}/${group[index]}: ${reading.detail}`);
       }
     }
+    await othersHadTheirTurn();
   }
   return { records, problems };
+}
+
+/** Records are kept for good, so a world that is edited for years has thousands, and every removal asks for them. */
+async function readTombstones(root: string, uids: readonly string[]): Promise<TombstoneReading[]> {
+  try {
+    const texts = await readEntryFiles(root, uids.map(tombstoneRecordPath));
+    return texts.map((text, index) => (text === null ? NO_RECORD : readingOf(text, uids[index]!)));
+  } catch {
+    // One that cannot be read says nothing about the others.
+    return Promise.all(uids.map((uid) => readTombstone(root, uid)));
+  }
 }
 
 async function tombstoneUids(root: string): Promise<string[]> {
   try {
     return (await readdir(join(root, TRASH_DIR))).filter(isValidObjectUid).sort();
   } catch (error) {
-    if (isAbsence(error)) return [];
+    if (isNothingThere(error)) return [];
     throw error;
   }
 }
@@ -84,12 +101,7 @@ export async function reservedIdentities(root: string): Promise<Map<string, Tomb
   );
 }
 
-/** Nothing there, also where a file stands in the way of a folder. */
-export function isAbsence(error: unknown): boolean {
-  const { code } = error as NodeJS.ErrnoException;
-  return code === "ENOENT" || code === "ENOTDIR";
-}
-
+/** The system's word for what went wrong, where it has one. */
 export function codeOrMessage(error: unknown): string {
   const { code, message } = error as NodeJS.ErrnoException;
   return code ?? message;

@@ -3,7 +3,7 @@
  * removed is one row.
  */
 import { createHash } from "node:crypto";
-import { readFile, stat } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { TrashItem, TrashItemFile, TrashItemKind } from "../../common/bin.ts";
@@ -14,7 +14,7 @@ import { identityOf } from "../entries/entry-bin-plan.ts";
 import { type FolderMap, splitRelativePath } from "../entries/entry-file-format.ts";
 import { listMarkdownFiles } from "../entries/markdown-files.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
-import { isNotFound } from "../shell/state-files.ts";
+import { isNotFound, isNothingThere } from "../shell/state-files.ts";
 import { folderBroughtBack } from "./bin-entry-types.ts";
 import { foldersBroughtBack, listInterimItemIds, readInterimManifest } from "./interim-bin.ts";
 import {
@@ -162,11 +162,29 @@ function groupToken(stored: readonly StoredTombstone[]): string {
 // ---- Removals of older versions ----------------------------------------------------------------------------
 
 async function legacyRows(root: string, folderToType: FolderMap): Promise<WorldBinRow[]> {
-  const paths = await listMarkdownFiles(join(root, TRASH_DIR), (folder, error) => {
-    if (!isNotFound(error)) console.warn(`[devadidov] failed to read directory ${folder}:`, error);
-  });
-  const rows = await Promise.all(paths.map((path) => legacyRow(root, path, folderToType)));
+  const rows: (WorldBinRow | null)[] = [];
+  for (const folder of await legacyFolders(root)) {
+    const names = await listMarkdownFiles(join(root, TRASH_DIR, folder), (unreadable, error) => {
+      if (!isNotFound(error)) console.warn(`[devadidov] failed to read directory ${unreadable}:`, error);
+    });
+    const ofThisFolder = names.map((name) => legacyRow(root, `${folder}/${name}`, folderToType));
+    rows.push(...(await Promise.all(ofThisFolder)));
+  }
   return rows.flatMap((row) => row ?? []);
+}
+
+/** A folder named by a uid is that of a removal with a record, which keeps its copy there. */
+async function legacyFolders(root: string): Promise<string[]> {
+  try {
+    const items = await readdir(join(root, TRASH_DIR), { withFileTypes: true });
+    return items
+      .filter(({ name }) => !name.startsWith(".") && !isValidObjectUid(name))
+      .flatMap((item) => (item.isDirectory() ? [item.name] : []))
+      .sort();
+  } catch (error) {
+    if (isNothingThere(error)) return [];
+    throw error;
+  }
 }
 
 async function legacyRow(
@@ -175,8 +193,7 @@ async function legacyRow(
   folderToType: FolderMap,
 ): Promise<WorldBinRow | null> {
   const place = splitRelativePath(relativePath);
-  // A folder named by a uid is that of a removal with a record, which keeps its copy there.
-  if (!place || isValidObjectUid(place.folder)) return null;
+  if (!place) return null;
   const { folder, id } = place;
   const path = relativePath.replaceAll("\\", "/");
   const full = join(root, legacyPayloadPath(path));

@@ -9,7 +9,7 @@ import { join } from "node:path";
 
 import type { TrashEmptyAnswer, TrashItem, TrashPurgeAnswer, TrashRestoreAnswer } from "../../common/bin.ts";
 import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
-import { ABSENT } from "../../common/persistence.ts";
+import { ABSENT, type PersistenceStatus } from "../../common/persistence.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import type {
   CrossFamilyIntent,
@@ -109,23 +109,24 @@ function stagedPaths(results: readonly LandedMember[]): string[] {
   return [...new Set(results.flatMap(({ lifecycle, relativePath }) => lifecycle?.paths ?? [relativePath]))];
 }
 
+type RestoreReason = Extract<TrashRestoreAnswer, { ok: false }>["reason"];
+
+const REASON_OF_STATUS: { readonly [Status in PersistenceStatus]?: RestoreReason } = {
+  "target-exists": "conflict",
+  "identity-occupied": "conflict",
+  "editor-stale": "missing",
+  "trash-damaged": "damaged",
+  "type-missing": "type-missing",
+};
+
 function refusedRestore({ status, error: detail }: CrossFamilyRefusal, item: TrashItem): TrashRestoreAnswer {
-  switch (status) {
-    case "target-exists":
-    case "identity-occupied":
-      return { ok: false, reason: "conflict", conflicts: item.files.map(({ path }) => path), detail };
-    case "editor-stale":
-      return { ok: false, reason: "missing", detail };
-    case "trash-damaged":
-      return { ok: false, reason: "damaged", detail };
-    case "type-missing":
-      return { ok: false, reason: "type-missing", detail };
-    default:
-      // The registry of packs refuses a pack that it already lists with this status, as it does much else.
-      return status === "unpreparable" && detail.includes("already exists in the registry")
-        ? { ok: false, reason: "conflict", conflicts: [item.label], detail }
-        : { ok: false, reason: "refused", detail };
+  // The registry of packs refuses a pack that it already lists with a status that stands for much else.
+  if (status === "unpreparable" && detail.includes("already exists in the registry")) {
+    return { ok: false, reason: "conflict", conflicts: [item.label], detail };
   }
+  const reason = REASON_OF_STATUS[status] ?? "refused";
+  const conflicts = item.files.map(({ path }) => path);
+  return { ok: false, reason, ...(reason === "conflict" && { conflicts }), detail };
 }
 
 // ---- Members -----------------------------------------------------------------------------------------------

@@ -7,7 +7,12 @@ import path from "node:path";
 
 import type { ManifestCreation, WorldManifest, WorldManifestLoad } from "../../common/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { isPositiveInteger, readWorldFile, WORLD_DIRNAME, writeWorldFileAtomically } from "./world-identity-file.ts";
+import {
+  isPositiveInteger,
+  readWorldFile,
+  WORLD_DIRNAME,
+  writeWorldFileAtomically,
+} from "./world-identity-file.ts";
 
 export const FILE_NAME = "world.yaml";
 export const CURRENT_MANIFEST_VERSION = 1;

@@ -250,7 +250,10 @@ function filesOf({ folder, items }: Picture): Files {
   const files = new Map<string, string>();
   for (const { path, content } of items) {
     if (content === null) continue;
-    files.set(steady(path.split(sep).join("/"), folder), digest(steady(content.toString("latin1"), folder)));
+    const name = steady(path.split(sep).join("/"), folder);
+    const found = digest(steady(content.toString("latin1"), folder));
+    // Folders that are named by fresh identities look alike here, and each of their files counts.
+    files.set(name, [...(files.get(name)?.split(" ") ?? []), found].sort().join(" "));
   }
   return files;
 }

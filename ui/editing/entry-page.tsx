@@ -1,8 +1,8 @@
 import "../styles/editing-form.css";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useParams, useSearchParams } from "react-router";
 
-import { useEntryModeStore, useUnsavedEntriesStore } from "../store/editing-stores.ts";
+import { useEntryModeStore, useUnsavedEntriesStore, type EntryMode } from "../store/editing-stores.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
@@ -22,9 +22,11 @@ export function EntryPage() {
   const mode = useEntryModeStore((state) => state.mode);
   const isDirty = useUnsavedEntriesStore(({ dirty }) => entry !== undefined && dirty.has(rowKey(entry)));
 
-  if (!entry) return <EntryMissing id={id} />;
   // Unsaved work stays on screen, whoever turned the page.
   const shown = isDirty ? "edit" : mode;
+  useCaretInText(entry, shown);
+
+  if (!entry) return <EntryMissing id={id} />;
   return (
     <>
       <EntryRecoveryBanner entry={entry} />
@@ -45,6 +47,26 @@ function useEntryWhileEdited(id: string, found: LoadedEntry | undefined): Loaded
   if (found && found !== last) setLast(found);
   const isEdited = useUnsavedEntriesStore(({ dirty }) => last !== undefined && dirty.has(rowKey(last)));
   return found ?? (isEdited && last?.entry.id === id ? last : undefined);
+}
+
+/**
+ * Whoever makes an entry, or turns its page to write, can write at once. An entry with a text that one only comes upon
+ * keeps its hands off the keyboard: there, keys mean moving about.
+ */
+function useCaretInText(entry: LoadedEntry | undefined, shown: EntryMode): void {
+  const key = entry && rowKey(entry);
+  const isBlank = entry?.body.trim() === "";
+  const before = useRef({ key, shown });
+  useEffect(() => {
+    const hasTurned = before.current.key === key && before.current.shown === "read";
+    before.current = { key, shown };
+    if (shown !== "edit" || !(hasTurned || isBlank)) return;
+    const focused = document.activeElement;
+    if (focused !== document.body && focused?.id !== "main") return;
+    document
+      .querySelector<HTMLElement>(".editing-body [contenteditable=true]")
+      ?.focus({ preventScroll: true });
+  }, [key, shown, isBlank]);
 }
 
 function EntryMissing({ id }: { id: string }) {

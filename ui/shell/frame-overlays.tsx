@@ -1,4 +1,5 @@
 import { AboutBox } from "./app-about.tsx";
+import { BinToast } from "./bin/bin-toast.tsx";
 import { useUiStore } from "./frame-state.ts";
 import { CreateEntryDialog } from "./library/create-entry-dialog.tsx";
 import { CommandPalette } from "./palette.tsx";
@@ -15,6 +16,7 @@ export function FrameOverlays() {
       <ShortcutSheet />
       <AboutBox />
       <Tour />
+      <BinToast />
       {newEntry && <CreateEntryDialog {...newEntry} onClose={endNewEntry} />}
     </>
   );

@@ -62,6 +62,12 @@ export const SCREENS: readonly Screen[] = [
     keys: "2",
   },
   {
+    path: "/assets",
+    title: "Assets",
+    load: () => import("../editing/assets/assets-view.tsx").then((screen) => screen.AssetsView),
+    row: { icon: "images", section: "World", counts: ["asset"] },
+  },
+  {
     path: "/calendars",
     title: "Calendars",
     load: () => import("../views/calendar/calendars-screen.tsx").then((screen) => screen.CalendarsScreen),
@@ -89,6 +95,12 @@ export const SCREENS: readonly Screen[] = [
     title: "Settings",
     load: () => import("./settings/settings-screen.tsx").then((screen) => screen.SettingsScreen),
     row: { icon: "settings", section: "foot" },
+  },
+  {
+    path: "/trash",
+    title: "Bin",
+    load: () => import("./bin/bin-screen.tsx").then((screen) => screen.BinScreen),
+    row: { icon: "trash-2", section: "foot" },
   },
 ];
 

@@ -10,6 +10,7 @@ import { NavLink, NavSection, SidebarFrame, WorldButton } from "../widgets/sideb
 import { Tooltip } from "../widgets/tooltip.tsx";
 import { useUiStore } from "./frame-state.ts";
 import { chooseWorld, worldNameOf } from "./frame-world.ts";
+import { countInLibrary } from "./library/apply-filters.ts";
 import { LIBRARY_ROUTE } from "./routes.tsx";
 import { rowOf, screensIn, sidebarSections, type SidebarRow } from "./sidebar-rows.ts";
 
@@ -36,7 +37,7 @@ export function Sidebar() {
       {screensIn(undefined).map((screen) => (
         <RowLink
           key={screen.path}
-          row={rowOf(screen, screen.path === LIBRARY_ROUTE ? entries.length : undefined)}
+          row={rowOf(screen, screen.path === LIBRARY_ROUTE ? countInLibrary(entries) : undefined)}
         />
       ))}
       {sections.map(({ eyebrow, rows, count }) => (

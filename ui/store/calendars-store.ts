@@ -4,6 +4,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
 import { createWorldData } from "./world-data.ts";
+import type { CrossFamilySave, ForeignMember } from "./world-state.ts";
 
 interface CalendarsData {
   calendars: readonly CalendarDefinition[];
@@ -20,6 +21,49 @@ interface CalendarsActions {
   save(calendar: CalendarDefinition, draft: EditDraft): Promise<EditDraft>;
   /** Throws the refusal. */
   chooseActive(id: string): Promise<void>;
+}
+
+/** What a world counts by when it has no other calendar. */
+const LAST_CALENDAR = "gregorian";
+
+/**
+ * How a calendar leaves the world. The world always counts by some calendar, so for the active one another takes its
+ * place in the same change.
+ */
+export function calendarRemoval(calendar: CalendarDefinition, draft: EditDraft): CrossFamilySave {
+  const { calendars, activeCalendarId, activeCalendarToken } = useCalendarsStore.getState();
+  const others = calendars.filter(({ id }) => id !== calendar.id);
+  const next = others.find(({ id }) => id === LAST_CALENDAR) ?? others[0];
+  const chooseAnother: ForeignMember[] =
+    activeCalendarId === calendar.id && next
+      ? [
+          {
+            family: "singleton",
+            action: { family: "active-calendar", id: next.id },
+            expected: singletonExpectedToken(
+              "active-calendar",
+              singletonDraftFor("active-calendar", activeCalendarToken),
+            ),
+            derivation: "authored",
+          },
+        ]
+      : [];
+  return {
+    intent: `Move calendar ${calendar.name} to the Bin`,
+    subsystem: "ui:calendars",
+    authored: [
+      ...chooseAnother,
+      {
+        family: "one-file-lifecycle",
+        action: "trash",
+        address: { kind: "calendar", id: calendar.id },
+        expected: expectedTokenFor(draft, calendar.id),
+        derivation: "authored",
+        trashItem: { key: `calendar:${calendar.id}`, kind: "calendar", label: calendar.name },
+      },
+    ],
+    entryEdits: [],
+  };
 }
 
 export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions>({

@@ -34,6 +34,8 @@ interface SettingsState extends MirroredSettings {
   updateNaming(change: Partial<NamingSettings>): Promise<void>;
   updateCurrency(change: Partial<CurrencySettings>): Promise<void>;
   setCustomThemes(themes: CustomTheme[]): Promise<void>;
+  /** Takes up a theme that came back from the Bin. */
+  refreshCustomThemes(): Promise<void>;
   setTutorialCompleted(isCompleted: boolean): Promise<void>;
 }
 
@@ -107,6 +109,10 @@ export const useSettingsStore = create<SettingsState>()((set, get) => {
       return save("currency", next, () => bridge().updateCurrency(next));
     },
     setCustomThemes: (themes) => save("customThemes", themes, () => bridge().updateCustomThemes(themes)),
+    async refreshCustomThemes() {
+      const { customThemes } = await bridge().getSettings();
+      set({ customThemes });
+    },
     setTutorialCompleted: (isCompleted) =>
       save("tutorialCompleted", isCompleted, () => bridge().setTutorialCompleted(isCompleted)),
   };

@@ -98,6 +98,11 @@ export function useLoaded<State extends WorldDataState>(store: WorldDataStore<St
   return status;
 }
 
+/** The core says so of a feature that this version does not have yet: nothing went wrong then. */
+export function isNotBuiltYet(error: unknown): boolean {
+  return messageOf(error).includes("This part of Tavro is not built yet.");
+}
+
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

@@ -16,7 +16,7 @@ import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
-import { messageOf } from "./world-data.ts";
+import { isNotBuiltYet, messageOf } from "./world-data.ts";
 import { WORLD_README } from "./world-readme.ts";
 import { currentReferenceData, prepareRows, worldStateOf } from "./world-report.ts";
 import { resetWorldStores } from "./world-reset.ts";
@@ -91,7 +91,7 @@ async function resolveIdentities(
     }
     setReport(report);
   } catch (error) {
-    console.warn("[devadidov] duplicate identity check failed:", error);
+    if (!isNotBuiltYet(error)) console.warn("[devadidov] duplicate identity check failed:", error);
   }
   return true;
 }

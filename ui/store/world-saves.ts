@@ -267,7 +267,7 @@ async function sendEntryIntent(
   return answer.results;
 }
 
-async function sendCrossFamily(
+export async function sendCrossFamily(
   intent: string,
   subsystem: string,
   members: readonly ForeignMember[],
@@ -319,7 +319,7 @@ function replaceRows(
   return [...kept, ...replacements.values()];
 }
 
-function withSaveResult(row: LoadedEntry, result: SaveResult): LoadedEntry {
+export function withSaveResult(row: LoadedEntry, result: SaveResult): LoadedEntry {
   const { relativePath, byteHash, identity } = result;
   const entry = identity?.state === "present" ? { ...row.entry, object_uid: identity.value } : row.entry;
   return {
@@ -352,7 +352,7 @@ function entryIntentMember({ row, expected, derivation, causedByIndex }: SaveRow
   };
 }
 
-function entryMember({ row, expected, derivation, causedByIndex }: SaveRow): ForeignMember {
+export function entryMember({ row, expected, derivation, causedByIndex }: SaveRow): ForeignMember {
   return {
     family: "entry",
     type: row.entry.entry_type,
@@ -366,7 +366,7 @@ function entryMember({ row, expected, derivation, causedByIndex }: SaveRow): For
 }
 
 /** A file keeps its name even when the id written inside it is another one. */
-function fileIdOf(row: LoadedEntry): string {
+export function fileIdOf(row: LoadedEntry): string {
   const fileName = row.relativePath.split("/").at(-1);
   return fileName?.endsWith(".md") ? fileName.slice(0, -".md".length) : row.entry.id;
 }
@@ -387,7 +387,7 @@ function crossFamilyEntryMembers(save: CrossFamilySave, planned: readonly Planne
   );
 }
 
-function crossFamilyResult(answer: CrossFamilyAnswer, index: number): SaveResult {
+export function crossFamilyResult(answer: CrossFamilyAnswer, index: number): SaveResult {
   const { relativePath, token, identity } = answer.results[index]!;
   return { relativePath, byteHash: token, ...(identity ? { identity: identity as PersistedIdentity } : {}) };
 }

@@ -1,4 +1,5 @@
 import type { PersistenceStatus, UserDerivation, ByteToken, ProducedBy } from "../../common/persistence.ts";
+import type { TrashRestoreAnswer, TrashScope } from "../../common/bin.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Backlink } from "./backlinks.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
@@ -112,6 +113,25 @@ export interface NewEntry {
   body?: string;
 }
 
+/** An entry that is in the Bin now. */
+export interface TrashedEntry {
+  /** Of the Bin's row that brings it back. */
+  itemId: string;
+  type: string;
+  id: string;
+  name: string;
+}
+
+export interface RestoreAnswer {
+  outcome: "ok" | Extract<TrashRestoreAnswer, { ok: false }>["reason"];
+  /** The characters that were given a restored class back. */
+  reattached: readonly string[];
+  /** The characters that were changed since they lost it, and were left as they are. */
+  reattachSkipped: readonly string[];
+  /** Why nothing came back, in the core's words. */
+  detail?: string;
+}
+
 export interface WorldActions {
   /**
    * Opens the world folder at this path; the outcome is the store's state. `activate` makes it the core's active
@@ -154,6 +174,13 @@ export interface WorldActions {
   /** Replaces an entry of the same type and id: take a free id first (`freeEntryId`). */
   createEntry(type: string, fields: FrontMatter & { id: string }, body?: string): Promise<LoadedEntry>;
   bulkCreateEntries(items: readonly NewEntry[]): Promise<LoadedEntry[]>;
+
+  /** Moves entries to the Bin, from where each can come back by itself. */
+  trashEntries(rows: readonly LoadedEntry[], intent?: string): Promise<TrashedEntry[]>;
+  /** Moves an entry type to the Bin together with its entries; answers how many they were. */
+  removeEntryTypeWithEntries(typeId: string, schemaToken?: ByteToken, label?: string): Promise<number>;
+  /** Brings back a row of the Bin. Without its token, as the row is now. */
+  restoreTrashItem(itemId: string, scope: TrashScope, token?: string): Promise<RestoreAnswer>;
 }
 
 export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActions {

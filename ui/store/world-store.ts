@@ -11,6 +11,7 @@ import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { setWorldReload } from "./identity-report.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { createNewWorldActions } from "./new-world.ts";
+import { createBinActions } from "./world-bin.ts";
 import { createCreationActions } from "./world-creation.ts";
 import { openWorld } from "./world-opening.ts";
 import { resetWorldStores } from "./world-reset.ts";
@@ -38,6 +39,7 @@ export const useDoverodizStore = create<WorldState>()((set, get) => {
     loadGeneration: 0,
     ...createSaveActions(access),
     ...createCreationActions(access),
+    ...createBinActions(access),
     ...createNewWorldActions(access),
 
     loadInto: (path, options) => openWorld(access, path, options),

@@ -24,12 +24,12 @@ export interface HomeGridProps {
   rows: readonly LoadedEntry[];
   /** While cards are being chosen: the keys of the chosen ones. */
   selected?: ReadonlySet<string> | undefined;
-  /** Which cards can be chosen; the others go on opening their entries. */
-  isSelectable?: ((row: LoadedEntry) => boolean) | undefined;
   onSelect?: ((key: string, isSelected: boolean) => void) | undefined;
   /** The card that the keyboard is to begin at, and word of every move. */
   current?: string | undefined;
   onCurrentChange?: ((key: string) => void) | undefined;
+  /** The Delete key was pressed on a card. */
+  onRemove?: ((row: LoadedEntry) => void) | undefined;
 }
 
 /**
@@ -37,7 +37,7 @@ export interface HomeGridProps {
  * long list only the part in view is drawn.
  */
 export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
-  const { rows, selected, isSelectable, onSelect, onCurrentChange } = props;
+  const { rows, selected, onSelect, onCurrentChange, onRemove } = props;
   const grid = useRef<HTMLDivElement>(null);
   const { isWindowed, view, rowHeight, update } = useWindowedGrid(grid, rows.length, SIZES);
   const schemas = useSchemasStore((state) => state.schemas);
@@ -69,6 +69,13 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
     if (!element || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     const columns = view?.columns ?? columnsOf(element);
     const place = rows.findIndex((row) => rowKey(row) === current);
+    const removed = event.key === "Delete" ? rows[place] : undefined;
+    if (removed && onRemove) {
+      // The keyboard goes on at the neighbour, for the card will not be there any more.
+      const neighbour = selected ? undefined : (rows[place + 1] ?? rows[place - 1]);
+      if (neighbour) cardOf(element, rowKey(neighbour))?.focus({ preventScroll: true });
+      return onRemove(removed);
+    }
     const scroller = scrollerOf(element);
     const stride =
       (rowHeight || element.querySelector<HTMLElement>("[data-key]")?.offsetHeight || 0) + SIZES.gap;
@@ -118,7 +125,7 @@ export const HomeGrid = memo(function HomeGrid(props: HomeGridProps) {
             schema={schemaOf(schemas, row.type)}
             isTabStop={row === tabStop}
             arrives={!isWindowed && rows === firstRows}
-            isSelected={isSelectable?.(row) ? selected?.has(key) : undefined}
+            isSelected={selected?.has(key)}
             onSelect={onSelect}
           />
         );

@@ -1,15 +1,14 @@
-import "../../styles/editing-text.css";
 import { useState } from "react";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useSchemasStore } from "../../store/schemas-store.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { wikiLinkTarget } from "../../store/wiki-links.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { ImageAssetPickerDialog } from "./asset-picker.tsx";
+import { fieldsWithPictures } from "./entry-pictures.ts";
 
 export interface AddPictureControlProps {
   entry: LoadedEntry;
@@ -21,30 +20,30 @@ export interface AddPictureControlProps {
 
 /** Offers an entry without a picture its first one. */
 export function AddPictureControl({ entry: row, variant = "plain", onPatch }: AddPictureControlProps) {
-  const schema = useSchemasStore((state) => state.schemas.find(({ id }) => id === row.type));
+  const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   const [isPicking, setPicking] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
 
-  async function save(key: string, value: unknown): Promise<void> {
+  async function take(link: string): Promise<void> {
+    setPicking(false);
     setProblem(null);
+    const id = wikiLinkTarget(link);
+    if (id === null) return;
     const { entries, updateEntry } = useDoverodizStore.getState();
     // The picker may have saved an asset entry meanwhile, and this one may have changed too.
     const now = findEntryById(entries, row.entry.id, row.type) ?? row;
     try {
-      await updateEntry({ ...now, entry: { ...now.entry, [key]: value } });
+      if (!onPatch) {
+        const changes = fieldsWithPictures(now.entry, schema, [id]);
+        await updateEntry({ ...now, entry: { ...now.entry, ...changes } });
+        return;
+      }
+      // The form shows this control only while its draft has no picture.
+      for (const [key, value] of Object.entries(fieldsWithPictures({}, schema, [id]))) onPatch(key, value);
     } catch (error) {
       setProblem(`The picture was not added. ${messageOf(error)}`);
     }
   }
-  const patch = onPatch ?? ((key: string, value: unknown) => void save(key, value));
-  const take = (link: string) => {
-    setPicking(false);
-    const field = schema?.fields.find(({ type }) => type === "image_asset");
-    const id = wikiLinkTarget(link);
-    if (field) patch(field.id, link);
-    else if (id)
-      addPicturesToImages({ images: [], onImagesChange: (images) => patch("images", images) }, [id]);
-  };
   return (
     <div className={variant === "hero" ? "hvk-add-picture" : undefined}>
       <Button look="quiet" icon="image" onClick={() => setPicking(true)}>
@@ -58,7 +57,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
       {isPicking && (
         <ImageAssetPickerDialog
           ownPicturesOf={row.entry.id}
-          onSelect={take}
+          onSelect={(link) => void take(link)}
           onDismiss={() => setPicking(false)}
         />
       )}

@@ -11,6 +11,7 @@ import {
   assetKindLabel,
   assetKindOf,
   assetKindPluralLabel,
+  fileNameOf,
   isImageKind,
   type AssetKind,
 } from "./asset-kinds.ts";
@@ -35,7 +36,7 @@ export function assetChoices(
     if (path === "" || choices.has(path) || (kinds.length > 0 && !kinds.includes(kind))) return;
     choices.set(path, {
       path,
-      name: name || fileName(path),
+      name: name || fileNameOf(path),
       kind,
       ...(entryId !== undefined && { entryId }),
     });
@@ -62,10 +63,6 @@ export function assetChoices(
   for (const path of byPath.keys()) offerFile(path);
   for (const { path } of assets) offerFile(slashedPath(path));
   return [...choices.values()];
-}
-
-function fileName(path: string): string {
-  return path.split("/").at(-1) ?? path;
 }
 
 export interface PickerWording {

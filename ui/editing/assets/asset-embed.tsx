@@ -1,4 +1,3 @@
-import "../../styles/editing-text.css";
 import { worldAssetAddressFor, worldAssetUrlFor } from "../../../common/asset-url.ts";
 
 const PICTURES = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".svg"];

@@ -3,7 +3,7 @@ import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { textOf } from "../rich-text/stored-texts.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { fileExtension } from "./asset-kinds.ts";
+import { fileExtension, fileNameOf } from "./asset-kinds.ts";
 
 /** World-relative paths are compared with `/` between their parts; older files have back slashes. */
 export function slashedPath(value: unknown): string {
@@ -22,7 +22,7 @@ export async function ensureAssetEntryForFile(path: string): Promise<string> {
   if (known) return known.entry.id;
 
   const file = slashedPath(path);
-  const filename = file.split("/").at(-1) ?? "";
+  const filename = fileNameOf(file);
   const stem = filename.slice(0, filename.length - fileExtension(filename).length);
   const base = slugify(stem) || "asset";
   let id = base;
@@ -37,7 +37,8 @@ export async function ensureAssetEntryForFile(path: string): Promise<string> {
   return id;
 }
 
-function nameFromStem(stem: string): string {
+/** A file's name without its extension, as a name to read. */
+export function nameFromStem(stem: string): string {
   const words = stem.replace(/[-_]+/g, " ").replace(/\s+/g, " ").trim();
   return words.replace(/(?<![\p{L}\p{M}\p{N}_])[\p{L}\p{N}_]/gu, (first) => first.toUpperCase());
 }

@@ -1,12 +1,170 @@
-import { createContext, useContext } from "react";
-import type { AssetKind } from "./asset-kinds.ts";
-
 /**
- * Lets the person choose a file of the computer and brings it into the world; answers the id of its asset entry, or null
- * when the person gave up. The application hands it in; without it, pickers offer the world's own files only.
+ * Brings files of the computer into the open world, each with an asset entry that describes it. The core copies the file,
+ * registers it and writes the entry in one step; the world here changes only when all of that has landed.
  */
-export type ImportAsset = (kinds: readonly AssetKind[]) => Promise<string | null>;
+import type { AssetImportRequest, AssetImportResult, AssetLane } from "../../../common/assets.ts";
+import { SUPPORTED_IMAGE_EXTS } from "../../../common/assets.ts";
+import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import type { FrontMatter } from "../../../common/entries.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { useBinToastStore } from "../../store/bin-toast-store.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import { slugify } from "../../store/entry-paths.ts";
+import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
+import type { SaveRefusal } from "../../store/world-state.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { nameFromStem } from "./asset-entries.ts";
+import { assetKindOfPath, fileExtension, fileNameOf, isImageKind, type AssetKind } from "./asset-kinds.ts";
 
-const ImportAssetContext = createContext<ImportAsset | null>(null);
-export const ImportAssetProvider = ImportAssetContext.Provider;
-export const useImportAsset = () => useContext(ImportAssetContext);
+/** A file that has come into the world, by its asset entry. */
+export interface ImportedAsset {
+  assetId: string;
+  /** World-relative. */
+  filePath: string;
+  /** As the person knows it. */
+  filename: string;
+  /** As in "640x480"; null for what has no pixels, or does not say how many. */
+  dimensions: string | null;
+  kind: AssetKind;
+}
+
+// Each of the three asks for a file when it is given no path, and answers null when the person gives up.
+
+export async function importImageAsset(sourcePath?: string): Promise<ImportedAsset | null> {
+  const source = sourcePath ?? (await chooseFile("image"));
+  return source === null ? null : bringIn(source, { lane: "image", idWithoutName: "asset" });
+}
+
+/** Takes any file. The dialog "pictures" offers pictures only. */
+export async function importWorldAsset(
+  sourcePath?: string,
+  dialog?: "pictures",
+): Promise<ImportedAsset | null> {
+  if (sourcePath !== undefined) {
+    const lane = SUPPORTED_IMAGE_EXTS.includes(fileExtension(sourcePath)) ? "image" : "attachment";
+    return bringIn(sourcePath, { lane, idWithoutName: "asset", storesKind: true });
+  }
+  const lane = dialog === "pictures" ? "image" : "attachment";
+  const source = await chooseFile(lane);
+  return source === null ? null : bringIn(source, { lane, idWithoutName: "asset", storesKind: true });
+}
+
+export async function importAttachmentAsset(sourcePath?: string): Promise<ImportedAsset | null> {
+  const source = sourcePath ?? (await chooseFile("attachment"));
+  return source === null ? null : bringIn(source, { lane: "attachment", idWithoutName: "attachment" });
+}
+
+async function chooseFile(lane: AssetLane): Promise<string | null> {
+  return (await bridge().assetsChooseImportSource(lane))?.sourcePath ?? null;
+}
+
+interface ImportOptions {
+  lane: AssetLane;
+  idWithoutName: string;
+  /** Write the kind into the entry, rather than leave it to the file's name. */
+  storesKind?: boolean;
+}
+
+async function bringIn(sourcePath: string, options: ImportOptions): Promise<ImportedAsset | null> {
+  const { lane, idWithoutName, storesKind = false } = options;
+  const filename = fileNameOf(sourcePath);
+  const stem = filename.slice(0, filename.length - fileExtension(filename).length);
+  const kind = assetKindOfPath(filename);
+  const answer = await persistAssetImport({
+    lane,
+    sourcePath,
+    destSubfolder: "assets",
+    entry: {
+      type: "asset",
+      idBase: slugify(stem).slice(0, LONGEST_ID) || idWithoutName,
+      fields: {
+        id: null,
+        name: nameFromStem(stem) || filename,
+        spoiler_level: "public",
+        file_path: null,
+        filename: null,
+        ...(lane === "image" && kind === "image" && { dimensions: null }),
+        ...(storesKind && { kind }),
+      },
+    },
+  });
+  const asset = {
+    assetId: answer.entry!.id,
+    filePath: answer.relativePath,
+    filename,
+    dimensions: answer.dimensions ?? null,
+    kind,
+  };
+  if (!isImageKind(kind) || (await canBeShown(asset.filePath))) return asset;
+  await takeBack(asset);
+  return null;
+}
+
+/** A number may follow, and the file system takes only so much. */
+const LONGEST_ID = 80;
+
+// ---- Pictures that are none ----------------------------------------------------------------------------------
+
+/** Whether the window can draw the file; only trying it tells. */
+function canBeShown(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const picture = new Image();
+    picture.onload = () => resolve(true);
+    picture.onerror = () => resolve(false);
+    picture.src = worldAssetUrlFor(path);
+  });
+}
+
+/** To the Bin, whence it can return: the file may be of use to another program. */
+async function takeBack({ assetId, filename }: ImportedAsset): Promise<void> {
+  const { entries, trashEntries } = useDoverodizStore.getState();
+  const row = findEntryById(entries, assetId, "asset");
+  if (!row) return;
+  const removed = await trashEntries([row]);
+  useBinToastStore.getState().show(
+    removed.map(({ itemId, name }) => ({ id: itemId, label: name, scope: "world" })),
+    `“${filename}” cannot be shown (it is damaged, far too large or no picture), so it is in the Bin.`,
+  );
+}
+
+// ---- One import ----------------------------------------------------------------------------------------------
+
+export interface WorldImport extends Omit<AssetImportRequest, "entry"> {
+  entry?: { type: string; idBase: string; fields: FrontMatter; body?: string };
+}
+
+export type LandedImport = Extract<AssetImportResult, { ok: true }>;
+
+const store = { get: useDoverodizStore.getState, set: useDoverodizStore.setState };
+
+/** Lands a file and, when asked, its entry, which is then among the world's rows. Throws a `SaveRefusal`. */
+export async function persistAssetImport({ entry, ...file }: WorldImport): Promise<LandedImport> {
+  const world = beginSave(store);
+  const rows = entry ? (entryIndexOf(store.get().entries).byType.get(entry.type) ?? []) : [];
+  const answer = (await bridge().assetsImportIntent({
+    ...file,
+    ...(entry && {
+      entry: {
+        type: entry.type,
+        idBase: entry.idBase,
+        avoidIds: rows.map((row) => row.entry.id),
+        frontmatter: { ...entry.fields, updated: updatedStamp() },
+        body: entry.body ?? "",
+      },
+    }),
+  })) as AssetImportResult;
+  if (!answer.ok) {
+    const { error, status } = answer;
+    throw Object.assign(new Error(error), { status }) satisfies SaveRefusal;
+  }
+  if (!world.isStillOpen()) return answer;
+  const [written] = await Promise.all([
+    answer.entry && bridge().loadEntry(answer.entry.relativePath),
+    // Whoever lists the picture names it by its new identity.
+    useAssetManifestStore.getState().refresh(),
+  ]);
+  if (written) applySavedRows(store, world, [toLoadedEntry(written)], `Create ${answer.entry!.id}`);
+  return answer;
+}

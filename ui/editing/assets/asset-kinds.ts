@@ -31,9 +31,14 @@ const KIND_OF_EXTENSION = new Map(
   ),
 );
 
+/** The last part of a path of any system. */
+export function fileNameOf(path: string): string {
+  return path.split(/[/\\]/).at(-1) ?? path;
+}
+
 /** From the last dot of the file's name, in small letters; a dot that begins the name is no extension. */
 export function fileExtension(path: string): string {
-  const name = path.split(/[/\\]/).at(-1) ?? "";
+  const name = fileNameOf(path);
   const dot = name.lastIndexOf(".");
   return dot > 0 ? name.slice(dot).toLowerCase() : "";
 }

@@ -1,4 +1,3 @@
-import "../../styles/editing-text.css";
 import { useMemo, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
@@ -12,8 +11,9 @@ import { SearchInput } from "../../widgets/search-input.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { assetChoices, pickerWording, type AssetChoice } from "./asset-choices.ts";
 import { ensureAssetEntryForFile } from "./asset-entries.ts";
-import { useImportAsset } from "./asset-import.ts";
+import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
 import { assetKindGlyph, isImageKind, type AssetKind } from "./asset-kinds.ts";
+import { bringInFiles, reasonIn, useFileDrop } from "./file-drop.ts";
 
 const PICTURES: readonly AssetKind[] = ["image", "vector"];
 /** Fewer files than this are found with the eye. */
@@ -46,7 +46,6 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const [picked, setPicked] = useState<readonly string[]>([]);
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
-  const importAsset = useImportAsset();
   const words = pickerWording(kinds);
   const wanted = foldForSearch(search.trim());
   const shown = choices.filter(({ name, path }) => foldForSearch(`${name} ${path}`).includes(wanted));
@@ -74,13 +73,28 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
     if (!multiple) void finish([path]);
     else setPicked(picked.includes(path) ? picked.filter((one) => one !== path) : [...picked, path]);
   };
-  const upload = (bringIn: NonNullable<typeof importAsset>) =>
+  /** What fits is chosen; the rest is in the world for other uses. */
+  const takeNew = (assets: readonly ImportedAsset[]) => {
+    const fitting = assets.filter(({ kind }) => kinds.length === 0 || kinds.includes(kind));
+    const other = assets.find((asset) => !fitting.includes(asset));
+    if (other) setProblem(`“${other.filename}” is among the world’s assets now, but does not fit here.`);
+    const [first] = fitting;
+    if (!first) return;
+    if (!multiple || !onSelectMany) onSelect(wikiLink(first.assetId));
+    else if (picked.length > 0) setPicked([...picked, ...fitting.map(({ filePath }) => filePath)]);
+    else onSelectMany(fitting.map(({ assetId }) => assetId));
+  };
+  const upload = () =>
     work(async () => {
-      const id = await bringIn(kinds);
-      if (id === null) return;
-      if (multiple && onSelectMany) onSelectMany([id]);
-      else onSelect(wikiLink(id));
+      const dialog = kinds.length > 0 && kinds.every(isImageKind) ? "pictures" : undefined;
+      const asset = await importWorldAsset(undefined, dialog).catch((error: unknown) => {
+        throw new Error(`The file was not added: ${reasonIn(error)}`);
+      });
+      if (asset) takeNew([asset]);
     });
+  const dropTarget = useFileDrop((paths) => {
+    void work(async () => takeNew(await bringInFiles(multiple ? paths : paths.slice(0, 1))));
+  }, isBusy);
 
   return (
     <AppDialog
@@ -91,16 +105,9 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
       data-testid="asset-picker"
       actions={
         <>
-          {importAsset && (
-            <Button
-              look="quiet"
-              busy={isBusy}
-              busyLabel={words.uploading}
-              onClick={() => void upload(importAsset)}
-            >
-              {words.upload}
-            </Button>
-          )}
+          <Button look="quiet" busy={isBusy} busyLabel={words.uploading} onClick={() => void upload()}>
+            {words.upload}
+          </Button>
           <Button look="quiet" disabled={isBusy} onClick={onDismiss}>
             Not now
           </Button>
@@ -118,34 +125,32 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
         </>
       }
     >
-      {choices.length >= SEARCHED_FROM && (
-        <SearchInput label="Find a file" value={search} onChange={setSearch} data-autofocus="" />
-      )}
-      {problem && (
-        <SeverityNotice severity="danger" live>
-          {problem}
-        </SeverityNotice>
-      )}
-      {shown.length === 0 ? (
-        <p className="hvk-text hvk-picker__empty">
-          {choices.length > 0
-            ? "No file has this in its name."
-            : importAsset
-              ? words.empty
-              : `${words.empty.split(".")[0]}.`}
-        </p>
-      ) : (
-        <div className="hvk-picker">
-          {shown.map((choice) => (
-            <AssetTile
-              key={choice.path}
-              choice={choice}
-              place={picked.indexOf(choice.path) + 1}
-              onPress={() => press(choice)}
-            />
-          ))}
-        </div>
-      )}
+      <div className="hvk-picker-place" {...dropTarget}>
+        {choices.length >= SEARCHED_FROM && (
+          <SearchInput label="Find a file" value={search} onChange={setSearch} data-autofocus="" />
+        )}
+        {problem && (
+          <SeverityNotice severity="danger" live>
+            {problem}
+          </SeverityNotice>
+        )}
+        {shown.length === 0 ? (
+          <p className="hvk-text hvk-picker__empty">
+            {choices.length > 0 ? "No file has this in its name." : words.empty}
+          </p>
+        ) : (
+          <div className="hvk-picker">
+            {shown.map((choice) => (
+              <AssetTile
+                key={choice.path}
+                choice={choice}
+                place={picked.indexOf(choice.path) + 1}
+                onPress={() => press(choice)}
+              />
+            ))}
+          </div>
+        )}
+      </div>
     </AppDialog>
   );
 }

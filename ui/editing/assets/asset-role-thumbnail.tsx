@@ -1,4 +1,3 @@
-import "../../styles/editing-text.css";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { wikiLinkTarget } from "../../store/wiki-links.ts";
 import { useDoverodizStore, useEntry } from "../../store/world-store.ts";

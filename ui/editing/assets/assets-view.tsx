@@ -1,7 +1,6 @@
-import "../../styles/editing-text.css";
 import { useMemo, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming.ts";
 import { messageOf } from "../../store/world-data.ts";
@@ -19,6 +18,7 @@ import { SelectionDock } from "../../widgets/selection-dock.tsx";
 import { Toolbar } from "../../widgets/toolbar.tsx";
 import { textsOf } from "../rich-text/stored-texts.ts";
 import { slashedPath } from "./asset-entries.ts";
+import { importAttachmentAsset, importImageAsset } from "./asset-import.ts";
 import {
   ASSET_KINDS,
   assetKindLabel,
@@ -27,6 +27,8 @@ import {
   isImageKind,
   type AssetKind,
 } from "./asset-kinds.ts";
+import { bringInFiles, reasonIn, tell } from "./file-drop.ts";
+import { PageFileDrop } from "./page-file-drop.tsx";
 
 const kindOf = ({ entry }: LoadedEntry) =>
   assetKindOf(entry["kind"], slashedPath(entry["file_path"] ?? entry["filename"]));
@@ -48,13 +50,18 @@ export function AssetsView() {
     return assets.filter((row) => (kind === null || kindOf(row) === kind) && matches(row));
   }, [assets, kind, search]);
 
+  const dropPlace = (
+    <PageFileDrop onFiles={(paths) => void bringInFiles(paths)}>Drop to add to this world</PageFileDrop>
+  );
   if (assets.length === 0) {
     return (
-      <Page>
+      <Page data-testid="assets-view">
+        {dropPlace}
         <EmptyState
           icon="images"
           title="No assets yet"
-          body="Pictures and files that your entries use are listed here."
+          body="Pictures and files that your entries use are listed here. Drop some on this page, or choose one."
+          action={{ label: "Add a picture", onClick: () => void addFile(importImageAsset) }}
         />
       </Page>
     );
@@ -68,6 +75,7 @@ export function AssetsView() {
   const rows = assets.filter(({ entry }) => chosen?.has(entry.id));
   return (
     <Page data-testid="assets-view">
+      {dropPlace}
       <Toolbar
         label="Assets"
         rows={[
@@ -84,6 +92,12 @@ export function AssetsView() {
               onClick={() => setChosen(chosen ? null : new Set())}
             >
               Choose several
+            </Button>
+            <Button icon="file-plus" onClick={() => void addFile(importAttachmentAsset)}>
+              Add a file
+            </Button>
+            <Button look="primary" icon="image-plus" onClick={() => void addFile(importImageAsset)}>
+              Add a picture
             </Button>
           </>,
           ASSET_KINDS.filter((one) => counts.has(one)).map((one) => (
@@ -118,7 +132,20 @@ export function AssetsView() {
         ))}
       </CardGrid>
       {rows.length > 0 && (
-        <SelectionDock actions={<Button onClick={() => setTagging(true)}>Add tags</Button>}>
+        <SelectionDock
+          actions={
+            <>
+              <Button onClick={() => setTagging(true)}>Add tags</Button>
+              <Button
+                look="danger"
+                icon="trash-2"
+                onClick={() => void moveToBin(rows).then((isMoved) => isMoved && setChosen(new Set()))}
+              >
+                Move to Bin
+              </Button>
+            </>
+          }
+        >
           {rows.length} chosen
         </SelectionDock>
       )}
@@ -154,6 +181,46 @@ async function addTags(rows: readonly LoadedEntry[], tags: readonly string[]): P
     );
   } catch (error) {
     await alertDialog(`Nothing was changed: ${messageOf(error)}`);
+  }
+}
+
+const MOST_NAMES_SHOWN = 8;
+
+/** Answers whether they are in the Bin now. */
+async function moveToBin(rows: readonly LoadedEntry[]): Promise<boolean> {
+  if (rows.length === 0) return false;
+  const what = `${rows.length} ${rows.length === 1 ? "asset" : "assets"}`;
+  const names = rows.slice(0, MOST_NAMES_SHOWN).map(({ entry }) => `• ${entry.name}`);
+  if (rows.length > names.length) names.push(`… and ${rows.length - names.length} more.`);
+  const isWanted = await confirmDialog(
+    [
+      `Move ${what} to the Bin?`,
+      names.join("\n"),
+      "Each asset's file goes to the Bin with it (unless another entry still uses that file). You can restore them from the Bin.",
+    ].join("\n\n"),
+    {
+      title: "Move selected assets to the Bin",
+      okLabel: `Move ${rows.length} to the Bin`,
+      cancelLabel: "Keep",
+      danger: true,
+    },
+  );
+  if (!isWanted) return false;
+  try {
+    await useDoverodizStore.getState().trashEntries(rows, `Move ${what} to the Bin`);
+    return true;
+  } catch (error) {
+    await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`);
+    return false;
+  }
+}
+
+/** Asks for the file; what becomes of it is told. */
+async function addFile(bringIn: () => Promise<unknown>): Promise<void> {
+  try {
+    await bringIn();
+  } catch (error) {
+    tell(`The file was not added: ${reasonIn(error)}`);
   }
 }
 

@@ -1,11 +1,11 @@
-import "../../styles/editing-text.css";
 import { useId, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { useEntry } from "../../store/world-store.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLink, wikiLinkTarget } from "../../store/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
 import { slashedPath } from "./asset-entries.ts";
+import { bringInFiles, onlyPictures, useFileDrop } from "./file-drop.ts";
 import { ImageAssetPickerDialog } from "./asset-picker.tsx";
 
 export interface ImageAssetFieldProps extends FieldWords {
@@ -28,31 +28,38 @@ export function ImageAssetField(props: ImageAssetFieldProps) {
   const path = slashedPath(asset?.entry["file_path"]);
   const isMissing = assetId !== "" && path === "";
   const warning = props.warning ?? (isMissing ? `No picture is called “${assetId}” any more.` : undefined);
+  const take = async (paths: readonly string[]) => {
+    const [picture] = await bringInFiles(onlyPictures(paths).slice(0, 1));
+    if (picture) onChange(wikiLink(picture.assetId));
+  };
+  const dropTarget = useFileDrop((paths) => void take(paths), disabled);
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };
   return (
     <Field {...words} htmlFor={id}>
-      {path !== "" && (
-        <img
-          className="hvk-picture-field__picture"
-          src={worldAssetUrlFor(path)}
-          alt={asset?.entry.name ?? ""}
-        />
-      )}
-      <div className="hvk-actions">
-        <Button
-          {...fieldAttributes(id, words)}
-          icon="image"
-          disabled={disabled}
-          onClick={() => setPicking(true)}
-          data-testid={props["data-testid"]}
-        >
-          {assetId === "" ? "Choose a picture" : "Change"}
-        </Button>
-        {assetId !== "" && (
-          <Button look="quiet" disabled={disabled} onClick={() => onChange(undefined)}>
-            Remove
-          </Button>
+      <div className="hvk-picture-field" {...dropTarget}>
+        {path !== "" && (
+          <img
+            className="hvk-picture-field__picture"
+            src={worldAssetUrlFor(path)}
+            alt={asset?.entry.name ?? ""}
+          />
         )}
+        <div className="hvk-actions">
+          <Button
+            {...fieldAttributes(id, words)}
+            icon="image"
+            disabled={disabled}
+            onClick={() => setPicking(true)}
+            data-testid={props["data-testid"]}
+          >
+            {assetId === "" ? "Choose a picture" : "Change"}
+          </Button>
+          {assetId !== "" && (
+            <Button look="quiet" disabled={disabled} onClick={() => onChange(undefined)}>
+              Remove
+            </Button>
+          )}
+        </div>
       </div>
       {isPicking && (
         <ImageAssetPickerDialog

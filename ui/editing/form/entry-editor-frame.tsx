@@ -1,6 +1,6 @@
 import "../../styles/editing-form.css";
 import "../../styles/views.css";
-import { useMemo, type ReactNode } from "react";
+import { useMemo, type KeyboardEvent, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import {
@@ -46,7 +46,7 @@ export function EntryEditorFrame({
         <EditConflictNotice controller={controller} schema={schema} />
         <Page>
           <SplitPage rail={rail}>
-            <div className="editing-form" inert={isReadOnly}>
+            <div className="editing-form" inert={isReadOnly} onKeyDown={passFieldTools}>
               {children}
             </div>
           </SplitPage>
@@ -68,4 +68,20 @@ function useHiddenFields(controller: EntryEditController): FieldFrame {
     }),
     [controller, levels],
   );
+}
+
+/**
+ * Tab goes from field to field. The small buttons in a field's label line, which hide it from readers or shape its
+ * text, are reached backwards from the field, with Shift and Tab.
+ */
+function passFieldTools({ key, shiftKey, currentTarget }: KeyboardEvent<HTMLElement>): void {
+  if (key !== "Tab" || shiftKey) return;
+  const tools = [
+    ...currentTarget.querySelectorAll<HTMLElement>(".hvk-field__head :is(a, button):not([tabindex])"),
+  ];
+  for (const tool of tools) tool.tabIndex = -1;
+  // The browser moves the focus as soon as all have seen the key.
+  setTimeout(() => {
+    for (const tool of tools) tool.removeAttribute("tabindex");
+  });
 }

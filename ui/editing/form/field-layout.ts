@@ -54,3 +54,40 @@ function findStatBlock(fields: readonly SchemaFieldDef[]): StatBlock | null {
     texts: stats.filter((field) => field.type === "long_text"),
   };
 }
+
+/** These need the whole width, and often more than one line. */
+const LONG_FIELDS: ReadonlySet<SchemaFieldDef["type"]> = new Set([
+  "long_text",
+  "data_table",
+  "relationship_list",
+  "classes",
+]);
+
+/** Short facts stand before the text of an entry. Statistics and everything long follow it, as on the page one reads. */
+export function splitAtText(
+  fields: readonly SchemaFieldDef[],
+  statGrids?: readonly SchemaStatGrid[],
+): { facts: SchemaFieldDef[]; others: SchemaFieldDef[] } {
+  const { rest } = layOutFields(fields, statGrids);
+  const facts = rest.filter(({ type, group }) => !LONG_FIELDS.has(type) && group !== STAT_BLOCK_GROUP);
+  const isFact = new Set(facts);
+  return { facts, others: fields.filter((field) => !isFact.has(field)) };
+}
+
+/** Enough to begin with, in two lines. */
+const FIRST_FACTS = 4;
+
+/** The ids of the facts that show without unfolding the others: those in use, or else the first few. */
+export function factsInSight(
+  facts: readonly SchemaFieldDef[],
+  isInUse: (field: SchemaFieldDef) => boolean,
+): ReadonlySet<string> {
+  const inSight = new Set(facts.filter(isInUse).map(({ id }) => id));
+  for (const { id, type } of facts) {
+    if (inSight.size >= FIRST_FACTS) break;
+    // Pictures have their place beside the text.
+    if (type !== "image_asset") inSight.add(id);
+  }
+  // Nobody wants to unfold a line for one or two fields.
+  return facts.length - inSight.size <= 2 ? new Set(facts.map(({ id }) => id)) : inSight;
+}

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useMemo, useState, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -15,8 +15,11 @@ import { WikiLinkTextField } from "../rich-text/wiki-link-text-field.tsx";
 import { EditorRail } from "./editor-rail.tsx";
 import { EntryEditorFrame } from "./entry-editor-frame.tsx";
 import { useInheritedStats } from "./extra-schema-fields.tsx";
+import { fieldHint } from "./field-hint.tsx";
+import { splitAtText } from "./field-layout.ts";
 import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
+import { SchemaFacts } from "./schema-facts.tsx";
 import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
 import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
 import { textOf, textsOf } from "./stored-shapes.ts";
@@ -51,8 +54,9 @@ export function GenericEntryForm(props: GenericEntryFormProps) {
         <TextListField label="Aliases" fieldKey="aliases" placeholder="alternative name" />
         <TextListField label="Tags" fieldKey="tags" placeholder="tag" />
       </div>
-      <SchemaFields schema={schema} managedKeys={managedKeys} />
-      <BodyField />
+      <SchemaFields schema={schema} managedKeys={managedKeys}>
+        <BodyField />
+      </SchemaFields>
       <UniversalFields />
       <StrandedFields schema={schema} managedKeys={managedKeys} />
     </EntryEditorFrame>
@@ -108,29 +112,35 @@ interface SchemaPartProps {
   managedKeys: readonly string[];
 }
 
-function SchemaFields({ schema, managedKeys }: SchemaPartProps) {
+/** The fields of the entry type around the text of the entry. */
+function SchemaFields({ schema, managedKeys, children }: SchemaPartProps & { children: ReactNode }) {
   const controller = useEditController();
   const draft = useEditState(controller, (state) => state.draft);
   const warnings = useFieldWarnings(controller, schema);
   const schemas = useSchemasStore((state) => state.schemas);
   const types = useMemo(() => schemas.map(({ id }) => id), [schemas]);
-  const fields = useMemo(
-    () => schema.fields.filter(({ id }) => !managedKeys.includes(id)),
+  const { facts, others } = useMemo(
+    () =>
+      splitAtText(
+        schema.fields.filter(({ id }) => !managedKeys.includes(id)),
+        schema.stat_grids,
+      ),
     [schema, managedKeys],
   );
   const patchKey: PatchKey = useCallback((key, value) => controller.patch(key, value), [controller]);
+  const shared = { draft, patchKey, entryId: controller.id, warnings, allEntryTypes: types };
   return (
-    <SchemaFieldSections
-      fields={fields}
-      statGrids={schema.stat_grids}
-      draft={draft}
-      patchKey={patchKey}
-      entryId={controller.id}
-      restTitle={schema.name}
-      warnings={warnings}
-      allEntryTypes={types}
-      inherited={useInheritedStats(controller.type, draft)}
-    />
+    <>
+      <SchemaFacts {...shared} type={schema.id} title={schema.name} fields={facts} />
+      {children}
+      <SchemaFieldSections
+        {...shared}
+        fields={others}
+        statGrids={schema.stat_grids}
+        restTitle={`More about this ${schema.name.toLowerCase()}`}
+        inherited={useInheritedStats(controller.type, draft)}
+      />
+    </>
   );
 }
 
@@ -147,15 +157,17 @@ function BodyField() {
     [controller, images],
   );
   return (
-    <WikiLinkTextField
-      label="Body"
-      rows={12}
-      value={body}
-      onChange={(text) => controller.setBody(text)}
-      entryId={controller.id}
-      pictures={pictures}
-      data-testid="generic-entry-body"
-    />
+    <div className="editing-body">
+      <WikiLinkTextField
+        label="Body"
+        rows={12}
+        value={body}
+        onChange={(text) => controller.setBody(text)}
+        entryId={controller.id}
+        pictures={pictures}
+        data-testid="generic-entry-body"
+      />
+    </div>
   );
 }
 
@@ -180,7 +192,9 @@ function UniversalFields() {
           fieldKey="world"
           optional
           placeholder="my-world"
-          hint="Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise."
+          hint={fieldHint(
+            "Optional. The world this entry belongs to. Packs set this automatically; leave blank otherwise.",
+          )}
           value={textOf(world) ?? ""}
           onChange={(text) => controller.patch("world", text === "" ? undefined : text)}
         />
@@ -189,7 +203,7 @@ function UniversalFields() {
           fieldKey="designer_notes"
           optional
           rows={3}
-          hint="Author-facing notes. Not part of the canonical lore."
+          hint={fieldHint("Author-facing notes. Not part of the canonical lore.")}
           value={textOf(notes) ?? ""}
           onChange={(text) => controller.patch("designer_notes", text === "" ? undefined : text)}
           entryId={controller.id}

@@ -13,6 +13,7 @@ import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { ImageAssetField } from "../assets/image-asset-field.tsx";
 import { WikiLinkTextField } from "../rich-text/wiki-link-text-field.tsx";
+import { fieldHint } from "./field-hint.tsx";
 import { DataTableField } from "./fields/data-table-field.tsx";
 import { EnumField, usePickList } from "./fields/enum-field.tsx";
 import { KeptValue } from "./fields/kept-value.tsx";
@@ -53,7 +54,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
   const words: FieldWords = {
     label: field.name || field.id,
     optional: !field.required,
-    hint: props.hint ?? field.hint,
+    hint: fieldHint(props.hint ?? field.hint),
     warning: props.warning,
     fieldKey: hideVisibility ? undefined : field.id,
   };
@@ -80,7 +81,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
           field={field}
           value={text}
           onChange={onChange}
-          hint={props.hint ?? field.hint}
+          hint={words.hint}
           warning={props.warning}
           hideVisibility={hideVisibility}
         />

@@ -3,12 +3,13 @@
  * long as the editor; the component only draws.
  */
 import type { Editor, JSONContent } from "@tiptap/core";
-import type { Transaction } from "@tiptap/pm/state";
+import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import type { UseEditorOptions } from "@tiptap/react";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { carriesFiles, droppedPaths } from "../assets/file-drop.ts";
 import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clipboard.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
@@ -21,6 +22,8 @@ import { writingCheckDecorations, type WritingCheck } from "./writing-check-deco
 /** What the component around the editor answers for, as it was last drawn. */
 export interface SessionOwner extends WikiLinkSuggestionOptions {
   onChange: (markdown: string) => void;
+  /** Files of the computer were dropped; the caret stands where. */
+  onFiles: (paths: readonly string[]) => Promise<void>;
   entryId: string | undefined;
   checks: readonly WritingCheck[];
   /** Of the element that holds the text. */
@@ -33,6 +36,7 @@ const MOST_UNANSWERED = 50;
 /** Until the component has been drawn for the first time. */
 const NOBODY: Omit<SessionOwner, "attributes"> = {
   onChange: () => {},
+  onFiles: async () => {},
   onTyping: () => {},
   onKey: () => false,
   entryId: undefined,
@@ -77,9 +81,7 @@ export class MarkdownSession {
       clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
-      // Left to itself, the browser leaves the page to show the file.
-      handleDrop: (_view: EditorView, event: DragEvent) =>
-        event.dataTransfer?.types.includes("Files") === true,
+      handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
     },
     onBeforeCreate: ({ editor }) => {
       const { document, kept } = readInto(editor, this.#kept?.text ?? this.#firstText);
@@ -89,6 +91,18 @@ export class MarkdownSession {
     },
     onUpdate: ({ editor, transaction }) => this.#report(editor, transaction),
   };
+
+  /** Answers whether files were dropped; anything else is text. */
+  #takeFiles(view: EditorView, event: DragEvent): boolean {
+    if (!carriesFiles(event)) return false;
+    const paths = view.editable ? droppedPaths(event) : [];
+    const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
+    if (paths.length === 0 || !place) return true;
+    const { doc, tr } = view.state;
+    view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(place.pos))));
+    void this.#owner.onFiles(paths);
+    return true;
+  }
 
   /** Hands a text back only after a real edit; opening one changes nothing. */
   #report(editor: Editor, transaction: Transaction): void {

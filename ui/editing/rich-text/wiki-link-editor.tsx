@@ -1,10 +1,11 @@
-import "../../styles/editing-text.css";
 import type { Editor } from "@tiptap/core";
 import { EditorContent, useEditor, useEditorState } from "@tiptap/react";
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { isImageKind } from "../assets/asset-kinds.ts";
+import { bringInFiles } from "../assets/file-drop.ts";
 import { FormatBubble } from "./format-bubble.tsx";
 import { LinkPreview } from "./link-preview.tsx";
 import { indexInIdleTime } from "./link-suggestions.ts";
@@ -35,7 +36,7 @@ export interface WikiLinkEditorProps {
   entryId?: string | undefined;
   /** Offers to make an entry for a name that has none; called after its link stands in the text. */
   onCreateStub?: ((slug: string, display: string | null) => void) | undefined;
-  /** Called for a picture that was linked while typing. */
+  /** Called for a picture that was linked while typing, or dropped into the text. */
   onPicturesInserted?: ((assetIds: readonly string[]) => void) | undefined;
   checks?: readonly WritingCheck[] | undefined;
   id?: string | undefined;
@@ -70,6 +71,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
 
   const owner: SessionOwner = {
     onChange,
+    onFiles: useDroppedFiles(editor, onPicturesInserted),
     entryId,
     checks,
     attributes,
@@ -161,6 +163,22 @@ function insertPictures(editor: Editor, assetIds: readonly string[]): void {
   const place =
     $to.depth === 0 ? $to.pos : isBlank ? { from: $to.before(1), to: $to.after(1) } : $to.after(1);
   editor.chain().focus().insertContentAt(place, lines).run();
+}
+
+/** Brings dropped files into the world and links them where the caret then stands. */
+function useDroppedFiles(editor: Editor, onPicturesInserted: WikiLinkEditorProps["onPicturesInserted"]) {
+  const latest = useRef(onPicturesInserted);
+  useEffect(() => void (latest.current = onPicturesInserted));
+  return async (paths: readonly string[]) => {
+    const assets = await bringInFiles(paths);
+    if (assets.length === 0 || editor.isDestroyed) return;
+    insertPictures(
+      editor,
+      assets.map(({ assetId }) => assetId),
+    );
+    const pictures = assets.filter(({ kind }) => isImageKind(kind));
+    if (pictures.length > 0) latest.current?.(pictures.map(({ assetId }) => assetId));
+  };
 }
 
 /** Whoever writes will soon link: the names are made ready for the search when the text gets the focus. */

@@ -1,4 +1,5 @@
 import type { BrowserFilters } from "../../store/browser-filters.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 
 /** All that narrows the library beside its search. */
@@ -32,6 +33,17 @@ export function applyBrowserFilters(
     if (filters.licenses.size > 0 && !has(filters.licenses, entry["license"])) return false;
     return filters.fileTypes.size === 0 || has(filters.fileTypes, fileTypeOf(entry));
   });
+}
+
+/** How many entries there are to look through before any other filter: files count only when they are asked for. */
+export function countInLibrary(
+  entries: readonly LoadedEntry[],
+  types: ReadonlySet<string> = NO_FILTERS.types,
+): number {
+  const { byType } = entryIndexOf(entries);
+  const countOf = (type: string) => byType.get(type)?.length ?? 0;
+  if (types.size === 0) return entries.length - countOf("asset");
+  return [...types].reduce((sum, type) => sum + countOf(type), 0);
 }
 
 const has = (chosen: ReadonlySet<string>, value: unknown): boolean =>

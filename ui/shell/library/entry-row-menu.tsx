@@ -9,16 +9,16 @@ import { ContextMenu, type MenuLine } from "../../widgets/menu.tsx";
 interface EntryRowMenuProps {
   onOpen: (row: LoadedEntry) => void;
   onCopyAsNew: (row: LoadedEntry) => void;
+  onRemove: (row: LoadedEntry) => void;
   isSelected: (row: LoadedEntry) => boolean;
-  /** Undefined for entries with which nothing can be done together. */
-  toggleSelectOf: (row: LoadedEntry) => (() => void) | undefined;
+  onToggleSelect: (row: LoadedEntry) => void;
   /** The grid of cards. */
   children: ReactNode;
 }
 
 /** What can be done with the card under the pointer, or with the focused one at the press of the menu key. */
 export function EntryRowMenu(props: EntryRowMenuProps) {
-  const { onOpen, onCopyAsNew, isSelected, toggleSelectOf, children } = props;
+  const { onOpen, onCopyAsNew, onRemove, isSelected, onToggleSelect, children } = props;
   const [row, setRow] = useState<LoadedEntry>();
 
   function findRow(event: BaseUIEvent<MouseEvent>): void {
@@ -39,7 +39,6 @@ export function EntryRowMenu(props: EntryRowMenuProps) {
   );
 
   function linesFor(entry: LoadedEntry): MenuLine[] {
-    const toggleSelect = toggleSelectOf(entry);
     const lines: MenuLine[] = [
       {
         label: "Open",
@@ -57,14 +56,23 @@ export function EntryRowMenu(props: EntryRowMenuProps) {
         "data-testid": "browser-entry-menu-copy",
       });
     }
-    if (toggleSelect) {
-      lines.push({
+    lines.push(
+      {
         label: isSelected(entry) ? "Deselect" : "Select",
         icon: "square-check",
-        onSelect: toggleSelect,
+        onSelect: () => onToggleSelect(entry),
         "data-testid": "browser-entry-menu-select",
-      });
-    }
+      },
+      { kind: "rule" },
+      {
+        label: "Move to Bin",
+        icon: "trash-2",
+        shortcut: "Del",
+        danger: true,
+        onSelect: () => onRemove(entry),
+        "data-testid": "browser-entry-menu-delete",
+      },
+    );
     return lines;
   }
 }

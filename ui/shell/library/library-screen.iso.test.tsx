@@ -140,3 +140,20 @@ test("chosen files take tags and a licence, each as one save", async () => {
   expect(core.file("asset", "sketch")?.frontmatter).toMatchObject({ license: "CC-BY" });
   expect(core.requestsOf("saveEntryIntent")).toHaveLength(1);
 });
+
+test("chosen entries are named before they go, and stay chosen when they cannot", async () => {
+  const nine = Array.from({ length: 9 }, (_, index) => entry("place", `place-${index + 1}`));
+  await openLibrary([...nine, entry("place", "stays")]);
+  fireEvent.contextMenu(screen.getByText("place-1"));
+  fireEvent.click(await screen.findByTestId("browser-entry-menu-select"));
+  for (const { fields } of nine.slice(1)) fireEvent.click(screen.getByRole("checkbox", { name: fields.id }));
+
+  core.file("place", "place-9")!.body = "Written elsewhere.";
+  fireEvent.click(byTestId("browser-selection-delete"));
+  const question = await screen.findByText(/^Move 9 entries to the Bin\?/);
+  expect(question.textContent).toMatch(/• place-8\n… and 1 more\./);
+  fireEvent.click(screen.getByRole("button", { name: "Move 9 to the Bin" }));
+  await screen.findByText(/^Nothing was deleted: This entry changed on disk/);
+  expect(byTestId("browser-selection-bar").textContent).toContain("9 selected");
+  expect(cards()).toHaveLength(10);
+});

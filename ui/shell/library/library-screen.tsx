@@ -1,7 +1,6 @@
-import { memo, useMemo, useRef, useState } from "react";
+import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 
-import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";
@@ -10,17 +9,19 @@ import { HomeGrid } from "../../widgets/home-grid.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { worldNameOf } from "../frame-world.ts";
+import { countInLibrary } from "./apply-filters.ts";
 import { addTagsToSelectedAssets, setLicenceOfAssets } from "./asset-changes.ts";
 import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "./asset-dialogs.tsx";
 import { CreateEntryDialog } from "./create-entry-dialog.tsx";
 import { EntryRowMenu } from "./entry-row-menu.tsx";
 import { HomeEmptyState, NothingMatches } from "./library-empty.tsx";
 import { LibraryToolbar, worldsOf } from "./library-toolbar.tsx";
+import { moveEntryToBin, moveSelectedToBin } from "./move-to-bin.ts";
 import { SelectionBar } from "./selection-bar.tsx";
 import { editedAt } from "./sort-keys.ts";
 import { useLibrary, type Library } from "./use-library.ts";
 import { useRememberedPlace } from "./use-remembered-place.ts";
-import { isSelectable, useSelection } from "./use-selection.ts";
+import { useSelection } from "./use-selection.ts";
 
 /** The home screen of an open world: every entry, to be searched, narrowed and opened. */
 export function LibraryScreen() {
@@ -46,6 +47,15 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
     setBulkQuestion(undefined);
   }
 
+  const { rows: selected, clear: clearSelection } = selection;
+  const removeSelected = useCallback(async () => {
+    if (await moveSelectedToBin(selected)) clearSelection();
+  }, [selected, clearSelection]);
+  const removeFromGrid = useCallback(
+    (row: LoadedEntry) => void (selected.length > 0 ? removeSelected() : moveEntryToBin(row)),
+    [selected, removeSelected],
+  );
+
   return (
     <Page flush>
       <LibraryHero
@@ -68,16 +78,17 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
           <EntryRowMenu
             onOpen={(row) => void navigate(`/entries/${encodeURIComponent(row.entry.id)}`)}
             onCopyAsNew={setCopied}
+            onRemove={(row) => void moveEntryToBin(row)}
             isSelected={(row) => selection.keys.has(rowKey(row))}
-            toggleSelectOf={selection.toggleOf}
+            onToggleSelect={(row) => selection.select(rowKey(row), !selection.keys.has(rowKey(row)))}
           >
             <HomeGrid
               rows={rows}
               selected={selection.keys.size > 0 ? selection.keys : undefined}
-              isSelectable={isSelectable}
               onSelect={selection.select}
               current={place.card}
               onCurrentChange={place.rememberCard}
+              onRemove={removeFromGrid}
             />
           </EntryRowMenu>
         ) : entries.length === 0 ? (
@@ -89,14 +100,23 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
       <SelectionBar
         count={selection.rows.length}
         onClear={selection.clear}
-        bulkActions={[
-          { label: "Add tags…", testId: "browser-selection-tags", onRun: () => setBulkQuestion("tags") },
-          {
-            label: "Set license…",
-            testId: "browser-selection-license",
-            onRun: () => setBulkQuestion("licence"),
-          },
-        ]}
+        onRemove={() => void removeSelected()}
+        bulkActions={
+          selection.rows.every((row) => row.type === "asset")
+            ? [
+                {
+                  label: "Add tags…",
+                  testId: "browser-selection-tags",
+                  onRun: () => setBulkQuestion("tags"),
+                },
+                {
+                  label: "Set license…",
+                  testId: "browser-selection-license",
+                  onRun: () => setBulkQuestion("licence"),
+                },
+              ]
+            : []
+        }
       />
       {copied && <CreateEntryDialog copyOf={copied} onClose={() => setCopied(undefined)} />}
       {bulkQuestion === "tags" && (
@@ -115,14 +135,6 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
       )}
     </Page>
   );
-}
-
-/** How many entries there are to look through before any other filter: files count only when they are asked for. */
-function countInLibrary(entries: readonly LoadedEntry[], types: ReadonlySet<string>): number {
-  const { byType } = entryIndexOf(entries);
-  const countOf = (type: string) => byType.get(type)?.length ?? 0;
-  if (types.size === 0) return entries.length - countOf("asset");
-  return [...types].reduce((sum, type) => sum + countOf(type), 0);
 }
 
 interface LibraryHeroProps extends Pick<Library, "entries" | "filters" | "onlySchema"> {

@@ -11,10 +11,11 @@ interface SelectionBarProps {
   count: number;
   bulkActions: readonly BulkAction[];
   onClear: () => void;
+  onRemove: () => void;
 }
 
 /** What can be done with the chosen entries. */
-export function SelectionBar({ count, bulkActions, onClear }: SelectionBarProps) {
+export function SelectionBar({ count, bulkActions, onClear, onRemove }: SelectionBarProps) {
   if (count === 0) return null;
   return (
     <SelectionDock
@@ -28,6 +29,9 @@ export function SelectionBar({ count, bulkActions, onClear }: SelectionBarProps)
           ))}
           <Button look="quiet" onClick={onClear} data-testid="browser-selection-clear">
             Clear selection
+          </Button>
+          <Button look="danger" onClick={onRemove} data-testid="browser-selection-delete">
+            Move to Bin
           </Button>
         </>
       }

@@ -9,13 +9,8 @@ export interface Selection {
   /** The chosen entries that still exist. */
   rows: readonly LoadedEntry[];
   select: (key: string, isSelected: boolean) => void;
-  /** Undefined for entries that cannot be chosen. */
-  toggleOf: (row: LoadedEntry) => (() => void) | undefined;
   clear: () => void;
 }
-
-/** What can be done with several entries at once, tags and licences, is about files only. */
-export const isSelectable = (row: LoadedEntry): boolean => row.type === "asset";
 
 const none: ReadonlySet<string> = new Set();
 
@@ -35,9 +30,6 @@ export function useSelection(): Selection {
       return after;
     });
   }, []);
-  const toggleOf = (row: LoadedEntry) => {
-    const key = rowKey(row);
-    return isSelectable(row) ? () => select(key, !keys.has(key)) : undefined;
-  };
-  return { keys, rows, select, toggleOf, clear: () => setChosen(none) };
+  const clear = useCallback(() => setChosen(none), []);
+  return { keys, rows, select, clear };
 }

@@ -3,7 +3,9 @@
  * land whole or are refused as the real ones are. `const core = installFakeBridge({ entries: [...] })` puts it where
  * the page looks for its bridge.
  */
+import type { TrashItem, TrashItemFile } from "../../../common/bin.ts";
 import type { Devadidov } from "../../../common/bridge/devadidov.ts";
+import type { TrashItemHint } from "../../../common/cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import type { OneFileObjectKind, SingletonFamily } from "../../../common/one-file.ts";
 import {
@@ -46,6 +48,8 @@ interface FakeWorld {
   singletons: Partial<Record<SingletonFamily, unknown>>;
   eventTypes: unknown[];
   relationshipTypes: unknown[];
+  /** The Bin, newest first, with what each row brings back. */
+  bin: { item: TrashItem; files: Map<string, FakeFile> }[];
 }
 
 export interface FakeBridgeOptions {
@@ -130,6 +134,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     singletons: { "active-calendar": "gregorian" },
     eventTypes: [],
     relationshipTypes: [],
+    bin: [],
   });
   if (openWorld !== null) allWorlds.set(openWorld, worldOf(entries));
   for (const [path, files] of Object.entries(worlds)) allWorlds.set(path, worldOf(files));
@@ -293,7 +298,39 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     crossFamilySaveIntent: ({ members }: { members: CrossFamilyMember[] }) => {
       const refusal = refusalOf(members.map((member) => ({ ...member, path: targetOf(member) })));
       if (refusal) return refusal;
-      return { ok: true, status: "saved", results: members.map(landMember), readTokens: {} };
+      const results = members.map(landMember);
+      moveToBin(members, results);
+      return { ok: true, status: "saved", results, readTokens: {} };
+    },
+
+    listTrash: () => structuredClone(current().bin.map(({ item }) => item)),
+    restoreTrashItem: (id: string, _scope: string, token?: string) => {
+      const { bin, files } = current();
+      const found = bin.find(({ item }) => item.id === id);
+      if (!found || (token !== undefined && token !== found.item.token)) {
+        return { ok: false, reason: "missing" };
+      }
+      const paths = [...found.files.keys()];
+      if (paths.some((path) => files.has(path))) {
+        return { ok: false, reason: "conflict", conflicts: paths, detail: "Something is already there." };
+      }
+      for (const [path, file] of found.files) files.set(path, file);
+      bin.splice(bin.indexOf(found), 1);
+      announceBinChange();
+      return { ok: true, item: structuredClone(found.item), staged: paths };
+    },
+    purgeTrashItem: (id: string) => {
+      const { bin } = current();
+      const place = bin.findIndex(({ item }) => item.id === id);
+      if (place < 0) return { removed: false, staged: [] };
+      bin.splice(place, 1);
+      announceBinChange();
+      return { removed: true, staged: [] };
+    },
+    emptyTrash: () => {
+      const removed = current().bin.splice(0).length;
+      announceBinChange();
+      return { removed, staged: [], kept: 0 };
     },
 
     oneFileListWithTokens: (kind: OneFileObjectKind) => {
@@ -350,11 +387,68 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
   };
 
   function targetOf(member: CrossFamilyMember): string | undefined {
-    if (member.family === "entry") return pathOf(member.type, member.id);
+    if (member.family === "entry" || member.family === "entry-lifecycle")
+      return pathOf(member.type, member.id);
     return member.family === "entry-rename" ? pathOf(member.type, member.fromId) : undefined;
   }
 
-  function landMember(member: CrossFamilyMember): unknown {
+  /** Every key becomes one row, with the label of its first member. */
+  function moveToBin(
+    members: readonly CrossFamilyMember[],
+    results: readonly Record<string, unknown>[],
+  ): void {
+    const rows = new Map<string, FakeWorld["bin"][number]>();
+    for (const [index, member] of members.entries()) {
+      if (member.family !== "entry-lifecycle" && member.family !== "one-file-lifecycle") continue;
+      const hint = member.trashItem ?? { key: `member:${index}`, kind: "entry" as const, label: "Unnamed" };
+      const item: TrashItem = {
+        id: `g:${nextUid++}`,
+        kind: hint.kind,
+        label: hint.label,
+        trashedAt: new Date(Date.UTC(2026, 0, 1, 0, 0, nextUid)).toISOString(),
+        files: [],
+        legacy: false,
+        typeMissing: false,
+        scope: "world",
+        token: `token-${nextUid}`,
+        ...(hint.extra && { extra: noteReattach(hint.extra, members, results) }),
+      };
+      const row = rows.get(hint.key) ?? { item, files: new Map<string, FakeFile>() };
+      rows.set(hint.key, row);
+      results[index]!["lifecycle"] = { action: "trash", trashItemId: row.item.id };
+      if (member.family !== "entry-lifecycle") continue;
+      const path = pathOf(member.type, member.id);
+      const file = current().files.get(path)!;
+      current().files.delete(path);
+      row.files.set(path, file);
+      const name = (file.frontmatter["name"] as string | undefined) ?? file.id;
+      const listed: TrashItemFile = { path, role: "entry", type: member.type, id: member.id, name };
+      row.item.files.push(listed);
+    }
+    if (rows.size === 0) return;
+    current().bin.unshift(...[...rows.values()].toReversed());
+    announceBinChange();
+  }
+
+  function noteReattach(
+    extra: Record<string, unknown>,
+    members: readonly CrossFamilyMember[],
+    results: readonly Record<string, unknown>[],
+  ): Record<string, unknown> {
+    const reattach = (extra["reattach"] as { type: string; id: string }[]).map((record) => {
+      const index = members.findIndex(
+        (one) => one.family === "entry" && one.type === record.type && one.id === record.id,
+      );
+      return { ...record, afterByteHash: results[index]?.["token"] ?? null };
+    });
+    return { ...extra, reattach };
+  }
+
+  function announceBinChange(): void {
+    for (const listener of listeners.get("onTrashChanged") ?? []) listener("world");
+  }
+
+  function landMember(member: CrossFamilyMember): Record<string, unknown> {
     if (member.family !== "entry" && member.family !== "entry-rename") {
       return { family: member.family, relativePath: member.family, token: tokenOf(member), created: false };
     }
@@ -465,5 +559,7 @@ type CrossFamilyMember = FakeMember &
         frontmatter: FrontMatter;
         body: string;
       }
+    | { family: "entry-lifecycle"; type: string; id: string; trashItem?: TrashItemHint }
+    | { family: "one-file-lifecycle"; trashItem?: TrashItemHint }
     | { family: "one-file" | "singleton" }
   );

@@ -32,6 +32,7 @@ export function DateField(props: DateFieldProps) {
   const id = useId();
   const math = useCalendarMath();
   const [isTyping, setTyping] = useState(false);
+  const [isPicking, setPicking] = useState(false);
 
   const resolution = math.resolve(value);
   const isUnread = resolution.state === "unresolved" && !isTyping;
@@ -56,7 +57,7 @@ export function DateField(props: DateFieldProps) {
         <TextInput
           {...fieldAttributes(id, words)}
           value={text}
-          placeholder={exampleDate(math)}
+          placeholder={`e.g. ${exampleDate(math)}`}
           disabled={disabled}
           readOnly={readOnly}
           data-testid={testId}
@@ -65,12 +66,19 @@ export function DateField(props: DateFieldProps) {
             change(next);
           }}
           onBlur={leave}
+          onKeyDown={(event) => {
+            if (event.key !== "ArrowDown" || readOnly) return;
+            event.preventDefault();
+            setPicking(true);
+          }}
         />
         {!readOnly && (
           <PickerButton
             label={label}
             disabled={disabled}
             math={math}
+            open={isPicking}
+            onOpenChange={setPicking}
             chosen={
               resolution.state === "resolved" && resolution.precision === "day" ? resolution.date : null
             }
@@ -94,32 +102,50 @@ function PickerButton(props: {
   label: string;
   disabled: boolean | undefined;
   math: CalendarMath;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
   chosen: CalendarDate | null;
   near: CalendarDate | null;
   onPick: (text: string) => void;
 }) {
-  const { label, disabled, math, chosen, near, onPick } = props;
-  const [open, setOpen] = useState(false);
+  const { label, disabled, math, open, onOpenChange, chosen, near, onPick } = props;
   const lastSeen = useSelectedDayStore((state) => state.day);
   return (
     <Popover
       label={`Pick a date for “${label}”`}
       align="end"
       open={open}
-      onOpenChange={setOpen}
-      trigger={<IconButton small icon="calendar-days" label="Pick a date" disabled={disabled} />}
+      onOpenChange={onOpenChange}
+      // The arrow key in the field opens it as well, so it is no further stop on the way to the next field.
+      trigger={
+        <IconButton
+          small
+          icon="calendar-days"
+          label="Pick a date"
+          shortcut="↓"
+          tabIndex={-1}
+          disabled={disabled}
+        />
+      }
     >
-      <DatePicker
-        math={math}
-        chosen={chosen}
-        near={near ?? lastSeen}
-        onPick={(text) => {
-          setOpen(false);
-          onPick(text);
-        }}
-      />
+      <div ref={focusDay}>
+        <DatePicker
+          math={math}
+          chosen={chosen}
+          near={near ?? lastSeen}
+          onPick={(text) => {
+            onOpenChange(false);
+            onPick(text);
+          }}
+        />
+      </div>
     </Popover>
   );
+}
+
+/** Whoever opens the picker wants a day of the month it shows; the arrow keys go on from there. */
+function focusDay(picker: HTMLElement | null): void {
+  picker?.querySelector<HTMLElement>("[data-day][tabindex='0']")?.focus({ preventScroll: true });
 }
 
 function CalendarOfTheWorld() {

@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import { BUNDLED_CALENDARS } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { confirmDialog } from "../../shell/dialogs.tsx";
-import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -129,19 +129,6 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
 export type CalendarEditing = ReturnType<typeof useCalendarEditor>;
 
 async function moveCalendarToBin({ calendar, draft }: OpenedCalendar): Promise<void> {
-  await useDoverodizStore.getState().persistCrossFamily({
-    intent: `Move calendar ${calendar.name} to the Bin`,
-    subsystem: "ui:calendars",
-    authored: [
-      {
-        family: "one-file-lifecycle",
-        action: "trash",
-        address: { kind: "calendar", id: calendar.id },
-        expected: draft.token,
-        derivation: "authored",
-      },
-    ],
-    entryEdits: [],
-  });
+  await useDoverodizStore.getState().persistCrossFamily(calendarRemoval(calendar, draft));
   await useCalendarsStore.getState().refresh();
 }

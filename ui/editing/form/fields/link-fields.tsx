@@ -1,4 +1,4 @@
-import { useId, useMemo, type ReactNode } from "react";
+import { useId, useMemo, useState, type ReactNode } from "react";
 
 import type {
   LinkField as LinkFieldDef,
@@ -10,6 +10,7 @@ import { humanizeLabel } from "../../../widgets/labels.ts";
 import { LinkPicker } from "../../../widgets/link-picker.tsx";
 import { LinkTargetsProvider, useLinkTargets, type LinkTargets } from "../../../widgets/link-targets.ts";
 import { Tag } from "../../../widgets/tag.tsx";
+import { StubCreateDialog } from "../../rich-text/stub-create-dialog.tsx";
 import { linkedId } from "../stored-shapes.ts";
 
 type LinkRules = Pick<
@@ -55,17 +56,19 @@ export function LinkField({
 }: LinkProps & { value: string; onChange: (link: string | undefined) => void }) {
   const types = allowedTypes(field);
   return (
-    <OnlyAllowedEntries field={field}>
-      <LinkPicker
-        {...words}
-        warning={words.warning ?? missingTypeWarning(types, allEntryTypes)}
-        value={linkedId(value)}
-        onChange={(entry) => onChange(entry ? wikiLink(entry.id) : undefined)}
-        types={types}
-        excludedIds={entryId === undefined ? undefined : [entryId]}
-        placeholder={placeholderFor(types)}
-      />
-    </OnlyAllowedEntries>
+    <OfferedEntries field={field} allEntryTypes={allEntryTypes} onLink={(id) => onChange(wikiLink(id))}>
+      {(choose) => (
+        <LinkPicker
+          {...words}
+          warning={words.warning ?? missingTypeWarning(types, allEntryTypes)}
+          value={linkedId(value)}
+          onChange={(entry) => (entry ? choose(entry.id) : onChange(undefined))}
+          types={types}
+          excludedIds={entryId === undefined ? undefined : [entryId]}
+          placeholder={placeholderFor(types)}
+        />
+      )}
+    </OfferedEntries>
   );
 }
 
@@ -104,37 +107,88 @@ export function LinkListField({
           })}
         </div>
       )}
-      <OnlyAllowedEntries field={field}>
-        <LinkPicker
-          inline
-          label={`Add to ${words.label}`}
-          value={null}
-          onChange={(entry) => entry && onChange([...values, wikiLink(entry.id)])}
-          types={types}
-          excludedIds={excluded}
-          placeholder={placeholderFor(types)}
-        />
-      </OnlyAllowedEntries>
+      <OfferedEntries
+        field={field}
+        allEntryTypes={allEntryTypes}
+        onLink={(target) => onChange([...values, wikiLink(target)])}
+      >
+        {(choose) => (
+          <LinkPicker
+            inline
+            label={`Add to ${words.label}`}
+            value={null}
+            onChange={(entry) => entry && choose(entry.id)}
+            types={types}
+            excludedIds={excluded}
+            placeholder={placeholderFor(types)}
+          />
+        )}
+      </OfferedEntries>
     </Field>
   );
 }
 
-/** For fields that may name a few chosen entries only. */
-function OnlyAllowedEntries({ field, children }: { field: LinkRules; children: ReactNode }) {
+/** Begins the id of a choice that is no entry yet; the name to give it follows. No entry's id holds this sign. */
+const TO_MAKE = "+";
+
+/**
+ * What a link field offers: the few entries that it may name, or else all, and after those the name as typed, to make
+ * an entry of it. A world begins empty, and its first characters want a species that nobody has written yet.
+ */
+function OfferedEntries(props: {
+  field: LinkRules;
+  allEntryTypes: readonly string[];
+  onLink: (id: string) => void;
+  /** Gets what to call with the id that was chosen. */
+  children: (choose: (id: string) => void) => ReactNode;
+}) {
+  const { field, allEntryTypes, onLink, children } = props;
   const all = useLinkTargets();
+  const [nameToMake, setNameToMake] = useState<string | null>(null);
   const { source_mode, allowed_entries } = field;
+  const newType = allowedTypes(field)?.find((type) => allEntryTypes.includes(type));
   const targets = useMemo((): LinkTargets => {
-    if (source_mode !== "entries") return all;
-    const allowed = (allowed_entries ?? []).flatMap((id) => all.get(id) ?? []);
+    if (source_mode === "entries") return onlyThese(all, allowed_entries ?? []);
     return {
       get: all.get,
-      find(text, { excludedIds }) {
-        const wanted = text.trim().toLowerCase();
-        return allowed.filter(
-          ({ id, name }) => (name || id).toLowerCase().includes(wanted) && !excludedIds?.includes(id),
-        );
+      find(text, limits) {
+        const found = all.find(text, limits);
+        const name = text.trim();
+        const isKnown = found.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
+        if (name === "" || isKnown || !newType) return found;
+        return [...found, { id: TO_MAKE + name, type: newType, name: `Make “${name}”` }];
       },
     };
-  }, [all, source_mode, allowed_entries]);
-  return <LinkTargetsProvider value={targets}>{children}</LinkTargetsProvider>;
+  }, [all, source_mode, allowed_entries, newType]);
+  return (
+    <>
+      <LinkTargetsProvider value={targets}>
+        {children((id) => (id.startsWith(TO_MAKE) ? setNameToMake(id.slice(TO_MAKE.length)) : onLink(id)))}
+      </LinkTargetsProvider>
+      {nameToMake !== null && (
+        <StubCreateDialog
+          initialName={nameToMake}
+          defaultType={newType}
+          onDismiss={() => setNameToMake(null)}
+          onCreated={(id) => {
+            setNameToMake(null);
+            onLink(id);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function onlyThese(all: LinkTargets, ids: readonly string[]): LinkTargets {
+  const allowed = ids.flatMap((id) => all.get(id) ?? []);
+  return {
+    get: all.get,
+    find(text, { excludedIds }) {
+      const wanted = text.trim().toLowerCase();
+      return allowed.filter(
+        ({ id, name }) => (name || id).toLowerCase().includes(wanted) && !excludedIds?.includes(id),
+      );
+    },
+  };
 }

@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef, useState } from "react";
+import { useId, useLayoutEffect, useRef, useState, type ReactNode } from "react";
 
 import type { LongTextField } from "../../../../common/schemas.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
@@ -9,7 +9,7 @@ export interface PlainLongTextFieldProps {
   field: LongTextField;
   value: string;
   onChange: (text: string | undefined) => void;
-  hint?: string | undefined;
+  hint?: ReactNode;
   warning?: string | undefined;
   hideVisibility?: boolean | undefined;
 }

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { entryMembers } from "../../common/bridge/entries.ts";
+import { worldMembers } from "../../common/bridge/world.ts";
+import type { CustomTheme } from "../../common/settings.ts";
+import { type BinTestWorld, createBinTestWorld } from "../world/bin-testing.ts";
+import { createDeviceBin } from "../world/device-bin.ts";
+import { setTrashChangedListener } from "../world/trash-announcements.ts";
+import { setActiveWorld } from "../world/world-lease.ts";
+import { registerBinChannels } from "./bin-channels.ts";
+import { registerCrossFamilyChannels } from "./cross-family-channels.ts";
+import { createTestBridge, type TestBridge } from "./registry-testing.ts";
+
+let world: BinTestWorld;
+let bridge: TestBridge;
+let customThemes: CustomTheme[];
+const heard: unknown[] = [];
+
+beforeEach(async () => {
+  world = await createBinTestWorld({ "characters/ash.md": "---\nname: Ash\n---\n" });
+  bridge = createTestBridge();
+  customThemes = [];
+  heard.length = 0;
+  registerCrossFamilyChannels(bridge.registry, { dataFolder: world.root });
+  registerBinChannels(bridge.registry, {
+    deviceBin: createDeviceBin(`${world.root}/data`),
+    settings: {
+      current: () => ({ customThemes }) as never,
+      persistCustomThemes: async (themes) => (customThemes = themes as CustomTheme[]),
+    },
+    desktop: { messages: { sendToAll: (_channel, scope) => void heard.push(scope) } },
+  });
+  setActiveWorld(world.root);
+});
+afterEach(async () => {
+  setActiveWorld(null);
+  setTrashChangedListener(null);
+  await world[Symbol.asyncDispose]();
+});
+
+test("a deleted entry can be brought back with what its deletion answered", async () => {
+  const answer = await bridge.ask(entryMembers.crossFamilySaveIntent, {
+    intent: "Move Ash to the Bin",
+    subsystem: "entry:delete",
+    members: [
+      {
+        family: "entry-lifecycle",
+        action: "trash",
+        type: "character",
+        id: "ash",
+        expected: await world.tokenOf("characters/ash.md"),
+        derivation: "authored",
+      },
+    ],
+  });
+  if (!answer.ok) throw new Error(answer.error);
+  expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "Ash", scope: "world" }]);
+
+  const itemId = answer.results[0]!.lifecycle!.trashItemId;
+  const back = await bridge.ask(worldMembers.restoreTrashItem, itemId, "world");
+  expect(back).toMatchObject({ ok: true, item: { files: [{ type: "character", id: "ash", name: "Ash" }] } });
+  expect(await world.text("characters/ash.md")).toBe("---\nname: Ash\n---\n");
+  expect(heard).toEqual(["world-switch", "world", "world"]);
+});
+
+test("this computer's Bin works without a world", async () => {
+  setActiveWorld(null);
+  const theme = { id: "ct_abcdef", name: "Dusk" };
+  expect(await bridge.ask(worldMembers.trashTheme, { id: "../x" })).toEqual({ ok: false });
+  const trashed = await bridge.ask(worldMembers.trashTheme, theme);
+  const [row] = await bridge.ask(worldMembers.listTrash);
+  expect(row).toMatchObject({ kind: "theme", label: "Dusk", scope: "device" });
+  expect(trashed).toEqual({ ok: true, itemId: row!.id });
+  expect(await bridge.ask(worldMembers.restoreTrashItem, row!.id, "device")).toMatchObject({ ok: true });
+  expect(customThemes).toMatchObject([theme]);
+
+  await bridge.ask(worldMembers.trashTheme, theme);
+  expect(await bridge.ask(worldMembers.emptyTrash)).toEqual({ removed: 1, staged: [], kept: 0 });
+  await expect(bridge.ask(worldMembers.purgeTrashItem, "t:x", "world")).rejects.toThrow(
+    "no doverodiz folder",
+  );
+});

@@ -1,0 +1,91 @@
+/**
+ * Reads how many pixels a picture has from the first bytes of its file, by what the bytes say and not by the file's name.
+ * Formats without a plain size in their header (AVIF, SVG, PDF) answer null, like everything that is no picture.
+ */
+import { type FileHandle, open } from "node:fs/promises";
+
+/** Large notes, such as a camera's preview, can stand before the size of a JPEG. */
+const HEADER_BYTES = 512 * 1024;
+
+/** Width and height, as in "640x480". Never rejects. */
+export async function readImageDimensions(absolutePath: string): Promise<string | null> {
+  let file: FileHandle | undefined;
+  try {
+    file = await open(absolutePath);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEADER_BYTES), 0, HEADER_BYTES, 0);
+    return dimensionsFromImageBytes(buffer.subarray(0, bytesRead));
+  } catch {
+    return null;
+  } finally {
+    await file?.close().catch(() => undefined);
+  }
+}
+
+export function dimensionsFromImageBytes(bytes: Uint8Array): string | null {
+  const header = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const format = FORMATS.find(({ matches }) => matches(header));
+  const [width, height] = format?.measure(header) ?? [0, 0];
+  return width > 0 && height > 0 ? `${width}x${height}` : null;
+}
+
+type Size = [width: number, height: number];
+
+interface PictureFormat {
+  matches: (header: Buffer) => boolean;
+  measure: (header: Buffer) => Size | null;
+}
+
+const textAt = (header: Buffer, start: number, end: number) => header.toString("latin1", start, end);
+
+const png: PictureFormat = {
+  matches: (header) =>
+    header.length >= 24 && textAt(header, 0, 4) === "\x89PNG" && textAt(header, 12, 16) === "IHDR",
+  measure: (header) => [header.readUInt32BE(16), header.readUInt32BE(20)],
+};
+
+const gif: PictureFormat = {
+  matches: (header) => header.length >= 10 && /^GIF8[79]a$/.test(textAt(header, 0, 6)),
+  measure: (header) => [header.readUInt16LE(6), header.readUInt16LE(8)],
+};
+
+const jpeg: PictureFormat = {
+  matches: (header) => header.length >= 4 && header.readUInt16BE(0) === 0xffd8,
+  measure(header) {
+    for (let at = 2; at + 9 < header.length;) {
+      if (header[at] !== 0xff) return null;
+      const marker = header[at + 1]!;
+      if (marker === 0xff) at += 1;
+      else if (hasNoLength(marker)) at += 2;
+      else if (beginsFrame(marker)) return [header.readUInt16BE(at + 7), header.readUInt16BE(at + 5)];
+      else at += 2 + header.readUInt16BE(at + 2);
+    }
+    return null;
+  },
+};
+
+const hasNoLength = (marker: number) => marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8);
+
+/** The markers between them that begin no frame define tables or are kept for extensions. */
+const beginsFrame = (marker: number) =>
+  marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
+
+const webp: PictureFormat = {
+  matches: (header) =>
+    header.length >= 30 && textAt(header, 0, 4) === "RIFF" && textAt(header, 8, 12) === "WEBP",
+  measure(header) {
+    switch (textAt(header, 12, 16)) {
+      case "VP8X":
+        return [header.readUIntLE(24, 3) + 1, header.readUIntLE(27, 3) + 1];
+      case "VP8 ":
+        return [header.readUInt16LE(26) & 0x3fff, header.readUInt16LE(28) & 0x3fff];
+      case "VP8L": {
+        const packed = header.readUInt32LE(21);
+        return [(packed & 0x3fff) + 1, ((packed >>> 14) & 0x3fff) + 1];
+      }
+      default:
+        return null;
+    }
+  },
+};
+
+const FORMATS: readonly PictureFormat[] = [png, gif, jpeg, webp];

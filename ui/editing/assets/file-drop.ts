@@ -1,0 +1,84 @@
+/** Files of the computer that are dropped on the page. */
+import { useState, type DragEvent } from "react";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useNotificationStore } from "../../shell/notifications.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
+import { assetKindOfPath, fileNameOf, isImageKind } from "./asset-kinds.ts";
+
+export function carriesFiles({ dataTransfer }: { dataTransfer: DataTransfer | null }): boolean {
+  return dataTransfer?.types.includes("Files") === true;
+}
+
+/** Their paths, readable only while the drop is being heard. What has no place on the disk is left out, and told. */
+export function droppedPaths({ dataTransfer }: { dataTransfer: DataTransfer | null }): string[] {
+  const files = [...(dataTransfer?.files ?? [])];
+  const paths = files.map((file) => bridge().getPathForDroppedFile(file)).filter((path) => path !== "");
+  if (paths.length < files.length) {
+    tell("Only files of your computer can be dropped here. Save it as a file first, then drop that.");
+  }
+  return paths;
+}
+
+/** For places that show pictures alone; what is none is told. */
+export function onlyPictures(paths: readonly string[]): string[] {
+  const pictures = paths.filter((path) => isImageKind(assetKindOfPath(path)));
+  const other = paths.find((path) => !pictures.includes(path));
+  if (other !== undefined) {
+    tell(`“${fileNameOf(other)}” is no picture. Drop it into a text to link it there.`);
+  }
+  return pictures;
+}
+
+/** One after another: each takes a name that is free only then. What cannot come in is told, and the others do. */
+export async function bringInFiles(paths: readonly string[]): Promise<ImportedAsset[]> {
+  const assets: ImportedAsset[] = [];
+  const problems: string[] = [];
+  for (const path of paths) {
+    try {
+      const asset = await importWorldAsset(path);
+      if (asset) assets.push(asset);
+    } catch (error) {
+      problems.push(notAdded(path, error));
+    }
+  }
+  const [first, ...others] = problems;
+  if (first !== undefined) {
+    tell(others.length === 0 ? first : `${problems.length} files were not added. ${first}`);
+  }
+  return assets;
+}
+
+function notAdded(path: string, error: unknown): string {
+  return `“${fileNameOf(path)}” was not added: ${reasonIn(error)}`;
+}
+
+/** The core's words as the end of a sentence. */
+export function reasonIn(error: unknown): string {
+  return messageOf(error).replace(/\.?$/, ".");
+}
+
+export function tell(message: string): void {
+  useNotificationStore.getState().push({ kind: "problem", message });
+}
+
+/** What an element needs that takes dropped files. It has `data-file-over` while files are held over it. */
+export function useFileDrop(onFiles: (paths: readonly string[]) => void, isOff = false) {
+  const [isOver, setOver] = useState(false);
+  const hear = (over: boolean) => (event: DragEvent) => {
+    if (isOff || !carriesFiles(event)) return;
+    // Whatever lies around this element must not take them too.
+    event.preventDefault();
+    event.stopPropagation();
+    setOver(over);
+    if (event.type !== "drop") return;
+    const paths = droppedPaths(event);
+    if (paths.length > 0) onFiles(paths);
+  };
+  return {
+    onDragOver: hear(true),
+    onDragLeave: hear(false),
+    onDrop: hear(false),
+    "data-file-over": isOver || undefined,
+  };
+}

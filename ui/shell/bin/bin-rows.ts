@@ -1,0 +1,72 @@
+/** What the Bin's list shows of its rows, and what it says when one does not come back. */
+import type { TrashItem, TrashItemKind } from "../../../common/bin.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import { binRowLabel } from "../../store/bin-store.ts";
+import { foldForSearch } from "../../store/rules/naming.ts";
+import { schemaOf } from "../../store/schemas-store.ts";
+import type { RestoreAnswer } from "../../store/world-state.ts";
+import type { IconName } from "../../widgets/icon.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+
+export interface BinRow {
+  item: TrashItem;
+  /** Item ids are unique within a Bin only. */
+  key: string;
+  note: string;
+  /** Of an entry: its type, which gives the colour. */
+  entryType: string | undefined;
+  icon: IconName;
+}
+
+const KIND_ICONS: Readonly<Partial<Record<TrashItemKind, IconName>>> = {
+  "entry-type": "shapes",
+  "enum-list": "list",
+  calendar: "calendar",
+  relationship: "link-2",
+  "vocabulary-word": "languages",
+  pack: "package",
+  "event-type": "tags",
+  variable: "variable",
+  theme: "palette",
+};
+
+export function binRows(items: readonly TrashItem[], schemas: readonly Schema[]): BinRow[] {
+  const typeLabel = (type: string): string => schemaOf(schemas, type)?.name ?? humanizeLabel(type);
+  return items.map((item) => {
+    const entry = item.kind === "entry" ? item.files.find((file) => file.role === "entry") : undefined;
+    return {
+      item,
+      key: `${item.scope}:${item.id}`,
+      note: binRowLabel(item, typeLabel),
+      entryType: entry?.type,
+      icon: KIND_ICONS[item.kind] ?? "file-text",
+    };
+  });
+}
+
+/** By name, kind, and the names of all entries that a row brings back. */
+export function searchBin(rows: readonly BinRow[], search: string): readonly BinRow[] {
+  const words = foldForSearch(search).split(/\s+/).filter(Boolean);
+  if (words.length === 0) return rows;
+  return rows.filter(({ item, note }) => {
+    const names = item.files.map((file) => (file.role === "entry" ? file.name : file.path));
+    const text = foldForSearch([item.label, note, ...names].join(" "));
+    return words.every((word) => text.includes(word));
+  });
+}
+
+/** Entries need their type: it goes first when both are restored. */
+export const inRestoringOrder = (items: readonly TrashItem[]): TrashItem[] =>
+  items.toSorted((one, other) => Number(other.kind === "entry-type") - Number(one.kind === "entry-type"));
+
+const REASONS: Readonly<Record<Exclude<RestoreAnswer["outcome"], "ok">, string>> = {
+  missing: "It has left the Bin or changed since this list was read. The list is up to date now.",
+  conflict: "Something else has its place now, and nothing is ever restored over it.",
+  "type-missing": "Its entry type is gone from this world. Bring back the entry type first.",
+  damaged: "What the Bin keeps of it is damaged.",
+  refused: "The world did not take it back.",
+};
+
+export function restoreProblem({ label }: TrashItem, { outcome, detail }: RestoreAnswer): string | null {
+  return outcome === "ok" ? null : `“${label}” was not restored. ${detail ?? REASONS[outcome]}`;
+}

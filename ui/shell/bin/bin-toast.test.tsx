@@ -1,0 +1,43 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { MemoryRouter } from "react-router";
+import { afterEach, expect, test } from "vitest";
+
+import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { DialogHost } from "../dialogs.tsx";
+import { BinToast } from "./bin-toast.tsx";
+
+let core: FakeBridge;
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+test("Undo brings back all it can, and names what it could not", async () => {
+  core = installFakeBridge({
+    entries: [
+      { type: "place", fields: { id: "mill", name: "Mill" } },
+      { type: "place", fields: { id: "weir", name: "Weir" } },
+    ],
+  });
+  const { loadInto, trashEntries } = useDoverodizStore.getState();
+  await loadInto(core.settings.doverodizPath!);
+  render(
+    <MemoryRouter>
+      <BinToast />
+      <DialogHost />
+    </MemoryRouter>,
+  );
+  await act(async () => {});
+  await act(() => trashEntries(useDoverodizStore.getState().entries));
+  expect(screen.getByTestId("bin-toast-message").textContent).toBe("2 entries are in the Bin.");
+
+  await act(() => useDoverodizStore.getState().createEntry("place", { id: "mill" }, "Another mill."));
+  fireEvent.click(screen.getByTestId("bin-toast-undo"));
+  await screen.findByText(/^“Mill” could not be put back\. Nothing was overwritten\./);
+  expect(screen.queryByTestId("bin-toast")).toBeNull();
+  expect(core.file("place", "weir")).toBeDefined();
+  expect(core.file("place", "mill")?.body).toBe("Another mill.");
+});

@@ -1,0 +1,134 @@
+import { useEffect, useRef, useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+
+import { followBin } from "../../store/bin-store.ts";
+import { useBinToastStore, type UndoableRow } from "../../store/bin-toast-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Toast, ToastPlace } from "../../widgets/toast.tsx";
+import { alertDialog } from "../dialogs.tsx";
+import { keysText } from "../shortcuts-keys.ts";
+
+const TOAST_MS = 6_000;
+
+export const BIN_ROUTE = "/trash";
+
+/** Tells of everything that goes to the Bin, from wherever, and takes it back. The frame mounts it once. */
+export function BinToast() {
+  const { items: offered, message, seq, dismiss } = useBinToastStore();
+  const navigate = useNavigate();
+  // There the same things stand in the list, with more ways to go on.
+  const items = useLocation().pathname === BIN_ROUTE ? null : offered;
+  const isUndoing = useRef(false);
+  const hold = useHeldTimer(items === null ? null : seq, TOAST_MS, dismiss);
+  useEffect(followBin, []);
+
+  async function undo(): Promise<void> {
+    const rows = useBinToastStore.getState().items;
+    if (!rows || isUndoing.current) return;
+    isUndoing.current = true;
+    dismiss();
+    try {
+      await undoRemoval(rows);
+    } finally {
+      isUndoing.current = false;
+    }
+  }
+  useUndoKeys(items === null ? null : undo);
+
+  if (!items) return null;
+  return (
+    <ToastPlace>
+      <div className="hvk-bin-toast" {...hold}>
+        <Toast key={seq} icon="trash-2" onDismiss={dismiss} data-testid="bin-toast">
+          <span data-testid="bin-toast-message">{message ?? removalSentence(items)}</span>
+          <span className="hvk-bin-toast__ways">
+            <Button
+              look="link"
+              title={keysText("Z")}
+              data-testid="bin-toast-undo"
+              onClick={() => void undo()}
+            >
+              Undo
+            </Button>
+            <Button
+              look="link"
+              data-testid="bin-toast-open"
+              onClick={() => {
+                dismiss();
+                void navigate(BIN_ROUTE);
+              }}
+            >
+              Open the Bin
+            </Button>
+          </span>
+        </Toast>
+      </div>
+    </ToastPlace>
+  );
+}
+
+function removalSentence(items: readonly UndoableRow[]): string {
+  const [first] = items;
+  if (items.length === 1) return `“${first!.label}” is in the Bin.`;
+  const noun = items.every(({ kind }) => kind === "entry") ? "entries" : "things";
+  return `${items.length} ${noun} are in the Bin.`;
+}
+
+/** Brings the rows back one by one, and says which of them could not come. */
+export async function undoRemoval(rows: readonly UndoableRow[]): Promise<void> {
+  const failed: string[] = [];
+  for (const { id, scope, token, label } of rows) {
+    try {
+      const { outcome } = await useDoverodizStore.getState().restoreTrashItem(id, scope, token);
+      if (outcome !== "ok") failed.push(label);
+    } catch (error) {
+      console.warn(`[devadidov] undo of ${id} failed:`, error);
+      failed.push(label);
+    }
+  }
+  if (failed.length === 0) return;
+  const what = failed.length === 1 ? `“${failed[0]}”` : `${failed.length} items`;
+  await alertDialog(
+    `${what} could not be put back. Nothing was overwritten. Open the Bin to see why and restore from there.`,
+    { title: "Undo" },
+  );
+}
+
+/** Calls back when the time is up, which starts anew with each key. It stands still while the toast is in use. */
+function useHeldTimer(key: number | null, duration: number, callBack: () => void) {
+  const [isHeld, setHeld] = useState(false);
+  useEffect(() => {
+    if (key === null || isHeld) return;
+    const timer = setTimeout(callBack, duration);
+    return () => clearTimeout(timer);
+  }, [key, isHeld, duration, callBack]);
+  // A toast that is taken away under the pointer does not tell that the pointer has left.
+  if (key === null && isHeld) setHeld(false);
+  return {
+    onPointerEnter: () => setHeld(true),
+    onPointerLeave: () => setHeld(false),
+    onFocus: () => setHeld(true),
+    onBlur: () => setHeld(false),
+  };
+}
+
+const TYPING_PLACES = "input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable]";
+
+/** The toast is too far away for the Tab key, so the keys that undo everywhere else do it here too. */
+function useUndoKeys(undo: (() => Promise<void>) | null): void {
+  const latest = useRef(undo);
+  useEffect(() => void (latest.current = undo));
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent): void => {
+      const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && event.key.toLowerCase() === "z";
+      // Whoever is typing takes back letters, not what is in the Bin.
+      const isTyping = event.target instanceof Element && event.target.closest(TYPING_PLACES) !== null;
+      if (!latest.current || !isUndo || isTyping || event.defaultPrevented) return;
+      event.preventDefault();
+      void latest.current();
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+}

@@ -1,0 +1,141 @@
+import { useDeferredValue, useMemo, useState } from "react";
+
+import type { TrashItem } from "../../../common/bin.ts";
+import { useBinStore } from "../../store/bin-store.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { confirmDialog } from "../dialogs.tsx";
+import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
+
+/** What came of the last action. */
+export interface BinReport {
+  /** What is back in the world. */
+  restored: readonly TrashItem[];
+  /** Characters that did not get a restored class back. */
+  skipped: readonly string[];
+  problems: readonly string[];
+}
+
+export function useBin() {
+  const { status, items, error, refresh } = useBinStore();
+  const schemas = useSchemasStore((state) => state.schemas);
+  const [search, setSearch] = useState("");
+  const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
+  const [busy, setBusy] = useState<"restoring" | "deleting" | null>(null);
+  const [report, setReport] = useState<BinReport | null>(null);
+  const soughtFor = useDeferredValue(search);
+  const all = useMemo(() => binRows(items, schemas), [items, schemas]);
+  const rows = useMemo(() => searchBin(all, soughtFor), [all, soughtFor]);
+  // Only what is in view can be meant.
+  const chosen = rows.filter(({ key }) => ticked.has(key));
+
+  async function run(work: "restoring" | "deleting", action: () => Promise<BinReport>): Promise<void> {
+    if (busy) return;
+    setBusy(work);
+    setReport(null);
+    try {
+      setReport(await action());
+    } finally {
+      setBusy(null);
+      setTicked(new Set());
+      await refresh();
+    }
+  }
+
+  async function deleteForGood(chosenItems: readonly TrashItem[]): Promise<void> {
+    const [first] = chosenItems;
+    if (!first) return;
+    const what = chosenItems.length === 1 ? `“${first.label}”` : `${chosenItems.length} things`;
+    const pronoun = chosenItems.length === 1 ? "it" : "them";
+    const isSure = await confirmDialog(`Nothing can bring ${pronoun} back after that.`, {
+      title: `Delete ${what} permanently?`,
+      okLabel: "Delete permanently",
+      cancelLabel: "Keep",
+      danger: true,
+    });
+    if (isSure) await run("deleting", () => purgeAll(chosenItems));
+  }
+
+  async function emptyBin(): Promise<void> {
+    const ofDevice = items.some(({ scope }) => scope === "device");
+    const isSure = await confirmDialog(
+      `${countOf(items.length)} will be deleted permanently${ofDevice ? ", also what this computer keeps for other worlds" : ""}. Nothing can bring them back after that.`,
+      { title: "Empty the Bin?", okLabel: "Empty the Bin", cancelLabel: "Keep", danger: true },
+    );
+    if (isSure) await run("deleting", emptyAll);
+  }
+
+  return {
+    status,
+    error,
+    refresh,
+    total: items.length,
+    rows,
+    search,
+    setSearch,
+    chosen,
+    tick(changed: readonly BinRow[], isTicked: boolean) {
+      const next = new Set(ticked);
+      for (const { key } of changed) {
+        if (isTicked) next.add(key);
+        else next.delete(key);
+      }
+      setTicked(next);
+    },
+    busy,
+    report,
+    restore: (chosenItems: readonly TrashItem[]) => run("restoring", () => restoreAll(chosenItems)),
+    deleteForGood,
+    emptyBin,
+  };
+}
+
+export const countOf = (count: number): string => `${count} ${count === 1 ? "thing" : "things"}`;
+
+async function restoreAll(items: readonly TrashItem[]): Promise<BinReport> {
+  const restored: TrashItem[] = [];
+  const skipped: string[] = [];
+  const problems: string[] = [];
+  for (const item of inRestoringOrder(items)) {
+    try {
+      const answer = await useDoverodizStore.getState().restoreTrashItem(item.id, item.scope, item.token);
+      const problem = restoreProblem(item, answer);
+      if (problem) problems.push(problem);
+      else restored.push(item);
+      skipped.push(...answer.reattachSkipped);
+    } catch (error) {
+      problems.push(`“${item.label}” was not restored. ${messageOf(error)}`);
+    }
+  }
+  return { restored, skipped, problems };
+}
+
+async function purgeAll(items: readonly TrashItem[]): Promise<BinReport> {
+  const problems: string[] = [];
+  for (const item of items) {
+    try {
+      const { removed, detail } = await useBinStore.getState().purge(item);
+      if (!removed) {
+        problems.push(
+          `“${item.label}” was not deleted. ${detail ?? "It has left the Bin or changed meanwhile."}`,
+        );
+      }
+    } catch (error) {
+      problems.push(`“${item.label}” was not deleted. ${messageOf(error)}`);
+    }
+  }
+  return { restored: [], skipped: [], problems };
+}
+
+async function emptyAll(): Promise<BinReport> {
+  const problems: string[] = [];
+  try {
+    const { kept } = await useBinStore.getState().empty();
+    if (kept > 0)
+      problems.push(`${countOf(kept)} could not be deleted and ${kept === 1 ? "is" : "are"} still here.`);
+  } catch (error) {
+    problems.push(`The Bin was not emptied. ${messageOf(error)}`);
+  }
+  return { restored: [], skipped: [], problems };
+}

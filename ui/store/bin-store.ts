@@ -1,0 +1,126 @@
+/** What is in the Bin: that of the open world and that of this computer, in one list. */
+import { create } from "zustand";
+
+import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { useBinToastStore } from "./bin-toast-store.ts";
+import { commitWorldPaths } from "./world-commits.ts";
+import { messageOf, type LoadStatus } from "./world-data.ts";
+import { useDoverodizStore } from "./world-store.ts";
+
+interface BinState {
+  status: LoadStatus;
+  /** Newest first. */
+  items: readonly TrashItem[];
+  error: string | null;
+  refresh(): Promise<void>;
+  /** Removes a row for good. */
+  purge(item: TrashItem): Promise<TrashPurgeAnswer>;
+  /** Removes everything for good, of the world and of this computer. */
+  empty(): Promise<TrashEmptyAnswer>;
+}
+
+export const useBinStore = create<BinState>()((set, get) => ({
+  status: "idle",
+  items: [],
+  error: null,
+
+  async refresh() {
+    const request = ++newestRequest;
+    set({ status: get().status === "ready" ? "ready" : "loading" });
+    try {
+      const items = await bridge().listTrash();
+      if (request !== newestRequest) return;
+      const before = new Set(get().items.map(({ id }) => id));
+      set({ status: "ready", items, error: null });
+      useBinToastStore.getState().keepOnly(new Set(items.map(({ id }) => id)));
+      const arrived = items.filter(({ id }) => !before.has(id));
+      if (isBaselineKnown && arrived.length > 0) useBinToastStore.getState().show(arrived);
+      isBaselineKnown = true;
+    } catch (error) {
+      if (request === newestRequest) set({ status: "error", error: messageOf(error) });
+    }
+  },
+
+  async purge(item) {
+    const world = openWorldMark();
+    const answer = await bridge().purgeTrashItem(item.id, item.scope, item.token);
+    if (answer.removed && answer.staged.length > 0) {
+      void commitWorldPaths(answer.staged, `Delete ${item.label} permanently from the Bin`, world);
+    }
+    return answer;
+  },
+
+  async empty() {
+    const world = openWorldMark();
+    const answer = await bridge().emptyTrash();
+    if (answer.staged.length > 0) void commitWorldPaths(answer.staged, "Empty Bin", world);
+    return answer;
+  },
+}));
+
+let newestRequest = 0;
+/** False until a listing tells what lay in the Bin before: nothing of that was removed just now. */
+let isBaselineKnown = false;
+
+function openWorldMark(): { isStillOpen(): boolean } {
+  const { path } = useDoverodizStore.getState();
+  return { isStillOpen: () => useDoverodizStore.getState().path === path };
+}
+
+/** Keeps the listing true until the answered function is called. Everything that goes to the Bin raises the toast. */
+export function followBin(): () => void {
+  startAnew();
+  return bridge().onTrashChanged((scope) => {
+    if (scope === "world-switch") startAnew();
+    else void useBinStore.getState().refresh();
+  });
+}
+
+/** The rows of another world are no news, and an offer to undo something in the last one would act on this one. */
+function startAnew(): void {
+  isBaselineKnown = false;
+  const { items, refresh } = useBinStore.getState();
+  useBinStore.setState({ items: items.filter(({ scope }) => scope === "device") });
+  useBinToastStore.getState().dismiss();
+  void refresh();
+}
+
+// ---- Words ---------------------------------------------------------------------------------------------------
+
+const KIND_LABELS: Readonly<Record<TrashItemKind, string>> = {
+  entry: "Entry",
+  "entry-type": "Entry type",
+  "enum-list": "Pick list",
+  calendar: "Calendar",
+  relationship: "Relationship",
+  brief: "Brief",
+  "vocabulary-word": "Word",
+  pack: "Pack",
+  campaign: "Campaign",
+  "event-type": "Event type",
+  variable: "Variable",
+  theme: "Theme",
+  "personal-default": "Personal default",
+  "schema-preset": "Entry type preset",
+  source: "Source",
+};
+
+/** The line under the name of a row. */
+export function binRowLabel(
+  { kind, files, typeMissing, scope }: TrashItem,
+  typeLabel: (type: string) => string = (type) => type,
+): string {
+  const entries = files.filter((file) => file.role === "entry");
+  if (kind === "entry-type") {
+    return `Entry type · ${entries.length} ${entries.length === 1 ? "entry" : "entries"}`;
+  }
+  const [entry] = entries;
+  if (kind === "entry" && entry) {
+    const type = typeLabel(entry.type);
+    if (typeMissing) return `${type} · entry type missing`;
+    return files.length > 1 ? `${type} · with its file` : type;
+  }
+  const label = Object.hasOwn(KIND_LABELS, kind) ? KIND_LABELS[kind] : "Something else";
+  return scope === "device" ? `${label} · this device` : label;
+}

@@ -1,0 +1,104 @@
+import { afterEach, expect, test } from "vitest";
+
+import { entryKey } from "./loaded-entry.ts";
+import { installFakeBridge, type FakeBridge, type FakeBridgeOptions } from "./testing/fake-bridge.ts";
+import { useDoverodizStore } from "./world-store.ts";
+
+let core: FakeBridge;
+afterEach(async () => {
+  await world().closeWorld();
+  core.uninstall();
+});
+
+const world = () => useDoverodizStore.getState();
+const row = (type: string, id: string) => world().getEntryById(id, type)!;
+const shown = () => world().entries.map(({ type, entry }) => entryKey(type, entry.id));
+
+async function open(options: FakeBridgeOptions): Promise<void> {
+  core = installFakeBridge(options);
+  await world().loadInto(core.settings.doverodizPath!);
+}
+
+const binRow = async (label: string) => {
+  const rows = await core.bridge.listTrash();
+  return rows.find((one) => one.label === label)!;
+};
+
+test("a removed entry leaves the links to it dangling, and comes back with its text and its links", async () => {
+  await open({
+    entries: [
+      { type: "place", fields: { id: "mill", name: "Old Mill" }, body: "It turns." },
+      { type: "character", fields: { id: "hesper" }, body: "Lives at [[mill]]." },
+    ],
+  });
+  const [trashed] = await world().trashEntries([row("place", "mill")]);
+  expect(trashed).toMatchObject({ type: "place", id: "mill", name: "Old Mill" });
+  expect(shown()).toEqual(["character|hesper"]);
+  expect(core.file("place", "mill")).toBeUndefined();
+
+  expect(await world().restoreTrashItem(trashed!.itemId, "world")).toMatchObject({ outcome: "ok" });
+  expect(row("place", "mill").body).toBe("It turns.");
+  expect(world().backlinksFor("mill")).toHaveLength(1);
+});
+
+test("an entry that changed on the disk meanwhile stays, here and there", async () => {
+  await open({ entries: [{ type: "place", fields: { id: "mill" }, body: "It turns." }] });
+  core.file("place", "mill")!.body = "Written elsewhere.";
+  await expect(world().trashEntries([row("place", "mill")])).rejects.toMatchObject({
+    status: "editor-stale",
+  });
+  expect(shown()).toEqual(["place|mill"]);
+  expect(core.file("place", "mill")?.body).toBe("Written elsewhere.");
+});
+
+test("a restore takes nobody's place, and says why it did not happen", async () => {
+  await open({ entries: [{ type: "place", fields: { id: "mill" }, body: "Old." }] });
+  const [trashed] = await world().trashEntries([row("place", "mill")]);
+  await world().createEntry("place", { id: "mill" }, "New.");
+  expect(await world().restoreTrashItem(trashed!.itemId, "world")).toMatchObject({
+    outcome: "conflict",
+    detail: "Something is already there.",
+  });
+  expect(row("place", "mill").body).toBe("New.");
+});
+
+test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
+  const holder = (id: string) => ({
+    type: "character",
+    fields: { id, name: id, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] },
+    body: `About ${id}.`,
+  });
+  await open({
+    entries: [{ type: "class", fields: { id: "bell-ringer" } }, holder("hesper"), holder("iven")],
+  });
+  await world().trashEntries([row("class", "bell-ringer")]);
+  expect(row("character", "hesper").entry["classes"] ?? []).toEqual([]);
+  expect(core.requestsOf("crossFamilySaveIntent")).toHaveLength(1);
+
+  const iven = row("character", "iven");
+  await world().updateEntry({ ...iven, body: "He rings no more." });
+  const { id, scope, token } = await binRow("bell-ringer");
+  expect(await world().restoreTrashItem(id, scope, token)).toEqual({
+    outcome: "ok",
+    reattached: ["hesper"],
+    reattachSkipped: ["iven"],
+  });
+  expect(row("character", "hesper").entry["classes"]).toHaveLength(1);
+  expect(row("character", "iven").body).toBe("He rings no more.");
+});
+
+test("an entry type goes and comes back with its entries, as one thing that carries its name", async () => {
+  await open({
+    entries: [
+      { type: "artifact", fields: { id: "rope" } },
+      { type: "artifact", fields: { id: "bell" } },
+      { type: "place", fields: { id: "mill" } },
+    ],
+  });
+  expect(await world().removeEntryTypeWithEntries("artifact", undefined, "Relic")).toBe(2);
+  expect(shown()).toEqual(["place|mill"]);
+  const item = await binRow("Relic");
+  expect(item).toMatchObject({ kind: "entry-type", files: [{ id: "bell" }, { id: "rope" }] });
+  await world().restoreTrashItem(item.id, item.scope, item.token);
+  expect(shown()).toHaveLength(3);
+});

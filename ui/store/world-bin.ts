@@ -1,0 +1,285 @@
+/**
+ * How entries leave the world and come back. Everything that one press removed, and all that followed from it, is one
+ * save: it lands whole, and comes back whole.
+ */
+import type { TrashItem, TrashItemKind } from "../../common/bin.ts";
+import { MAX_TOMBSTONE_EXTRA_BYTES, type TrashItemHint } from "../../common/cross-family.ts";
+import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { ABSENT } from "../../common/persistence.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { useCalendarsStore } from "./calendars-store.ts";
+import { entryIndexOf } from "./entry-index.ts";
+import { useEnumListsStore } from "./enum-lists-store.ts";
+import { useEventTypesStore } from "./event-types-store.ts";
+import { entryKey, rowKey, toLoadedEntry, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
+import { classContextOf } from "./rules/class-data.ts";
+import { charactersHoldingClass, detachClass } from "./rules/classes.ts";
+import { useSchemaPresetsStore } from "./schema-presets-store.ts";
+import { useSchemasStore } from "./schemas-store.ts";
+import { useSettingsStore } from "./settings-store.ts";
+import { useVariablesStore } from "./variables-store.ts";
+import {
+  applySavedRows,
+  beginSave,
+  crossFamilyResult,
+  entryMember,
+  fileIdOf,
+  sendCrossFamily,
+  stampRow,
+  updatedStamp,
+  withSaveResult,
+  type StoreAccess,
+} from "./world-saves.ts";
+import type { CrossFamilyAnswer, ForeignMember, RestoreAnswer, WorldActions } from "./world-state.ts";
+
+type BinActions = Pick<WorldActions, "trashEntries" | "removeEntryTypeWithEntries" | "restoreTrashItem">;
+
+export function createBinActions(store: StoreAccess): BinActions {
+  const { get } = store;
+
+  /** `leading` leaves together with the entries, and its label names them all in the Bin. */
+  async function moveToBin(
+    rows: readonly LoadedEntry[],
+    save: { intent: string; subsystem: string; leading?: ForeignMember & { trashItem: TrashItemHint } },
+  ): Promise<CrossFamilyAnswer["results"]> {
+    const world = beginSave(store);
+    const { intent, subsystem, leading } = save;
+    if (rows.some(isClass)) await useEnumListsStore.getState().load();
+    const edits = classDetachEdits(get().entries, rows);
+    const first = leading ? 1 : 0;
+    const stamp = updatedStamp();
+    const detached = edits.map(({ row }) => stampRow(row, stamp));
+    const answer = await sendCrossFamily(intent, subsystem, [
+      ...(leading ? [leading] : []),
+      ...rows.map((row): ForeignMember => ({
+        family: "entry-lifecycle",
+        action: "trash",
+        type: row.type,
+        id: fileIdOf(row),
+        expected: row.byteHash,
+        derivation: "authored",
+        trashItem: trashItemHint(row, leading?.trashItem.key ?? null, edits),
+        // Its file has no other use; the core lets it stay when another entry shows it.
+        ...(row.type === "asset" && { companion: true }),
+      })),
+      ...edits.map(({ row, causedBy }, index) =>
+        entryMember({
+          row: detached[index]!,
+          expected: row.byteHash,
+          derivation: "generated",
+          causedByIndex: first + rows.indexOf(causedBy),
+        }),
+      ),
+    ]);
+    const saved = detached.map((row, index) =>
+      withSaveResult(row, crossFamilyResult(answer, first + rows.length + index)),
+    );
+    applySavedRows(store, world, saved, intent, {
+      removedKeys: new Set(rows.map(rowKey)),
+      furtherPaths: answer.results.flatMap(landedPathsOf),
+    });
+    return answer.results.slice(first, first + rows.length);
+  }
+
+  return {
+    async trashEntries(rows, intent = `Move ${entryCount(rows.length)} to the Bin`) {
+      if (rows.length === 0) return [];
+      const results = await moveToBin(rows, { intent, subsystem: "trashEntries" });
+      return rows.map((row, index) => ({
+        itemId: trashItemIdOf(results[index]!),
+        type: row.type,
+        id: row.entry.id,
+        name: labelOf(row),
+      }));
+    },
+
+    async removeEntryTypeWithEntries(typeId, schemaToken = ABSENT, label = typeId) {
+      const rows = entryIndexOf(get().entries).byType.get(typeId) ?? [];
+      await moveToBin(rows, {
+        intent: `Move entry type ${label} and ${entryCount(rows.length)} to the Bin`,
+        subsystem: "schemas:delete-custom",
+        leading: {
+          family: "one-file-lifecycle",
+          action: "trash",
+          address: { kind: "schema", id: typeId },
+          expected: schemaToken,
+          derivation: "authored",
+          trashItem: { key: ENTRY_TYPE_GROUP, kind: "entry-type", label },
+        },
+      });
+      await useSchemasStore.getState().refresh();
+      return rows.length;
+    },
+
+    async restoreTrashItem(itemId, scope, token) {
+      const world = beginSave(store);
+      const answer = await bridge().restoreTrashItem(itemId, scope, token);
+      if (!answer.ok) {
+        const { reason, detail } = answer;
+        return { outcome: reason, reattached: [], reattachSkipped: [], ...(detail && { detail }) };
+      }
+      const { item, staged } = answer;
+      await KEEPERS[item.kind]?.();
+      const restored = await readRestoredEntries(item);
+      applySavedRows(store, world, restored, `Restore ${item.label} from the Bin`, { furtherPaths: staged });
+      const links = world.isStillOpen() ? reattachRecordsOf(item) : [];
+      return { outcome: "ok", ...(await reattachClassLinks(store, links)) };
+    },
+  };
+}
+
+// ---- Leaving -------------------------------------------------------------------------------------------------
+
+const ENTRY_TYPE_GROUP = "entry-type";
+
+const entryCount = (count: number): string => `${count} ${count === 1 ? "entry" : "entries"}`;
+
+const isClass = (row: LoadedEntry): boolean => row.type === "class";
+
+const labelOf = ({ entry }: LoadedEntry): string =>
+  typeof entry.name === "string" && entry.name !== "" ? entry.name : entry.id;
+
+type LandedMember = CrossFamilyAnswer["results"][number];
+
+const lifecycleOf = (result: LandedMember): Record<string, unknown> =>
+  (result["lifecycle"] as Record<string, unknown> | undefined) ?? {};
+
+const landedPathsOf = (result: LandedMember): string[] =>
+  (lifecycleOf(result)["paths"] as string[] | undefined) ?? [result.relativePath];
+
+function trashItemIdOf(result: LandedMember): string {
+  const { trashItemId, tombstoneUid } = lifecycleOf(result);
+  if (typeof trashItemId === "string") return trashItemId;
+  return typeof tombstoneUid === "string" ? `t:${tombstoneUid}` : "";
+}
+
+/** A character as it was before it lost a class that went to the Bin. */
+export interface ReattachRecord {
+  type: string;
+  id: string;
+  name: string;
+  /** The text is left out where there is too much of it: it is the same before and after. */
+  before: { entry: FrontMatter; body?: string };
+  /** The core notes here what it then wrote: a character that is no longer so has been changed since. */
+  afterByteHash: string | null;
+}
+
+export interface ClassDetachEdit {
+  /** The character without the class; still with the token of the version that has it. */
+  row: LoadedEntry;
+  /** As the store holds it. */
+  character: LoadedEntry;
+  /** The first of the removed classes that it had. */
+  causedBy: LoadedEntry;
+}
+
+/** A removed class leaves its holders what it gave them, but is no longer their class. */
+export function classDetachEdits(
+  entries: readonly LoadedEntry[],
+  removed: readonly LoadedEntry[],
+): ClassDetachEdit[] {
+  const classes = removed.filter(isClass);
+  if (classes.length === 0) return [];
+  const context = classContextOf(entries, useEnumListsStore.getState().lists);
+  const leaving = new Set(removed.map(rowKey));
+  const edits = new Map<string, ClassDetachEdit>();
+  for (const causedBy of classes) {
+    for (const { character } of charactersHoldingClass(entries, causedBy.entry.id)) {
+      const key = rowKey(character);
+      if (leaving.has(key)) continue;
+      const earlier = edits.get(key);
+      const row = earlier?.row ?? character;
+      const entry = detachClass(row.entry, context, causedBy.entry.id) as EntryRecord;
+      edits.set(key, { row: { ...row, entry }, character, causedBy: earlier?.causedBy ?? causedBy });
+    }
+  }
+  return [...edits.values()];
+}
+
+/** Entries with the same group come back together; without one, each by itself. */
+export function trashItemHint(
+  row: LoadedEntry,
+  group: string | null,
+  edits: readonly ClassDetachEdit[],
+): TrashItemHint {
+  const label = labelOf(row);
+  if (group !== null) return { key: group, kind: "entry-type", label };
+  const reattach = edits
+    .filter(({ causedBy }) => causedBy === row)
+    .map(({ character }): ReattachRecord => ({
+      type: character.type,
+      id: character.entry.id,
+      name: labelOf(character),
+      before: { entry: character.entry, body: character.body },
+      afterByteHash: null,
+    }));
+  const hint = { key: `entry:${rowKey(row)}`, kind: "entry", label } as const;
+  return reattach.length > 0 ? { ...hint, extra: { reattach: withinLimit(reattach) } } : hint;
+}
+
+/** A class with many holders could not go to the Bin at all if every one of their texts came along. */
+function withinLimit(records: readonly ReattachRecord[]): readonly ReattachRecord[] {
+  const size = new TextEncoder().encode(JSON.stringify({ reattach: records })).length;
+  if (size <= MAX_TOMBSTONE_EXTRA_BYTES) return records;
+  return records.map((record) => ({ ...record, before: { entry: record.before.entry } }));
+}
+
+// ---- Coming back ---------------------------------------------------------------------------------------------
+
+/** Who has to read again when something of a kind is back. */
+const KEEPERS: Readonly<Partial<Record<TrashItemKind, () => Promise<unknown>>>> = {
+  "entry-type": () => useSchemasStore.getState().refresh(),
+  "enum-list": () => useEnumListsStore.getState().refresh(),
+  calendar: () => useCalendarsStore.getState().refresh(),
+  relationship: () => useRelationshipEdgesStore.getState().refresh(),
+  "event-type": () => useEventTypesStore.getState().refresh(),
+  variable: () => useVariablesStore.getState().refresh(),
+  theme: () => useSettingsStore.getState().refreshCustomThemes(),
+  "schema-preset": () => useSchemaPresetsStore.getState().refresh(),
+};
+
+/** So many files are asked for at once. */
+const READS_AT_ONCE = 50;
+
+async function readRestoredEntries({ files, scope }: TrashItem): Promise<LoadedEntry[]> {
+  const paths = scope === "world" ? files.flatMap(({ role, path }) => (role === "entry" ? path : [])) : [];
+  const rows: LoadedEntry[] = [];
+  for (let start = 0; start < paths.length; start += READS_AT_ONCE) {
+    const portion = paths.slice(start, start + READS_AT_ONCE);
+    const read = (await Promise.all(
+      portion.map((path) => bridge().loadEntry(path)),
+    )) as (ParsedEntry | null)[];
+    rows.push(...read.flatMap((parsed) => (parsed ? toLoadedEntry(parsed) : [])));
+  }
+  return rows;
+}
+
+function reattachRecordsOf({ extra }: TrashItem): readonly ReattachRecord[] {
+  const records = extra?.["reattach"];
+  return Array.isArray(records) ? (records as ReattachRecord[]) : [];
+}
+
+/** Gives a restored class back to everyone who lost it and was not changed since. */
+export async function reattachClassLinks(
+  { get }: StoreAccess,
+  records: readonly ReattachRecord[],
+): Promise<Pick<RestoreAnswer, "reattached" | "reattachSkipped">> {
+  const reattached: string[] = [];
+  const reattachSkipped: string[] = [];
+  for (const { type, id, name, before, afterByteHash } of records) {
+    const row = entryIndexOf(get().entries).byKey.get(entryKey(type, id));
+    if (!row || afterByteHash === null || row.byteHash !== afterByteHash) {
+      reattachSkipped.push(name);
+      continue;
+    }
+    try {
+      await get().updateEntry({ ...row, entry: before.entry as EntryRecord, body: before.body ?? row.body });
+      reattached.push(name);
+    } catch (error) {
+      console.warn(`[devadidov] class re-attach failed for ${id}:`, error);
+      reattachSkipped.push(name);
+    }
+  }
+  return { reattached, reattachSkipped };
+}
