@@ -75,6 +75,10 @@ test("a first evening: accept, make a world, write, choose a theme, and let the 
   await page.getByRole("link", { name: /Low Bridge/ }).click();
   await page.getByText("The river goes under it.").waitFor();
   expect(await page.locator("html").getAttribute("data-theme")).toBe("frostwell");
+  await page.getByTestId("entry-mode-edit").click();
+  await writeAtEnd(page, " Slowly.");
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => readFile(file, "utf8")).toContain("The river goes under it. Slowly.");
   // What was let go is not offered again.
   expect(await page.getByTestId("entry-recovery").count()).toBe(0);
 });

@@ -55,7 +55,7 @@ export type LandingOutcome =
   | { outcome: "record-failed"; message: string }
   /** A new file's path was taken; everything this landing had published is withdrawn. */
   | { outcome: "create-claimed"; relativePath: string; message: string }
-  /** A file to remove had changed; it is back in place, and everything else is withdrawn. */
+  /** Another program changed a file that was to be replaced or removed; it is in place, and all else is withdrawn. */
   | { outcome: "target-changed"; relativePath: string; message: string }
   /** Perhaps partly landed; the record is kept, and recovery decides. */
   | { outcome: "interrupted"; touchedPaths: string[]; message: string }

@@ -146,7 +146,9 @@ function OfferedEntries(props: {
   const all = useLinkTargets();
   const [nameToMake, setNameToMake] = useState<string | null>(null);
   const { source_mode, allowed_entries } = field;
-  const newType = allowedTypes(field)?.find((type) => allEntryTypes.includes(type));
+  const types = allowedTypes(field);
+  const newType = types?.find((type) => allEntryTypes.includes(type));
+  const canMake = types === undefined || newType !== undefined;
   const targets = useMemo((): LinkTargets => {
     if (source_mode === "entries") return onlyThese(all, allowed_entries ?? []);
     return {
@@ -154,12 +156,16 @@ function OfferedEntries(props: {
       find(text, limits) {
         const found = all.find(text, limits);
         const name = text.trim();
-        const isKnown = found.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
-        if (name === "" || isKnown || !newType) return found;
-        return [...found, { id: TO_MAKE + name, type: newType, name: `Make “${name}”` }];
+        if (name === "" || !canMake) return found;
+        const isKnown = all
+          .find(text, { types: limits.types })
+          .some((entry) => entry.name.toLowerCase() === name.toLowerCase());
+        return isKnown
+          ? found
+          : [...found, { id: TO_MAKE + name, type: newType ?? "", name: `Make “${name}”` }];
       },
     };
-  }, [all, source_mode, allowed_entries, newType]);
+  }, [all, source_mode, allowed_entries, canMake, newType]);
   return (
     <>
       <LinkTargetsProvider value={targets}>

@@ -1,0 +1,140 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { deflateSync } from "node:zlib";
+
+import type { Locator, Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { launchTavro } from "./launch-tavro.ts";
+
+let folder: string;
+let world: string;
+let dataFolder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "tavro-pictures-"));
+  world = join(folder, "world");
+  dataFolder = join(folder, "data");
+  await mkdir(join(world, "characters"), { recursive: true });
+  await mkdir(dataFolder);
+  for (const [id, name] of [
+    ["anna", "Anna Harbour"],
+    ["bo", "Bo Harbour"],
+  ]) {
+    await writeFile(join(world, `characters/${id}.md`), `---\nid: ${id}\nname: ${name}\n---\nBy the sea.\n`);
+  }
+  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+});
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+/** A grey picture of one line. */
+function pngOf(width: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type), data]);
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(data.length);
+    sum.writeUInt32BE(crc32(body));
+    return Buffer.concat([length, body, sum]);
+  };
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 1, 8, 0, 0, 0, 0]);
+  header.writeUInt32BE(width);
+  const pixels = deflateSync(Buffer.concat([Buffer.from([0]), Buffer.alloc(width, 0x80)]));
+  const signature = Buffer.from("\x89PNG\r\n\x1a\n", "latin1");
+  return Buffer.concat([
+    signature,
+    chunk("IHDR", header),
+    chunk("IDAT", pixels),
+    chunk("IEND", Buffer.alloc(0)),
+  ]);
+}
+
+function crc32(bytes: Buffer): number {
+  let sum = ~0;
+  for (const byte of bytes) {
+    sum ^= byte;
+    for (let bit = 0; bit < 8; bit += 1) sum = (sum >>> 1) ^ (sum & 1 ? 0xedb88320 : 0);
+  }
+  return ~sum >>> 0;
+}
+
+async function fileOf(name: string, content: string | Uint8Array): Promise<string> {
+  const file = join(folder, name);
+  await writeFile(file, content);
+  return file;
+}
+
+/** As from the computer's file manager. */
+async function drop(page: Page, target: Locator, files: readonly string[]): Promise<void> {
+  await target.scrollIntoViewIfNeeded();
+  const box = (await target.boundingBox())!;
+  const place = { x: box.x + Math.min(20, box.width / 2), y: box.y + Math.min(20, box.height / 2) };
+  const client = await page.context().newCDPSession(page);
+  const data = { items: [], files: [...files], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await client.send("Input.dispatchDragEvent", { type, ...place, data });
+  }
+  await client.detach();
+}
+
+async function edit(page: Page, id: string): Promise<void> {
+  await page.waitForSelector(".hvk-main");
+  await page.evaluate((entry) => void (location.hash = `#/entries/${entry}`), id);
+  await page.getByTestId("entry-mode-edit").click();
+}
+
+async function save(page: Page): Promise<void> {
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
+}
+
+const isDrawn = (picture: Locator) =>
+  picture.first().evaluate((element) => (element as HTMLImageElement).naturalWidth > 0);
+const pictures = () => readdir(join(world, "images/assets")).catch(() => []);
+
+test("a dropped picture is seen at once, on the page and on the card, and is one file however often it comes", async () => {
+  const harbour = await fileOf("Harbour at Dawn.png", pngOf(64));
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  await edit(page, "anna");
+  const field = page.locator(".hvk-picture-field").first();
+  await drop(page, field, [harbour]);
+  await expect.poll(() => field.locator("img").count()).toBe(1);
+  await expect.poll(() => isDrawn(field.locator("img"))).toBe(true);
+  await save(page);
+
+  await page.getByTestId("entry-mode-read").click();
+  await expect.poll(() => isDrawn(page.locator(".read-hero img"))).toBe(true);
+  await page.evaluate(() => void (location.hash = "#/browser"));
+  const card = page.locator("a", { hasText: "Anna Harbour" }).first();
+  await expect.poll(() => isDrawn(card.locator("img"))).toBe(true);
+
+  // Once more, into another entry's text.
+  await edit(page, "bo");
+  const text = page.getByRole("textbox", { name: "Body" });
+  await drop(page, text, [harbour]);
+  await expect.poll(() => text.locator("img").count()).toBe(1);
+  await save(page);
+  expect(await readFile(join(world, "characters/bo.md"), "utf8")).toContain("[[harbour-at-dawn-2]]");
+  expect(await pictures()).toEqual(["Harbour-at-Dawn.png"]);
+}, 120_000);
+
+test("a picture that is none, or is gone, is told in a sentence and changes nothing", async () => {
+  const torn = await fileOf("torn.png", "this is no picture");
+  const gone = await fileOf("gone.png", pngOf(3));
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  await edit(page, "anna");
+  const field = page.locator(".hvk-picture-field").first();
+  const toasts = page.locator(".hvk-toasts");
+
+  await drop(page, field, [torn]);
+  await expect.poll(() => toasts.innerText()).toContain("“torn.png” cannot be shown");
+  expect(await pictures()).toEqual([]);
+
+  await rm(gone);
+  await drop(page, field, [gone]);
+  await expect.poll(() => toasts.innerText()).toContain("“gone.png” was not added");
+  expect(await field.locator("img").count()).toBe(0);
+  expect(await readFile(join(world, "characters/anna.md"), "utf8")).toContain("By the sea.");
+}, 120_000);
