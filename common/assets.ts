@@ -69,6 +69,8 @@ export interface AssetEntryRequest {
   idBase: string;
   /** Ids that the page holds already. */
   avoidIds: readonly string[];
+  /** Files of the world that have such an entry already. When the bytes are those of one of them, it gets no second. */
+  describedFiles?: readonly string[];
   /** `id`, `file_path` and `filename` are filled in, and `dimensions` when it is null and can be measured. */
   frontmatter: FrontMatter;
   body: string;

@@ -77,64 +77,57 @@ async function drop(page: Page, target: Locator, files: readonly string[]): Prom
   await client.detach();
 }
 
-async function edit(page: Page, id: string): Promise<void> {
+async function open(page: Page, address: string): Promise<void> {
   await page.waitForSelector(".hvk-main");
-  await page.evaluate((entry) => void (location.hash = `#/entries/${entry}`), id);
-  await page.getByTestId("entry-mode-edit").click();
-}
-
-async function save(page: Page): Promise<void> {
-  await page.keyboard.press("Control+s");
-  await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
+  await page.evaluate((next) => void (location.hash = next), address);
 }
 
 const isDrawn = (picture: Locator) =>
-  picture.first().evaluate((element) => (element as HTMLImageElement).naturalWidth > 0);
-const pictures = () => readdir(join(world, "images/assets")).catch(() => []);
+  picture.evaluate((element) => (element as HTMLImageElement).naturalWidth > 0, null, { timeout: 5000 });
+const filesIn = (place: string) => readdir(join(world, place)).catch(() => []);
 
-test("a dropped picture is seen at once, on the page and on the card, and is one file however often it comes", async () => {
+test("a picture that is dropped on an entry is seen at once and on its card, and stays one file", async () => {
   const harbour = await fileOf("Harbour at Dawn.png", pngOf(64));
   await using tavro = await launchTavro({ dataFolder });
   const { page } = tavro;
-  await edit(page, "anna");
-  const field = page.locator(".hvk-picture-field").first();
-  await drop(page, field, [harbour]);
-  await expect.poll(() => field.locator("img").count()).toBe(1);
-  await expect.poll(() => isDrawn(field.locator("img"))).toBe(true);
-  await save(page);
-
-  await page.getByTestId("entry-mode-read").click();
+  await open(page, "#/entries/anna");
+  await drop(page, page.getByRole("heading", { name: "Anna Harbour" }), [harbour]);
   await expect.poll(() => isDrawn(page.locator(".read-hero img"))).toBe(true);
-  await page.evaluate(() => void (location.hash = "#/browser"));
-  const card = page.locator("a", { hasText: "Anna Harbour" }).first();
-  await expect.poll(() => isDrawn(card.locator("img"))).toBe(true);
+  await open(page, "#/browser");
+  await expect.poll(() => isDrawn(page.locator(".hvk-main img[src*=Harbour-at-Dawn]"))).toBe(true);
 
   // Once more, into another entry's text.
-  await edit(page, "bo");
+  await open(page, "#/entries/bo");
+  await page.getByTestId("entry-mode-edit").click();
   const text = page.getByRole("textbox", { name: "Body" });
   await drop(page, text, [harbour]);
-  await expect.poll(() => text.locator("img").count()).toBe(1);
-  await save(page);
-  expect(await readFile(join(world, "characters/bo.md"), "utf8")).toContain("[[harbour-at-dawn-2]]");
-  expect(await pictures()).toEqual(["Harbour-at-Dawn.png"]);
-}, 120_000);
+  await expect.poll(() => isDrawn(text.locator("img[src*=Harbour-at-Dawn]"))).toBe(true);
+  await page.keyboard.press("Control+s");
+  await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
+  expect(await readFile(join(world, "characters/bo.md"), "utf8")).toContain(
+    "By the sea.\n\n[[harbour-at-dawn]]",
+  );
+  expect(await filesIn("images/assets")).toEqual(["Harbour-at-Dawn.png"]);
+  expect(await filesIn("assets")).toEqual(["harbour-at-dawn.md"]);
+}, 60_000);
 
-test("a picture that is none, or is gone, is told in a sentence and changes nothing", async () => {
+test("a picture that is none, or is gone, is told in a sentence and changes no entry", async () => {
+  const before = await readFile(join(world, "characters/anna.md"), "utf8");
   const torn = await fileOf("torn.png", "this is no picture");
   const gone = await fileOf("gone.png", pngOf(3));
   await using tavro = await launchTavro({ dataFolder });
   const { page } = tavro;
-  await edit(page, "anna");
-  const field = page.locator(".hvk-picture-field").first();
-  const toasts = page.locator(".hvk-toasts");
+  await open(page, "#/entries/anna");
+  const title = page.getByRole("heading", { name: "Anna Harbour" });
+  const told = (words: string) => expect.poll(() => page.getByText(words).count()).toBe(1);
 
-  await drop(page, field, [torn]);
-  await expect.poll(() => toasts.innerText()).toContain("“torn.png” cannot be shown");
-  expect(await pictures()).toEqual([]);
-
+  await drop(page, title, [torn]);
+  await told("“torn.png” cannot be shown");
   await rm(gone);
-  await drop(page, field, [gone]);
-  await expect.poll(() => toasts.innerText()).toContain("“gone.png” was not added");
-  expect(await field.locator("img").count()).toBe(0);
-  expect(await readFile(join(world, "characters/anna.md"), "utf8")).toContain("By the sea.");
-}, 120_000);
+  await drop(page, title, [gone]);
+  await told("“gone.png” was not added");
+
+  expect(await readFile(join(world, "characters/anna.md"), "utf8")).toBe(before);
+  expect(await filesIn("images/assets")).toEqual([]);
+  expect(await filesIn("assets")).toEqual([]);
+}, 60_000);

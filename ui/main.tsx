@@ -8,6 +8,7 @@ import { connectScreenHandlers } from "./shell/close-guard.ts";
 import { useUiStore } from "./shell/frame-state.ts";
 import { DesktopErrorScreen } from "./shell/start-screens.tsx";
 import { startAppUpdateMirror } from "./shell/update-cues.tsx";
+import { flushKeptDrafts } from "./store/kept-drafts.ts";
 import { useSettingsStore } from "./store/settings-store.ts";
 import { Button } from "./widgets/button.tsx";
 
@@ -18,6 +19,7 @@ import { Button } from "./widgets/button.tsx";
 async function start(): Promise<void> {
   connectScreenHandlers(useUiStore.getState().registerScreenHandlers);
   startAppUpdateMirror();
+  keepTypingWhenThePageGoes();
   const page = document.getElementById("root");
   if (!page) throw new Error(`The page ${location.href} has no element with the id "root".`);
 
@@ -41,6 +43,13 @@ async function start(): Promise<void> {
     return;
   }
   createRoot(page).render(<App lastWorld={lastWorld} router={createAppRouter()} />);
+}
+
+/** Unsaved typing is written a second later at most; a page that is hidden may have less time left. */
+function keepTypingWhenThePageGoes(): void {
+  const keep = () => void flushKeptDrafts();
+  addEventListener("pagehide", keep);
+  document.addEventListener("visibilitychange", () => document.hidden && keep());
 }
 
 void start();

@@ -1,4 +1,14 @@
 import type {
+  PresetApplyChoice,
+  PresetApplyPlan,
+  PresetApplyResult,
+  PresetDeleted,
+  PresetExported,
+  PresetImported,
+  PresetSaved,
+  SchemaPresetSummary,
+} from "../schema-presets.ts";
+import type {
   CreateWorldOutcome,
   GameSystemState,
   NewWorldFolderState,
@@ -7,6 +17,7 @@ import type {
   TemplateApplyResult,
   TemplateSummary,
 } from "../schemas.ts";
+import type { TemplateSwitchChoice, TemplateSwitchOutcome, TemplateSwitchPlan } from "../template-switch.ts";
 import { ask, request } from "./kinds.ts";
 
 export const schemaMembers = {
@@ -28,27 +39,27 @@ export const schemaMembers = {
     [folderPath: string, name: string, templateId: string, presetId?: string],
     CreateWorldOutcome
   >("game-system:createWorld"),
-  gameSystemPlanSwitch: request<[templateId: string], unknown>("game-system:planSwitch"),
+  gameSystemPlanSwitch: request<[templateId: string], TemplateSwitchPlan>("game-system:planSwitch"),
   gameSystemSwitch: request<
-    [templateId: string, choices: Readonly<Record<string, "keep" | "theirs">>, previewToken: string],
-    unknown
+    [templateId: string, choices: Readonly<Record<string, TemplateSwitchChoice>>, previewToken: string],
+    TemplateSwitchOutcome
   >("game-system:switch"),
 
-  schemaPresetsList: ask<unknown[]>("schema-presets:list"),
+  schemaPresetsList: ask<SchemaPresetSummary[]>("schema-presets:list"),
   schemaPresetsSaveFromWorld: request<
     [name: string, description: string, typeIds: readonly string[]],
-    unknown
+    PresetSaved
   >("schema-presets:saveFromWorld"),
-  schemaPresetsRename: request<[id: string, name: string, description: string], unknown>(
+  schemaPresetsRename: request<[id: string, name: string, description: string], PresetSaved>(
     "schema-presets:rename",
   ),
-  schemaPresetsDelete: request<[id: string], unknown>("schema-presets:delete"),
-  schemaPresetsImport: ask<unknown>("schema-presets:import"),
-  schemaPresetsExport: request<[id: string], unknown>("schema-presets:export"),
-  schemaPresetsPlanApply: request<[id: string], unknown>("schema-presets:planApply"),
+  schemaPresetsDelete: request<[id: string], PresetDeleted>("schema-presets:delete"),
+  schemaPresetsImport: ask<PresetImported>("schema-presets:import"),
+  schemaPresetsExport: request<[id: string], PresetExported>("schema-presets:export"),
+  schemaPresetsPlanApply: request<[id: string], PresetApplyPlan>("schema-presets:planApply"),
   schemaPresetsApply: request<
-    [id: string, choices: Readonly<Record<string, "keep" | "merge">>, previewToken: string],
-    unknown
+    [id: string, choices: Readonly<Record<string, PresetApplyChoice>>, previewToken: string],
+    PresetApplyResult
   >("schema-presets:apply"),
 
   personalDefaultsList: ask<string[]>("personal-defaults:list"),

@@ -7,6 +7,21 @@ import type {
   TrashScope,
 } from "../bin.ts";
 import type {
+  DeleteWorldOptions,
+  DeleteWorldResult,
+  RemoveWorldFromListResult,
+  RevealResult,
+  WorldDeletionPolicy,
+} from "../world-removal.ts";
+import type {
+  EntryIdentityMigrationResult,
+  EntryIdentityPreflight,
+  IdentityResolutionReport,
+  ObjectIdentityReport,
+  ReidentifyRequest,
+  ReidentifyResult,
+} from "../identity.ts";
+import type {
   FolderMetadata,
   HistoryStatus,
   ManifestCreation,
@@ -31,14 +46,13 @@ export const worldMembers = {
   recentFoldersAdd: request<[folderPath: string], RecentFolder[]>("recent-folders:add"),
   recentFoldersRemove: request<[folderPath: string], RecentFolder[]>("recent-folders:remove"),
   recentFoldersMetadata: request<[folderPath: string], FolderMetadata>("recent-folders:metadata"),
-  worldsRemoveFromList: request<[folderPath: string], unknown>("worlds:removeFromList"),
-  worldsDeletionPolicy: request<[folderPath: string], unknown>("worlds:deletionPolicy"),
-  worldsDelete: request<
-    [folderPath: string, options: { acknowledged?: readonly string[]; permanent?: boolean; token?: string }],
-    unknown
-  >("worlds:delete"),
-  worldsRevealInside: request<[path: string], unknown>("worlds:revealInside"),
-  worldsReveal: request<[folderPath: string], unknown>("worlds:reveal"),
+  worldsRemoveFromList: request<[folderPath: string], RemoveWorldFromListResult>("worlds:removeFromList"),
+  worldsDeletionPolicy: request<[folderPath: string], WorldDeletionPolicy>("worlds:deletionPolicy"),
+  worldsDelete: request<[folderPath: string, options: DeleteWorldOptions], DeleteWorldResult>(
+    "worlds:delete",
+  ),
+  worldsRevealInside: request<[path: string], RevealResult>("worlds:revealInside"),
+  worldsReveal: request<[folderPath: string], RevealResult>("worlds:reveal"),
 
   recoverInterruptedSaves: request<[expectedPath: string], WorldRecoveryOutcome>("world:recoverInterrupted"),
 
@@ -55,17 +69,19 @@ export const worldMembers = {
     scope === "device" || scope === "world-switch" ? scope : "world",
   ),
 
-  entryIdentityPreflight: ask<unknown>("entry-identity:preflight"),
-  entryIdentityMigrate: request<[approvedPlan: string], unknown>("entry-identity:migrate"),
-  objectIdentityDuplicates: ask<unknown>("object-identity:duplicates"),
+  entryIdentityPreflight: ask<EntryIdentityPreflight>("entry-identity:preflight"),
+  entryIdentityMigrate: request<[approvedPlan: string], EntryIdentityMigrationResult>(
+    "entry-identity:migrate",
+  ),
+  objectIdentityDuplicates: ask<ObjectIdentityReport>("object-identity:duplicates"),
   factionOrganisationMigrationPreflight: ask<unknown>("faction-organisation-migration:preflight"),
   factionOrganisationMigrationRun: request<[expectedFiles: unknown], unknown>(
     "faction-organisation-migration:run",
   ),
   factionOrganisationMigrationStatus: ask<unknown>("faction-organisation-migration:status"),
 
-  identityReidentify: request<[request: { path: string; fromUid: string }], unknown>("identity:reidentify"),
-  identityResolveOnLoad: request<[expectedPath: string], unknown>("identity:resolveOnLoad"),
+  identityReidentify: request<[request: ReidentifyRequest], ReidentifyResult>("identity:reidentify"),
+  identityResolveOnLoad: request<[expectedPath: string], IdentityResolutionReport>("identity:resolveOnLoad"),
 
   worldHistoryStatus: ask<HistoryStatus>("world:historyStatus"),
   turnOnWorldHistory: ask<unknown>("world:turnOnHistory"),

@@ -26,3 +26,13 @@ export function textOrUndefined(value: unknown): string | undefined {
 export function textItems(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }
+
+/** A record of choices, with only those whose value is one of the permitted words. */
+export function choicesAmong<Choice extends string>(
+  value: unknown,
+  permitted: readonly Choice[],
+): Record<string, Choice> {
+  const isPermitted = (pair: [string, unknown]): pair is [string, Choice] =>
+    (permitted as readonly unknown[]).includes(pair[1]);
+  return isRecord(value) ? Object.fromEntries(Object.entries(value).filter(isPermitted)) : {};
+}

@@ -3,6 +3,8 @@
  * here; what none of them answers is answered as a feature that is not built yet.
  */
 import type { Desktop } from "../../runtime/index.ts";
+import { applyPreset, planPresetApply } from "../schemas/preset-apply.ts";
+import { createPresetLibrary } from "../schemas/preset-library.ts";
 import type { AppLog } from "../shell/app-log.ts";
 import type { CrashReporting } from "../shell/crash-reporting.ts";
 import { testSwitchOn } from "../shell/development-switches.ts";
@@ -20,8 +22,10 @@ import { registerCalendarChannels } from "./calendar-channels.ts";
 import { registerCrashReportingChannels } from "./crash-channels.ts";
 import { registerCrossFamilyChannels } from "./cross-family-channels.ts";
 import { registerEntryChannels } from "./entry-channels.ts";
+import { registerGameSystemSwitchChannels } from "./game-system-channels.ts";
 import { registerGitChannels } from "./git-channels.ts";
 import { registerOneFileChannels } from "./one-file-channels.ts";
+import { registerPresetChannels } from "./preset-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "./registry.ts";
 import { registerRelationshipChannels } from "./relationship-channels.ts";
 import { registerSchemaChannels } from "./schema-channels.ts";
@@ -37,6 +41,7 @@ import { registerSpellcheckIpc } from "./spelling-channels.ts";
 import { registerUnbuiltFeatures } from "./unbuilt-features.ts";
 import { registerAppUpdateChannels } from "./update-channels.ts";
 import { registerWorldChannels } from "./world-channels.ts";
+import { registerWorldRemovalChannels } from "./world-removal-channels.ts";
 
 /** What the core keeps for as long as it runs. */
 export interface CoreServices extends ShellChannelServices, LinkChannelServices {
@@ -87,18 +92,36 @@ export function registerIpcHandlers(services: CoreServices): void {
   registerCrossFamilyChannels(registry, application);
   registerLinkChannels(registry, services);
   registerDevFlagsChannel(registry);
+  const deviceBin = createDeviceBin(application.dataFolder);
+  const presets = createPresetLibrary({ dataFolder: application.dataFolder, ...deviceBin });
   registerSchemaChannels(registry, {
     protectedPaths: () => worldDeleteProtectedPaths(application),
     recordAchievementCandidate: uncounted,
+    presets: {
+      getPreset: presets.getPreset,
+      planPresetApply: (root, id) => planPresetApply(presets, root, id),
+      applyPreset: (root, id, choices, token) => applyPreset(presets, root, id, choices, token),
+    },
   });
+  registerPresetChannels(registry, { library: presets, dialogs });
+  registerGameSystemSwitchChannels(registry);
   registerCalendarChannels(registry);
   registerRelationshipChannels(registry, { recordNewRelationshipAchievements: uncounted });
   registerOneFileChannels(registry);
   registerSettingsFilesChannels(registry);
-  registerAssetChannels(registry, { system });
+  registerAssetChannels(registry, { system, dialogs, recordAssetAddedAchievement: uncounted });
   registerWorldChannels(registry, { locations: worldLocations, recentFolders });
+  registerWorldRemovalChannels(registry, {
+    computer: application,
+    settings,
+    recentFolders,
+    moveToTrash: (path) => system.moveToTrash(path),
+    showInFolder: (path) => system.showInFolder(path),
+    // Nobody signs in until accounts are built.
+    readLocalAccountId: async () => null,
+  });
 
-  registerBinChannels(registry, { ...services, deviceBin: createDeviceBin(application.dataFolder) });
+  registerBinChannels(registry, { ...services, deviceBin });
 
   registerUnbuiltFeatures(registry);
 }

@@ -33,14 +33,18 @@ export function readAssetImportRequest(raw: unknown): AssetImportRequest | { err
 function readEntry(raw: unknown): AssetEntryRequest | { error: string } {
   const incomplete = { error: "the Entry this import creates is not described completely" };
   if (!isRecord(raw)) return incomplete;
-  const { type, idBase, avoidIds, frontmatter, body } = raw;
+  const { type, idBase, avoidIds, describedFiles = [], frontmatter, body } = raw;
   if (!isText(type) || !isText(idBase) || !isText(body) || !isRecord(frontmatter)) return incomplete;
-  if (!Array.isArray(avoidIds) || !avoidIds.every(isText)) return incomplete;
+  if (!isListOfTexts(avoidIds) || !isListOfTexts(describedFiles)) return incomplete;
   if (Object.hasOwn(frontmatter, OBJECT_UID_FIELD)) {
     return { error: `'${OBJECT_UID_FIELD}' is minted by the Entry boundary and cannot be supplied` };
   }
   const taken = DECIDED_BY_IMPORT.find((key) => Object.hasOwn(frontmatter, key) && frontmatter[key] != null);
   return taken === undefined
-    ? { type, idBase, avoidIds, frontmatter, body }
+    ? { type, idBase, avoidIds, describedFiles, frontmatter, body }
     : { error: `'${taken}' is decided by the import itself and can only be a placeholder` };
+}
+
+function isListOfTexts(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(isText);
 }

@@ -86,6 +86,10 @@ test("a picture, its row and its entry come in together; the same picture again 
   expect(described).toMatchObject({ deduplicated: true, entry: { id: "map-2" } });
   expect(await filesOfWorld()).toEqual([...files, "assets/map-2.md"].sort());
   expect(await registered()).toEqual(rows);
+  // But none is made beside one that the page knows.
+  const known = { ...entry(), describedFiles: ["images/assets/My-Map-final-.PNG"] };
+  expect(await bringIn(map, { entry: known })).not.toHaveProperty("entry");
+  expect(await filesOfWorld()).toEqual([...files, "assets/map-2.md"].sort());
   // As an attachment it is another thing.
   expect(await bringIn(map, { lane: "attachment" })).toMatchObject({ bytesCopied: pixel.length });
 });

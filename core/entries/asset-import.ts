@@ -135,8 +135,11 @@ export async function decideAssetImportLocked(
 
   const placed = await placeFile(root, request, { name, source, register });
   if ("status" in placed) return placed;
+  const isDescribed = request.entry?.describedFiles?.includes(placed.file.relativePath) === true;
   const described =
-    request.entry && (await describeFile(root, request.entry, placed, sourcePath, typeToFolder));
+    request.entry && !isDescribed
+      ? await describeFile(root, request.entry, placed, sourcePath, typeToFolder)
+      : undefined;
   if (described && "status" in described) return described;
 
   const members: CrossFamilyMember[] = [...placed.members];

@@ -101,8 +101,10 @@ export function plannedEntryPath(type: string, id: string, typeToFolder: FolderM
 
 /** An entry type may name any folder, but an entry saved where none is looked for would seem lost. */
 function isWhereEntriesAreRead(relativePath: string): boolean {
+  // A way out of the world is refused by whoever touches the disk.
+  if (/^\/|(?:^|[/\\])\.\.(?:[/\\]|$)/.test(relativePath)) return true;
   const place = splitRelativePath(relativePath);
-  if (!place || place.folder === "" || IGNORED_DIRECTORY_NAMES.has(place.folder)) return false;
+  if (!place || IGNORED_DIRECTORY_NAMES.has(place.folder)) return false;
   return !place.folder.startsWith(".") && !place.id.startsWith(".");
 }
 

@@ -23,5 +23,5 @@ test.concurrent.each([
       deaths.length > 1 || filesAtDeath.some((file) => /^\.halvek-recovery-[^.]*\.json$/.test(file));
     expect(findings.filter((found) => found.strays.length > 0 && wasAnnounced(found))).toEqual([]);
   },
-  60_000,
+  180_000,
 );

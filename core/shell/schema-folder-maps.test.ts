@@ -32,3 +32,9 @@ test("a fresh world knows the default types, and a type counts from the moment i
     await rm(world, { recursive: true });
   }
 });
+
+test("a world whose folder is gone is no empty world", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  await expect(buildSchemaFolderMaps(join(tmpdir(), "no-such-world"))).rejects.toThrow("is not there");
+  vi.restoreAllMocks();
+});

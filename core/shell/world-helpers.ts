@@ -1,4 +1,5 @@
 /** What stands between the channel handlers and the open world. Nothing in here comes from the page. */
+import type { SystemFolder } from "../../runtime/index.ts";
 import { activeWorldRoot, requireActiveWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import { testSwitch } from "./development-switches.ts";
 import type { SettingsStore } from "./settings.ts";
@@ -25,17 +26,6 @@ export interface ComputerFolders {
   readonly resourcesFolder: string;
   folder(which: SystemFolder): string | undefined;
 }
-
-type SystemFolder =
-  | "home"
-  | "temp"
-  | "application-data"
-  | "desktop"
-  | "documents"
-  | "downloads"
-  | "music"
-  | "pictures"
-  | "videos";
 
 /** Folders that no world operation may delete or take for a world. */
 export function worldDeleteProtectedPaths(computer: ComputerFolders): string[] {

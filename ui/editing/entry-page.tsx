@@ -61,11 +61,9 @@ function useCaretInText(entry: LoadedEntry | undefined, shown: EntryMode): void 
     const hasTurned = before.current.key === key && before.current.shown === "read";
     before.current = { key, shown };
     if (shown !== "edit" || !(hasTurned || isBlank)) return;
-    const focused = document.activeElement;
-    if (focused !== document.body && focused?.id !== "main") return;
-    document
-      .querySelector<HTMLElement>(".editing-body [contenteditable=true]")
-      ?.focus({ preventScroll: true });
+    const text = document.querySelector<HTMLElement>(".editing-body [contenteditable=true]");
+    // Someone who writes already is left in peace.
+    if (!document.activeElement?.closest(".editing-form")) text?.focus({ preventScroll: true });
   }, [key, shown, isBlank]);
 }
 

@@ -122,7 +122,11 @@ function useIsLong(isOn: boolean, delay: number): boolean {
   return isOn && (isLong || delay === 0);
 }
 
-const openAgain = () => useDoverodizStore.getState().reload();
+/** From the beginning: the core itself may not have come to the world yet. */
+async function openAgain(): Promise<void> {
+  const { path, loadInto } = useDoverodizStore.getState();
+  if (path !== null) await loadInto(path, { activate: true });
+}
 
 function WorldErrorScreen() {
   const message = useDoverodizStore((world) => world.errorMessage);

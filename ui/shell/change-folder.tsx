@@ -3,18 +3,17 @@ import { useEffect, useState, type CSSProperties } from "react";
 import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
-import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Button } from "../widgets/button.tsx";
 import { moveBetweenRadios } from "../widgets/radio-keys.ts";
 import { relativeTimeText } from "../widgets/relative-time.ts";
-import { chooseWorld, worldNameOf } from "./frame-world.ts";
+import { deleteWorld, removeWorldFromList, showWorldFolder } from "./change-folder-actions.ts";
 import { confirmLeave } from "./close-guard.ts";
-import { alertDialog, confirmDialog } from "./dialogs.tsx";
 import { useUiStore } from "./frame-state.ts";
+import { chooseWorld, worldNameOf } from "./frame-world.ts";
 
-/** The worlds that this computer knows, to open one or to forget it. */
+/** The worlds that this computer knows, to open one, to forget it, or to delete it. */
 export function ChangeFolderView() {
   const isOpen = useUiStore((state) => state.changeFolderOpen);
   return isOpen ? <WorldList /> : null;
@@ -25,16 +24,24 @@ function WorldList() {
   const folders = useRecentFoldersStore((state) => state.folders);
   const openPath = useDoverodizStore((world) => world.path);
   const [chosen, setChosen] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
   const known = useFolderMetadata(folders);
   useRecentWorlds();
 
   const selected = folders.find(({ path }) => path === chosen)?.path ?? null;
-  const canOpen = selected !== null && selected !== openPath && known.get(selected)?.exists !== false;
+  const isMissing = selected !== null && known.get(selected)?.exists === false;
+  const canOpen = selected !== null && selected !== openPath && !isMissing;
 
   const openWorld = async (path: string) => {
     if (!(await confirmLeave())) return;
     close();
     await useDoverodizStore.getState().loadInto(path, { activate: true });
+  };
+  /** One thing after the other, so that no question is about a world that is going. */
+  const withSelected = (action: (path: string) => Promise<void>) => () => {
+    if (selected === null) return;
+    setBusy(true);
+    void action(selected).finally(() => setBusy(false));
   };
   const chooseFolder = () => {
     close();
@@ -48,20 +55,12 @@ function WorldList() {
       data-testid="change-folder"
       actions={
         <>
-          <Button
-            look="quiet"
-            disabled={selected === null || selected === openPath}
-            data-testid="change-folder-remove"
-            onClick={() => selected !== null && void removeFromList(selected)}
-          >
-            Remove from List…
-          </Button>
           <Button icon="folder-open" onClick={chooseFolder}>
             Another folder…
           </Button>
           <Button
             look="primary"
-            disabled={!canOpen}
+            disabled={!canOpen || isBusy}
             data-testid="change-folder-open"
             onClick={() => selected !== null && void openWorld(selected)}
           >
@@ -93,6 +92,36 @@ function WorldList() {
           ))}
         </div>
       )}
+      {selected !== null && (
+        <div className="hvk-actions" role="group" aria-label={`“${worldNameOf(selected)}”`}>
+          <Button
+            look="quiet"
+            icon="folder"
+            disabled={isBusy || isMissing}
+            data-testid="change-folder-show"
+            onClick={withSelected(showWorldFolder)}
+          >
+            Show the folder
+          </Button>
+          <Button
+            look="quiet"
+            disabled={isBusy}
+            data-testid="change-folder-remove"
+            onClick={withSelected(removeWorldFromList)}
+          >
+            Remove from List…
+          </Button>
+          <Button
+            look="danger"
+            icon="trash-2"
+            disabled={isBusy || isMissing}
+            data-testid="change-folder-delete"
+            onClick={withSelected(deleteWorld)}
+          >
+            Delete World…
+          </Button>
+        </div>
+      )}
     </AppDialog>
   );
 }
@@ -105,22 +134,6 @@ export function useRecentWorlds(): void {
       .refresh()
       .catch((error: unknown) => console.warn("[devadidov] the recent worlds could not be read:", error));
   }, []);
-}
-
-async function removeFromList(path: string): Promise<void> {
-  const name = worldNameOf(path);
-  const isSure = await confirmDialog(
-    `Tavro will no longer list “${name}”. Its files stay where they are:\n${path}\n\nOpen that folder again to bring it back.`,
-    { title: "Remove this world from the list?", okLabel: "Remove from List", cancelLabel: "Keep" },
-  );
-  if (!isSure) return;
-  try {
-    useRecentFoldersStore.setState({ folders: await bridge().recentFoldersRemove(path) });
-  } catch (error) {
-    await alertDialog(messageOf(error), {
-      title: "The list was not changed",
-    });
-  }
 }
 
 interface WorldRowProps {

@@ -59,6 +59,16 @@ export async function confirmLeave(): Promise<boolean> {
   return (await currentGuard()?.confirmLeave()) ?? true;
 }
 
+/** What is unsaved on any screen, for a step that ends them all and brings its own question. */
+export function unsavedWork() {
+  return {
+    ...currentState(),
+    /** True when nothing is unsaved afterwards. */
+    save: () => finish("save"),
+    discard: () => finish("discard"),
+  };
+}
+
 /* What the core is told ------------------------------------------------------------------------- */
 
 let told: { dirty: boolean; canSave: boolean } | null = null;

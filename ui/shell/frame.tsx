@@ -1,5 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, type ReactNode } from "react";
-import { Outlet, useBlocker, useNavigate, useRouteError, type BlockerFunction } from "react-router";
+import {
+  Outlet,
+  useBlocker,
+  useNavigate,
+  useRouteError,
+  type BlockerFunction,
+  type Location,
+} from "react-router";
 
 import { foldForSearch } from "../store/rules/naming.ts";
 import { useViewMemoryScope } from "../store/view-memory.ts";
@@ -11,7 +18,7 @@ import { useInAppLinks } from "./app-links.ts";
 import { confirmLeave, hasLeaveGuard } from "./close-guard.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
-import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
+import { useFocusAfterLeaving, useVisits, visitedEntry } from "./frame-visits.ts";
 import { useSpellCheckerWorldNames } from "./frame-words.ts";
 import { IdentityBanners } from "./identity-banners.tsx";
 import { useKeyboardShortcuts } from "./shortcuts.ts";
@@ -63,7 +70,7 @@ function UnsavedWorkQuestion() {
     useCallback<BlockerFunction>(
       ({ currentLocation, nextLocation }) =>
         hasLeaveGuard() &&
-        currentLocation.pathname !== nextLocation.pathname &&
+        !isSamePlace(currentLocation, nextLocation) &&
         // Whoever opens another world has been asked before.
         useDoverodizStore.getState().path === world,
       [world],
@@ -74,13 +81,32 @@ function UnsavedWorkQuestion() {
     // The router hands out the same question anew with each of its changes.
     if (blocker.state !== "blocked" || isAsking.current) return;
     isAsking.current = true;
-    void confirmLeave().then((mayLeave) => {
+    void mayLeave().then((isFree) => {
       isAsking.current = false;
-      if (mayLeave) blocker.proceed();
+      if (isFree) blocker.proceed();
       else blocker.reset();
     });
   }, [blocker]);
   return null;
+}
+
+/** A screen's filters stand in its address too; only on an entry's page can they lead to another entry. */
+function isSamePlace(one: Location, other: Location): boolean {
+  if (one.pathname !== other.pathname) return false;
+  const { entries } = useDoverodizStore.getState();
+  const [before, after] = [one, other].map(({ pathname, search }) =>
+    visitedEntry(entries, pathname + search),
+  );
+  return before === after;
+}
+
+async function mayLeave(): Promise<boolean> {
+  try {
+    return await confirmLeave();
+  } catch (error) {
+    console.warn("[devadidov] the changes could not be finished before leaving:", error);
+    return false;
+  }
 }
 
 /** When the frame itself fails, there is nothing left to navigate with. */

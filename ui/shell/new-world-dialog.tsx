@@ -39,9 +39,9 @@ async function createWorld(
   profile: WorldProfile,
   runTour: boolean,
 ): Promise<NewWorldAnswer> {
-  const { tutorialCompleted, setTutorialCompleted } = useSettingsStore.getState();
+  const { tutorialCompleted } = useSettingsStore.getState();
   // Kept before the world opens, for the tour starts with it.
-  await setTutorialCompleted(!runTour);
+  await rememberTour(!runTour);
   let answer: NewWorldAnswer;
   try {
     answer = await useDoverodizStore.getState().createNewWorld(choices);
@@ -49,7 +49,7 @@ async function createWorld(
     answer = { ok: false, message: messageOf(error) };
   }
   if (!answer.ok) {
-    await setTutorialCompleted(tutorialCompleted);
+    await rememberTour(tutorialCompleted);
     return answer;
   }
   if (useDoverodizStore.getState().status !== "ready") return answer;
@@ -59,6 +59,15 @@ async function createWorld(
   }
   await saveProfile(profile);
   return answer;
+}
+
+/** No world stays unmade because this was not kept. */
+async function rememberTour(isCompleted: boolean): Promise<void> {
+  try {
+    await useSettingsStore.getState().setTutorialCompleted(isCompleted);
+  } catch (error) {
+    console.warn("[devadidov] whether the tour was taken could not be kept:", error);
+  }
 }
 
 async function saveProfile(profile: WorldProfile): Promise<void> {

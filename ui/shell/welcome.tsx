@@ -22,7 +22,7 @@ export function WelcomeScreen() {
             its own for the world there and take care of the rest.
           </p>
           <div className="hvk-actions">
-            <Button look="primary" size="large" onClick={() => void chooseWorld()}>
+            <Button look="primary" size="large" autoFocus onClick={() => void chooseWorld()}>
               Make a new world
             </Button>
             <Button size="large" onClick={() => void chooseWorld()}>

@@ -3,7 +3,8 @@
  * in the same intent, as consequences of the person's own edit.
  */
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
-import { CONNECTION_TYPES } from "./rules/connection-types.ts";
+import { CONNECTION_TYPES, resolveConnectionType } from "./rules/connection-types.ts";
+import { listOrNone } from "./rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
 
 export interface ConsistencyEdit {
@@ -63,7 +64,7 @@ function appearanceParticipantEdits(
   return [...gone].flatMap((eventId) => {
     const event = editableRow(world, "event", eventId);
     if (!event) return [];
-    const participants = listOf(event.entry["participants"]);
+    const participants = listOrNone(event.entry["participants"]);
     const others = participants.filter((row) => linkIn(row, "character") !== next.id);
     if (others.length === participants.length) return [];
     return {
@@ -77,13 +78,13 @@ function appearanceParticipantEdits(
 /** Whoever is named as a character's child names the character as a parent, and so on. */
 function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): ConsistencyEdit[] {
   const edited = new Map<string, LoadedEntry>();
-  return listOf(next["relationships"]).flatMap((row) => {
+  return listOrNone(next["relationships"]).flatMap((row) => {
     const otherId = linkIn(row, "person");
     const inverse = inverseOf(textIn(row, "type"));
     if (!otherId || otherId === next.id || !inverse) return [];
     const other = edited.get(otherId) ?? editableRow(world, "character", otherId);
     if (!other) return [];
-    const relationships = listOf(other.entry["relationships"]);
+    const relationships = listOrNone(other.entry["relationships"]);
     const isMutual = relationships.some(
       (back) => linkIn(back, "person") === next.id && meaningOf(textIn(back, "type")) === meaningOf(inverse),
     );
@@ -99,18 +100,6 @@ function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): Consiste
   });
 }
 
-/** Words that people write for one of the connection types, so that a father is not listed as a parent again. */
-const SAME_MEANING: Readonly<Record<string, string>> = {
-  father: "parent",
-  mother: "parent",
-  son: "child",
-  daughter: "child",
-  brother: "sibling",
-  sister: "sibling",
-  teacher: "mentor",
-  partner: "spouse",
-};
-
 const INVERSES: ReadonlyMap<string, string> = new Map([
   ...CONNECTION_TYPES.map(({ id, inverse }) => [id, inverse ?? id] as const),
   ["student", "mentor"],
@@ -118,9 +107,11 @@ const INVERSES: ReadonlyMap<string, string> = new Map([
   ["vassal", "liege"],
 ]);
 
+/** The connection type that a word stands for, so that a father is not listed as a parent again. */
 function meaningOf(type: string): string {
   const word = type.trim().toLowerCase();
-  return Object.hasOwn(SAME_MEANING, word) ? SAME_MEANING[word]! : word;
+  // A student is drawn like a mentor, but is the other side of one.
+  return INVERSES.has(word) ? word : (resolveConnectionType(word)?.id ?? word);
 }
 
 function inverseOf(type: string): string | undefined {
@@ -133,12 +124,8 @@ function editableRow(world: WorldRows, type: string, id: string): LoadedEntry | 
   return row?.parseErrors.length === 0 ? row : undefined;
 }
 
-export function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? (value as unknown[]) : [];
-}
-
 function linkTargets(value: unknown): string[] {
-  return listOf(value).flatMap((link) => wikiLinkTarget(link) ?? []);
+  return listOrNone(value).flatMap((link) => wikiLinkTarget(link) ?? []);
 }
 
 /** The entry that a row of a list points at; null for a row that points nowhere. */

@@ -1,6 +1,7 @@
 import type { RecoveryDraft } from "./kept-drafts.ts";
 
 export interface DraftDatabase {
+  keys(): Promise<string[]>;
   read(key: string): Promise<RecoveryDraft | null>;
   /** Ends when the disk holds the draft. */
   write(key: string, draft: RecoveryDraft): Promise<void>;
@@ -34,6 +35,7 @@ export function openDraftDatabase(): DraftDatabase {
   }
 
   return {
+    keys: async () => (await run("readonly", (drafts) => drafts.getAllKeys())).map(String),
     read: async (key) =>
       (await run<RecoveryDraft | undefined>("readonly", (drafts) => drafts.get(key))) ?? null,
     async write(key, draft) {
@@ -56,6 +58,7 @@ function open(): Promise<IDBDatabase> {
 export function createMemoryDraftDatabase(): DraftDatabase {
   const drafts = new Map<string, RecoveryDraft>();
   return {
+    keys: () => Promise.resolve([...drafts.keys()]),
     read: (key) => Promise.resolve(drafts.get(key) ?? null),
     write: (key, draft) => Promise.resolve(void drafts.set(key, structuredClone(draft))),
     remove: (key) => Promise.resolve(void drafts.delete(key)),

@@ -80,6 +80,27 @@ export async function loadKeptDraft(key: string): Promise<RecoveryDraft | null> 
   }
 }
 
+export interface DraftPlace {
+  key: string;
+  type: string;
+  id: string;
+}
+
+/** The entries of a world that have kept changes. */
+export async function keptDraftsOf(worldPath: string): Promise<DraftPlace[]> {
+  await flushKeptDrafts();
+  return (await database.keys()).flatMap((key) => {
+    const [world, type, id] = JSON.parse(key) as [string, string, string];
+    return world === worldPath ? { key, type, id } : [];
+  });
+}
+
+/** Puts a kept draft in the place of another one, or under the new name of its entry; ends when the disk holds it. */
+export async function replaceKeptDraft(key: string, draft: RecoveryDraft, nextKey = key): Promise<void> {
+  await inTurn(nextKey, () => database.write(nextKey, draft));
+  if (nextKey !== key) await discardKeptDraft(key);
+}
+
 /** Changes to a version of the entry that is gone cannot be taken up again. */
 export function draftBelongsTo(draft: RecoveryDraft, loaded: LoadedEntry): boolean {
   return draft.loadedAs === loaded.byteHash;

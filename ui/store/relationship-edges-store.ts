@@ -3,6 +3,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
+import { tellSaveNotice } from "./save-notice.ts";
 import { createWorldData } from "./world-data.ts";
 
 /** The draft of each edge, by edge id. */
@@ -53,6 +54,7 @@ export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions
         members,
       });
       if (!outcome.ok) throw Object.assign(new Error(outcome.error), { status: outcome.status });
+      tellSaveNotice(outcome);
       await get().refresh();
     },
   }),

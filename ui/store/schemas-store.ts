@@ -1,6 +1,7 @@
 import type { ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { chooseTypeIcons } from "../widgets/entry-types.ts";
 import { createWorldData, messageOf } from "./world-data.ts";
 
 export interface SchemasData {
@@ -41,6 +42,9 @@ export const useSchemasStore = createWorldData<SchemasData, SchemasActions>({
     },
   }),
 });
+
+// Before any screen hears of new types, so that it draws them with their own icons.
+useSchemasStore.subscribe(({ schemas }) => chooseTypeIcons(schemas));
 
 const byName = new Intl.Collator();
 

@@ -46,6 +46,7 @@ export function createBinActions(store: StoreAccess): BinActions {
     const world = beginSave(store);
     const { intent, subsystem, leading } = save;
     if (rows.some(isClass)) await useEnumListsStore.getState().load();
+    if (!world.isStillOpen()) throw new Error("Another world was opened, so nothing was moved to the Bin.");
     const edits = classDetachEdits(get().entries, rows);
     const first = leading ? 1 : 0;
     const stamp = updatedStamp();
@@ -120,8 +121,15 @@ export function createBinActions(store: StoreAccess): BinActions {
         return { outcome: reason, reattached: [], reattachSkipped: [], ...(detail && { detail }) };
       }
       const { item, staged } = answer;
-      await KEEPERS[item.kind]?.();
-      const restored = await readRestoredEntries(item);
+      let restored: LoadedEntry[] = [];
+      try {
+        await KEEPERS[item.kind]?.();
+        restored = await readRestoredEntries(item);
+      } catch (error) {
+        // It is back by now, whatever could be read of it here.
+        console.warn("[devadidov] what came back from the Bin could not be read:", error);
+        if (world.isStillOpen()) await get().reload();
+      }
       applySavedRows(store, world, restored, `Restore ${item.label} from the Bin`, { furtherPaths: staged });
       const links = world.isStillOpen() ? reattachRecordsOf(item) : [];
       return { outcome: "ok", ...(await reattachClassLinks(store, links)) };

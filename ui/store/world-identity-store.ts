@@ -2,6 +2,7 @@ import { create } from "zustand";
 
 import type { WorldIdentityResolution, WorldManifest, WorldManifestProblem } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { messageOf } from "./world-data.ts";
 
 /** One load of one world: opening the same folder again is another one. */
 export interface WorldLoad {
@@ -114,8 +115,4 @@ function describeManifestProblem(load: WorldManifestProblem): string {
       // The core may be newer than the page while an update is under way.
       return "World manifest could not be used.";
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -13,9 +13,11 @@ import {
   type UserDerivation,
 } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { consistencyEditsFor, linkIn, listOf } from "./consistency-edits.ts";
+import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { entryKey, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { listOrNone } from "./rules/stored-values.ts";
+import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";
 import type {
@@ -141,7 +143,7 @@ export function createSaveActions(store: StoreAccess): SaveActions {
       );
       const paths = [rename.from.relativePath, ...answer.results.map((one) => one.relativePath)];
       try {
-        paths.push(...(await rename.afterLanding()));
+        paths.push(...(await rename.afterLanding(saved)));
       } finally {
         // The file has its new name by now, whatever became of the rest.
         applySavedRows(store, world, saved, intent, {
@@ -264,6 +266,7 @@ async function sendEntryIntent(
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of entries than it was given");
   }
+  tellSaveNotice(answer);
   return answer.results;
 }
 
@@ -279,6 +282,7 @@ export async function sendCrossFamily(
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of changes than it was given");
   }
+  tellSaveNotice(answer);
   return answer;
 }
 
@@ -472,7 +476,7 @@ function withFields(row: LoadedEntry, fields: FrontMatter): LoadedEntry {
 }
 
 function rowsPointingElsewhere(row: LoadedEntry, list: string, link: string, id: string): unknown[] {
-  return listOf(row.entry[list]).filter((item) => linkIn(item, link) !== id);
+  return listOrNone(row.entry[list]).filter((item) => linkIn(item, link) !== id);
 }
 
 function membershipFields({ joinedYear, leftYear, rank, notes }: MembershipDetails): FrontMatter {

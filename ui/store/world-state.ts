@@ -64,6 +64,8 @@ export interface CrossFamilyAnswer {
   ok: true;
   /** One for each member, in their order. */
   results: CrossFamilyResult[];
+  /** What is left to do although everything is saved. */
+  notice?: string;
   /** Fresh read tokens of the world settings files it wrote. */
   readTokens?: Record<string, string>;
 }
@@ -88,8 +90,11 @@ export interface EntryRename {
   entryEdits: readonly LoadedEntry[];
   /** Changes of other families that name the entry, each caused by the rename. */
   generated: readonly ForeignMember[];
-  /** Runs once the rename has landed; answers further world paths that it wrote. */
-  afterLanding: () => Promise<readonly string[]>;
+  /**
+   * Runs once the rename has landed and before the rows here change; `saved` are the new ones. Answers further world
+   * paths that it wrote.
+   */
+  afterLanding: (saved: readonly LoadedEntry[]) => Promise<readonly string[]>;
 }
 
 export interface ChildChange {

@@ -54,7 +54,12 @@ export function AppDialog(props: AppDialogProps) {
             role={alert ? "alertdialog" : "dialog"}
             className={classNames("hvk-dialog", wide && "hvk-dialog--wide")}
             data-testid={testId}
-            initialFocus={() => sheet.current?.querySelector<HTMLElement>("[data-autofocus]") ?? true}
+            initialFocus={() => {
+              const first = sheet.current?.querySelector<HTMLElement>("[data-autofocus]");
+              // A suggested name gives way to the first key.
+              if (first instanceof HTMLInputElement) first.select();
+              return first ?? true;
+            }}
           >
             {eyebrow && <p className="hvk-eyebrow">{eyebrow}</p>}
             <Base.Title className="hvk-heading">{title}</Base.Title>

@@ -1,4 +1,4 @@
-import type { IconName } from "./icon.tsx";
+import { isIconName, type IconName } from "./icon.tsx";
 
 /** How an entry type is painted: style variables, which the theme fills. */
 export interface EntryTypeColor {
@@ -57,7 +57,16 @@ const icons: Readonly<Record<string, IconName>> = {
   class: "medal",
 };
 
-/** The line drawing of an entry type; types that a world defined itself share one. */
+let chosenIcons: ReadonlyMap<string, IconName> = new Map();
+
+/** Takes over the drawings that the open world's types name. Files of other programs may name an emoji; that is none. */
+export function chooseTypeIcons(types: readonly { id: string; icon?: string }[]): void {
+  chosenIcons = new Map(
+    types.flatMap(({ id, icon }) => (icon !== undefined && isIconName(icon) ? [[id, icon] as const] : [])),
+  );
+}
+
+/** The line drawing of an entry type. Types without one of their own share one. */
 export function entryTypeIcon(type: string): IconName {
-  return (Object.hasOwn(icons, type) && icons[type]) || "shapes";
+  return chosenIcons.get(type) ?? ((Object.hasOwn(icons, type) && icons[type]) || "shapes");
 }

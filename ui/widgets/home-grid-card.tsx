@@ -1,6 +1,7 @@
 import { memo } from "react";
 
 import type { Schema } from "../../common/schemas.ts";
+import { entryRoute } from "../editing/form/entry-route.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
 import { useCalendarsStore } from "../store/calendars-store.ts";
@@ -43,7 +44,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
       excerpt={plainExcerpt(textOf(row), 160, { threshold })}
       picture={picture}
       note={calendar && yearsText(entry, calendar)}
-      href={`#/entries/${encodeURIComponent(entry.id)}`}
+      href={`#${entryRoute(entry.id, type)}`}
       tabIndex={isTabStop ? 0 : -1}
       arrive={arrives}
       selection={

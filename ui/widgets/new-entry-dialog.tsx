@@ -116,7 +116,7 @@ export function NewEntryDialog({
           label="Name"
           value={name}
           onChange={setName}
-          autoFocus={givenType !== undefined}
+          data-autofocus={givenType !== undefined || undefined}
           autoComplete="off"
           data-testid="new-entry-name"
         />

@@ -7,8 +7,8 @@ import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { ImageAssetPickerDialog } from "./asset-picker.tsx";
-import { fieldsWithPictures } from "./entry-pictures.ts";
 
 export interface AddPictureControlProps {
   entry: LoadedEntry;
@@ -24,26 +24,26 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
   const [isPicking, setPicking] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
 
-  async function take(link: string): Promise<void> {
-    setPicking(false);
+  async function save(key: string, value: unknown): Promise<void> {
     setProblem(null);
-    const id = wikiLinkTarget(link);
-    if (id === null) return;
     const { entries, updateEntry } = useDoverodizStore.getState();
     // The picker may have saved an asset entry meanwhile, and this one may have changed too.
     const now = findEntryById(entries, row.entry.id, row.type) ?? row;
     try {
-      if (!onPatch) {
-        const changes = fieldsWithPictures(now.entry, schema, [id]);
-        await updateEntry({ ...now, entry: { ...now.entry, ...changes } });
-        return;
-      }
-      // The form shows this control only while its draft has no picture.
-      for (const [key, value] of Object.entries(fieldsWithPictures({}, schema, [id]))) onPatch(key, value);
+      await updateEntry({ ...now, entry: { ...now.entry, [key]: value } });
     } catch (error) {
       setProblem(`The picture was not added. ${messageOf(error)}`);
     }
   }
+  const patch = onPatch ?? ((key: string, value: unknown) => void save(key, value));
+  const take = (link: string) => {
+    setPicking(false);
+    const field = schema?.fields.find(({ type }) => type === "image_asset");
+    const id = wikiLinkTarget(link);
+    if (field) patch(field.id, link);
+    else if (id)
+      addPicturesToImages({ images: [], onImagesChange: (images) => patch("images", images) }, [id]);
+  };
   return (
     <div className={variant === "hero" ? "hvk-add-picture" : undefined}>
       <Button look="quiet" icon="image" onClick={() => setPicking(true)}>
@@ -57,7 +57,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
       {isPicking && (
         <ImageAssetPickerDialog
           ownPicturesOf={row.entry.id}
-          onSelect={(link) => void take(link)}
+          onSelect={take}
           onDismiss={() => setPicking(false)}
         />
       )}

@@ -15,7 +15,7 @@ import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { nameFromStem } from "./asset-entries.ts";
+import { assetEntryOfFile, nameFromStem, slashedPath } from "./asset-entries.ts";
 import { assetKindOfPath, fileExtension, fileNameOf, isImageKind, type AssetKind } from "./asset-kinds.ts";
 
 /** A file that has come into the world, by its asset entry. */
@@ -78,7 +78,7 @@ async function bringIn(sourcePath: string, options: ImportOptions): Promise<Impo
     destSubfolder: "assets",
     entry: {
       type: "asset",
-      idBase: slugify(stem).slice(0, LONGEST_ID) || idWithoutName,
+      idBase: slugify(stem).slice(0, LONGEST_ID).replace(/-$/, "") || idWithoutName,
       fields: {
         id: null,
         name: nameFromStem(stem) || filename,
@@ -90,14 +90,18 @@ async function bringIn(sourcePath: string, options: ImportOptions): Promise<Impo
       },
     },
   });
+  // The same bytes may have been in the world already, and their entry with them.
+  const described = assetEntryOfFile(useDoverodizStore.getState().entries, answer.relativePath);
+  const assetId = answer.entry?.id ?? described?.entry.id;
+  if (assetId === undefined) return null;
   const asset = {
-    assetId: answer.entry!.id,
+    assetId,
     filePath: answer.relativePath,
     filename,
     dimensions: answer.dimensions ?? null,
     kind,
   };
-  if (!isImageKind(kind) || (await canBeShown(asset.filePath))) return asset;
+  if (!answer.entry || !isImageKind(kind) || (await canBeShown(asset.filePath))) return asset;
   await takeBack(asset);
   return null;
 }
@@ -150,6 +154,7 @@ export async function persistAssetImport({ entry, ...file }: WorldImport): Promi
         type: entry.type,
         idBase: entry.idBase,
         avoidIds: rows.map((row) => row.entry.id),
+        describedFiles: rows.map((row) => slashedPath(row.entry["file_path"])),
         frontmatter: { ...entry.fields, updated: updatedStamp() },
         body: entry.body ?? "",
       },

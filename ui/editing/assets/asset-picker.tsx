@@ -162,8 +162,10 @@ interface AssetTileProps {
   onPress: () => void;
 }
 
-function AssetTile({ choice: { path, name, kind }, place, onPress }: AssetTileProps) {
+function AssetTile({ choice: { path, name, kind, entryId }, place, onPress }: AssetTileProps) {
   const [isMissing, setMissing] = useState(false);
+  // The register keeps the row of a file that is in the Bin.
+  if (isMissing && entryId === undefined) return null;
   const hasPicture = isImageKind(kind) && !isMissing;
   return (
     <button

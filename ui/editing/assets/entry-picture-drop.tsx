@@ -1,9 +1,9 @@
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { fieldsWithPictures } from "./entry-pictures.ts";
+import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { bringInFiles, onlyPictures, reasonIn, tell } from "./file-drop.ts";
 import { PageFileDrop } from "./page-file-drop.tsx";
 
@@ -38,17 +38,18 @@ async function takePictures(
   // The entry may have been changed while the files were copied.
   const { entries, updateEntry } = useDoverodizStore.getState();
   const now = entryIndexOf(entries).byKey.get(rowKey(row)) ?? row;
-  const changes = fieldsWithPictures(
-    form?.draft ?? now.entry,
-    schemaOf(useSchemasStore.getState().schemas, row.type),
+  let images: unknown[] | null = null;
+  addPicturesToImages(
+    {
+      images: listOrNone((form?.draft ?? now.entry)["images"]),
+      onImagesChange: (next) => (images = next),
+    },
     assets.map(({ assetId }) => assetId),
   );
-  if (form) {
-    for (const [key, value] of Object.entries(changes)) form.patch(key, value);
-    return;
-  }
+  if (images === null) return;
+  if (form) return form.patch("images", images);
   try {
-    await updateEntry({ ...now, entry: { ...now.entry, ...changes } });
+    await updateEntry({ ...now, entry: { ...now.entry, images } });
   } catch (error) {
     tell(`The picture is among the world’s assets, but not in this entry: ${reasonIn(error)}`);
   }

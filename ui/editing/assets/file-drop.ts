@@ -12,10 +12,12 @@ export function carriesFiles({ dataTransfer }: { dataTransfer: DataTransfer | nu
 
 /** Their paths, readable only while the drop is being heard. What has no place on the disk is left out, and told. */
 export function droppedPaths({ dataTransfer }: { dataTransfer: DataTransfer | null }): string[] {
-  const files = [...(dataTransfer?.files ?? [])];
-  const paths = files.map((file) => bridge().getPathForDroppedFile(file)).filter((path) => path !== "");
-  if (paths.length < files.length) {
-    tell("Only files of your computer can be dropped here. Save it as a file first, then drop that.");
+  const paths: string[] = [];
+  for (const file of dataTransfer?.files ?? []) {
+    const path = bridge().getPathForDroppedFile(file);
+    if (path !== "") paths.push(path);
+    // A folder, a picture out of a browser, or a file that has just been removed.
+    else tell(`“${file.name}” was not added: it is not a file on this computer.`);
   }
   return paths;
 }

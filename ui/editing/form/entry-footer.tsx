@@ -20,7 +20,7 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: Entry
       {save.kind === "error" && (
         <SaveProblem save={save} controller={controller} testIdPrefix={testIdPrefix} />
       )}
-      <footer className="hvk-footbar">
+      <footer className="hvk-footbar editing-foot">
         <Button
           look="primary"
           busy={isSaving}

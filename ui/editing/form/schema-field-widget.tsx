@@ -53,7 +53,8 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
   const { field, value, onChange, allEntryTypes, entryId, hideVisibility } = props;
   const words: FieldWords = {
     label: field.name || field.id,
-    optional: !field.required,
+    // A field that is missed is hardly optional.
+    optional: !field.required && (props.warning === undefined || value !== undefined),
     hint: fieldHint(props.hint ?? field.hint),
     warning: props.warning,
     fieldKey: hideVisibility ? undefined : field.id,

@@ -11,7 +11,7 @@ export interface StrandedField {
 }
 
 /** What entries may hold beside the fields of their type: Tavro's own keys, and those of screens made for one type. */
-const KNOWN_KEYS: ReadonlySet<string> = new Set(
+export const KNOWN_KEYS: ReadonlySet<string> = new Set(
   `id name aliases world tags designer_notes images spoiler_level spoiler_reveal field_spoilers
   entry_type object_uid updated created pack_origin needs_followup stub
   graph objectives prerequisites rewards failures drawing pins

@@ -38,6 +38,7 @@ import { ReadTables } from "./read-tables.tsx";
 import { readingText } from "./reading-text.ts";
 import { readRelationshipRows } from "./relationship-rows.ts";
 import { StubBanner } from "./stub-banner.tsx";
+import { UnreadableFile } from "./unreadable-file.tsx";
 
 export interface EntryReadViewProps {
   entry: LoadedEntry;
@@ -98,11 +99,15 @@ function ReadPage({ entry: row, actions }: EntryReadViewProps) {
           )}
           {row.type === "asset" && <AssetFile entry={row} />}
           <div ref={body}>
-            <EntryBody
-              text={text}
-              lead={opensLarge}
-              onEnlargePicture={(index) => enlarge(body.current, index)}
-            />
+            {row.parseErrors.length > 0 ? (
+              <UnreadableFile entry={row} />
+            ) : (
+              <EntryBody
+                text={text}
+                lead={opensLarge}
+                onEnlargePicture={(index) => enlarge(body.current, index)}
+              />
+            )}
           </div>
           {isBlank && row.type !== "asset" && <NothingWritten />}
           <ReadLongTexts rows={longTexts} />

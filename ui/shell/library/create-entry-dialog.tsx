@@ -1,6 +1,7 @@
 import { useNavigate } from "react-router";
 
 import type { FrontMatter } from "../../../common/entries.ts";
+import { entryRoute } from "../../editing/form/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -24,7 +25,7 @@ export function CreateEntryDialog({ type, name, copyOf, onClose }: CreateEntryDi
     await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
     onClose();
     useEntryModeStore.getState().setMode("edit");
-    void navigate(`/entries/${encodeURIComponent(id)}`);
+    void navigate(entryRoute(id, chosenType));
   }
 
   return (

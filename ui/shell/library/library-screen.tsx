@@ -1,6 +1,7 @@
 import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 
+import { entryRoute } from "../../editing/form/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";
@@ -76,7 +77,7 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
       <div ref={grid} className="hvk-library-cards">
         {rows.length > 0 ? (
           <EntryRowMenu
-            onOpen={(row) => void navigate(`/entries/${encodeURIComponent(row.entry.id)}`)}
+            onOpen={(row) => void navigate(entryRoute(row.entry.id, row.type))}
             onCopyAsNew={setCopied}
             onRemove={(row) => void moveEntryToBin(row)}
             isSelected={(row) => selection.keys.has(rowKey(row))}

@@ -6,9 +6,13 @@ import { assetCount } from "./asset-changes.ts";
 
 const MOST_NAMED = 8;
 
-/** Asks nothing: the toast that follows takes it back with one press. Answers whether the entry has gone. */
-export function moveEntryToBin(row: LoadedEntry): Promise<boolean> {
-  return move([row]);
+/** Answers whether the entry has gone. */
+export async function moveEntryToBin(row: LoadedEntry): Promise<boolean> {
+  const isSure = await confirmDialog(
+    `Move "${row.entry.name || row.entry.id}" to the Bin?\n\nYou can restore it from the Bin.`,
+    { title: "Move entry to the Bin", okLabel: "Move to Bin", cancelLabel: "Keep", danger: true },
+  );
+  return isSure && move([row]);
 }
 
 /** Names what was chosen first, for much of it may be out of view by now. */

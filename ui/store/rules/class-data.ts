@@ -7,6 +7,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
 import { isPlainRecord } from "./plain-record.ts";
+import { listOrNone, recordsIn, textOrEmpty, textsIn } from "./stored-values.ts";
 
 export const CLASS_STAT_TYPES = [
   "number",
@@ -126,9 +127,9 @@ export function classContextOf(rows: Iterable<EntryRow>, enumLists: Iterable<Enu
   const classes = new Map<string, FrontMatter>();
   const entries = new Map<string, { name: string; type: string }>();
   for (const { type, entry } of rows) {
-    const id = textOf(entry["id"]);
+    const id = textOrEmpty(entry["id"]);
     if (id === "") continue;
-    entries.set(id, { name: textOf(entry["name"]) || id, type });
+    entries.set(id, { name: textOrEmpty(entry["name"]) || id, type });
     if (type === "class") classes.set(id, entry);
   }
   return { classes, enumLists: new Map([...enumLists].map((list) => [list.id, list])), entries };
@@ -153,8 +154,8 @@ export function readClassDefinition(frontMatter: FrontMatter): ClassDefinition {
   let definition = readDefinitions.get(frontMatter);
   if (!definition) {
     definition = {
-      stats: recordsOf(frontMatter["class_stats"]).flatMap(readStat),
-      levels: listOf(frontMatter["class_levels"]).map(readLevel),
+      stats: recordsIn(frontMatter["class_stats"]).flatMap(readStat),
+      levels: listOrNone(frontMatter["class_levels"]).map(readLevel),
     };
     readDefinitions.set(frontMatter, definition);
   }
@@ -162,10 +163,10 @@ export function readClassDefinition(frontMatter: FrontMatter): ClassDefinition {
 }
 
 function readStat(raw: Record<string, unknown>): ClassStatDef[] {
-  const key = textOf(raw["key"]);
+  const key = textOrEmpty(raw["key"]);
   const type = CLASS_STAT_TYPES.find((known) => known === raw["type"]);
   if (key === "" || !type) return [];
-  const def: ClassStatDef = { key, label: textOf(raw["label"]) || key, type };
+  const def: ClassStatDef = { key, label: textOrEmpty(raw["label"]) || key, type };
   if (raw["mode"] === "calculated" || raw["mode"] === "manual") def.mode = raw["mode"];
   if (typeof raw["formula"] === "string") def.formula = raw["formula"];
   if (raw["signed"] === true) def.signed = true;
@@ -179,26 +180,30 @@ function readStat(raw: Record<string, unknown>): ClassStatDef[] {
 // A level that cannot be read still counts: levels are numbered by position.
 function readLevel(raw: unknown): ClassLevel {
   if (!isPlainRecord(raw)) return { features: [] };
-  const level: ClassLevel = { features: recordsOf(raw["features"]).flatMap(readFeature) };
+  const level: ClassLevel = { features: recordsIn(raw["features"]).flatMap(readFeature) };
   if (typeof raw["id"] === "string") level.id = raw["id"];
-  if (textOf(raw["title"]) !== "") level.title = textOf(raw["title"]);
+  if (textOrEmpty(raw["title"]) !== "") level.title = textOrEmpty(raw["title"]);
   return level;
 }
 
 function readFeature(raw: Record<string, unknown>): ClassFeature[] {
-  const id = textOf(raw["id"]);
+  const id = textOrEmpty(raw["id"]);
   if (id === "") return [];
-  const list = textOf(raw["list"]);
+  const list = textOrEmpty(raw["list"]);
   const count = typeof raw["count"] === "number" && raw["count"] >= 1 ? Math.floor(raw["count"]) : 1;
   switch (raw["type"]) {
     case "text":
-      return [{ id, type: "text", name: textOf(raw["name"]), description: textOf(raw["description"]) }];
+      return [
+        { id, type: "text", name: textOrEmpty(raw["name"]), description: textOrEmpty(raw["description"]) },
+      ];
     case "affect_stat": {
       const op = raw["op"] === "subtract" || raw["op"] === "set" ? raw["op"] : "add";
-      return [{ id, type: "affect_stat", stat: textOf(raw["stat"]), op, value: numberOf(raw["value"]) ?? 0 }];
+      return [
+        { id, type: "affect_stat", stat: textOrEmpty(raw["stat"]), op, value: numberOf(raw["value"]) ?? 0 },
+      ];
     }
     case "grant_entries":
-      return [{ id, type: "grant_entries", entries: textsOf(raw["entries"]) }];
+      return [{ id, type: "grant_entries", entries: textsIn(raw["entries"]) }];
     case "add_enum_values":
       return [{ id, type: "add_enum_values", list, values: readValueRefs(raw["values"]) }];
     case "choose_entries":
@@ -207,7 +212,7 @@ function readFeature(raw: Record<string, unknown>): ClassFeature[] {
           id,
           type: "choose_entries",
           count,
-          options: textsOf(raw["options"]),
+          options: textsIn(raw["options"]),
           ...readEntryChoiceExtras(raw),
         },
       ];
@@ -217,7 +222,7 @@ function readFeature(raw: Record<string, unknown>): ClassFeature[] {
           id,
           type: "choose_type",
           count,
-          entry_type: textOf(raw["entry_type"]),
+          entry_type: textOrEmpty(raw["entry_type"]),
           ...readEntryChoiceExtras(raw),
         },
       ];
@@ -243,7 +248,7 @@ function readEntryChoiceExtras(raw: Record<string, unknown>): {
 }
 
 function readValueRefs(value: unknown): EnumValueRef[] {
-  return recordsOf(value).map((raw) => ({ id: textOf(raw["id"]), value: textOf(raw["value"]) }));
+  return recordsIn(value).map((raw) => ({ id: textOrEmpty(raw["id"]), value: textOrEmpty(raw["value"]) }));
 }
 
 /** The text a reference stands for now: the list's for its id, else the text it kept. */
@@ -263,9 +268,9 @@ export interface ClassRow {
 
 export function readClassRows(character: FrontMatter): ClassRow[] {
   const used = new Set<string>();
-  return listOf(character["classes"]).map((raw, index) => {
+  return listOrNone(character["classes"]).map((raw, index) => {
     if (!isPlainRecord(raw) || entryIdOf(raw["class"]) === "") return { stored: raw, assignment: null };
-    let id = textOf(raw["id"]);
+    let id = textOrEmpty(raw["id"]);
     for (let n = index + 1; id === "" || used.has(id); n += 1) id = `class_${n}`;
     used.add(id);
     return { stored: id === raw["id"] ? raw : { ...raw, id }, assignment: readAssignment(id, raw) };
@@ -279,13 +284,14 @@ export function readClassAssignments(character: FrontMatter): ClassAssignment[] 
 function readAssignment(id: string, raw: Record<string, unknown>): ClassAssignment {
   const assignment: ClassAssignment = {
     id,
-    class: textOf(raw["class"]),
+    class: textOrEmpty(raw["class"]),
     level: numberOf(raw["level"]) ?? Number.NaN,
   };
   if (typeof raw["display"] === "string") assignment.display = raw["display"];
   if (raw["counts_toward_total"] === false) assignment.counts_toward_total = false;
-  if (textOf(raw["via_feature"]) !== "") assignment.via_feature = textOf(raw["via_feature"]);
-  if (textOf(raw["via_assignment"]) !== "") assignment.via_assignment = textOf(raw["via_assignment"]);
+  if (textOrEmpty(raw["via_feature"]) !== "") assignment.via_feature = textOrEmpty(raw["via_feature"]);
+  if (textOrEmpty(raw["via_assignment"]) !== "")
+    assignment.via_assignment = textOrEmpty(raw["via_assignment"]);
   if (isPlainRecord(raw["choices"])) {
     const answers = Object.entries(raw["choices"]).flatMap(([featureId, answer]) =>
       isPlainRecord(answer) ? [[featureId, readAnswer(answer)] as const] : [],
@@ -297,8 +303,8 @@ function readAssignment(id: string, raw: Record<string, unknown>): ClassAssignme
 
 function readAnswer(raw: Record<string, unknown>): ClassChoiceAnswer {
   return {
-    ...(Array.isArray(raw["values"]) && { values: textsOf(raw["values"]) }),
-    ...(Array.isArray(raw["entries"]) && { entries: textsOf(raw["entries"]) }),
+    ...(Array.isArray(raw["values"]) && { values: textsIn(raw["values"]) }),
+    ...(Array.isArray(raw["entries"]) && { entries: textsIn(raw["entries"]) }),
   };
 }
 
@@ -315,7 +321,7 @@ export function classIdOf(assignment: ClassAssignment): string {
 
 /** The id a wiki link points at, or the trimmed text when it is no link; empty when there is neither. */
 export function entryIdOf(value: unknown): string {
-  return wikiLinkTarget(value) ?? textOf(value).trim();
+  return wikiLinkTarget(value) ?? textOrEmpty(value).trim();
 }
 
 /** A level as the class rules take it: whole, at least 1, and 1 when it is not a number. */
@@ -328,20 +334,4 @@ export function wholeLevel(level: unknown): number {
 export function numberOf(value: unknown): number | null {
   const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
   return typeof number === "number" && Number.isFinite(number) ? number : null;
-}
-
-export function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
-export function textsOf(value: unknown): string[] {
-  return listOf(value).filter((item) => typeof item === "string");
-}
-
-function recordsOf(value: unknown): Record<string, unknown>[] {
-  return listOf(value).filter(isPlainRecord);
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -18,7 +18,6 @@ import {
   numberOf,
   readClassAssignments,
   readClassDefinition,
-  textsOf,
   wholeLevel,
 } from "./class-data.ts";
 import type {
@@ -30,6 +29,7 @@ import type {
 } from "./class-data.ts";
 import { enumValueKey } from "./pick-lists.ts";
 import { isPlainRecord } from "./plain-record.ts";
+import { textsIn } from "./stored-values.ts";
 import {
   checkStatFormula,
   roundStatValue,
@@ -378,8 +378,8 @@ function gatherHeldValues(
   const byHand = isPlainRecord(character["class_values"]) ? character["class_values"] : {};
   for (const [listId, edits] of Object.entries(byHand)) {
     if (!isPlainRecord(edits)) continue;
-    for (const value of textsOf(edits["removed"])) held.get(listId)?.delete(enumValueKey(value));
-    for (const value of textsOf(edits["added"])) hold(listId, value, false);
+    for (const value of textsIn(edits["removed"])) held.get(listId)?.delete(enumValueKey(value));
+    for (const value of textsIn(edits["added"])) hold(listId, value, false);
   }
   return new Map([...held].map(([listId, values]) => [listId, [...values.values()]]));
 }

@@ -13,11 +13,9 @@ import {
   enumValueRefText,
   isClassChoice,
   isValueChoice,
-  listOf,
   readClassAssignments,
   readClassDefinition,
   readClassRows,
-  textsOf,
   wholeLevel,
 } from "./class-data.ts";
 import type {
@@ -40,6 +38,7 @@ import type { ClassEvaluation } from "./class-evaluation.ts";
 import { mintHexId } from "./hex-ids.ts";
 import { enumValueKey, sameEnumValue } from "./pick-lists.ts";
 import { isPlainRecord } from "./plain-record.ts";
+import { listOrNone, textsIn } from "./stored-values.ts";
 
 export interface AssignClassOptions {
   display?: string | undefined;
@@ -247,7 +246,7 @@ export function editClassValue(
 ): FrontMatter {
   const stored = isPlainRecord(character["class_values"]) ? character["class_values"] : {};
   const edits = Object.hasOwn(stored, listId) && isPlainRecord(stored[listId]) ? stored[listId] : {};
-  const before = { added: textsOf(edits["added"]), removed: textsOf(edits["removed"]) };
+  const before = { added: textsIn(edits["added"]), removed: textsIn(edits["removed"]) };
   const without = (texts: string[]) => texts.filter((text) => !sameEnumValue(text, value));
   const including = (texts: string[], text: string) =>
     texts.some((known) => sameEnumValue(known, text)) ? texts : [...texts, text];
@@ -280,7 +279,7 @@ export function detachClass(character: FrontMatter, ctx: ClassContext, classId: 
   if (!held) return character;
 
   let kept = character;
-  const entries = new Map(textsOf(character["class_entries"]).map((link) => [entryIdOf(link), link]));
+  const entries = new Map(textsIn(character["class_entries"]).map((link) => [entryIdOf(link), link]));
   for (const item of applyingFeatures(held)) {
     for (const { listId, value } of grantedValues(item, ctx)) {
       // A value the user took away stays away.
@@ -449,7 +448,7 @@ export function charactersHoldingClass<Row extends EntryRow>(
 ): { character: Row }[] {
   return [...rows]
     .filter(({ entry }) =>
-      listOf(entry["classes"]).some((row) => isPlainRecord(row) && entryIdOf(row["class"]) === classId),
+      listOrNone(entry["classes"]).some((row) => isPlainRecord(row) && entryIdOf(row["class"]) === classId),
     )
     .map((character) => ({ character }));
 }

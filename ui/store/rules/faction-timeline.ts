@@ -9,7 +9,7 @@ import { resolveDateValue, unreadableDateMessage } from "./calendar.ts";
 import type { DateResolution, ResolvedDate } from "./calendar.ts";
 import type { EntryWarning } from "./entry-warning.ts";
 import { mintHexId } from "./hex-ids.ts";
-import { isPlainRecord } from "./plain-record.ts";
+import { recordsIn, textOrEmpty } from "./stored-values.ts";
 
 /** One office of a faction. */
 export interface FactionRole {
@@ -130,7 +130,7 @@ export function buildOrganisationTimeline(
   }
 
   return {
-    factionId: textOf(faction["id"]),
+    factionId: textOrEmpty(faction["id"]),
     calendar,
     rolesById,
     duplicateRoleIds,
@@ -144,17 +144,17 @@ export function buildOrganisationTimeline(
 
 /** The roles of a faction's entry; a row without an id is none, as nothing can refer to it. */
 export function readFactionRoles(faction: FrontMatter): FactionRole[] {
-  return recordsOf(faction["roles"])
-    .filter((row) => textOf(row["id"]) !== "")
-    .map((row) => ({ ...row, id: textOf(row["id"]), title: textOf(row["title"]) }));
+  return recordsIn(faction["roles"])
+    .filter((row) => textOrEmpty(row["id"]) !== "")
+    .map((row) => ({ ...row, id: textOrEmpty(row["id"]), title: textOrEmpty(row["title"]) }));
 }
 
 export function readFactionTenures(faction: FrontMatter): FactionTenure[] {
-  return recordsOf(faction["tenures"]).map((row) => ({
+  return recordsIn(faction["tenures"]).map((row) => ({
     ...row,
-    id: textOf(row["id"]),
-    role_id: textOf(row["role_id"]),
-    character: textOf(row["character"]),
+    id: textOrEmpty(row["id"]),
+    role_id: textOrEmpty(row["role_id"]),
+    character: textOrEmpty(row["character"]),
   }));
 }
 
@@ -311,12 +311,4 @@ export function isWellFormedRoleId(value: unknown): value is string {
 
 export function isWellFormedTenureId(value: unknown): value is string {
   return typeof value === "string" && /^tenure_[0-9a-f]{6,32}$/.test(value);
-}
-
-function recordsOf(value: unknown): Record<string, unknown>[] {
-  return Array.isArray(value) ? value.filter(isPlainRecord) : [];
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

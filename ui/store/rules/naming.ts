@@ -1,5 +1,6 @@
 /** How texts are folded for searching, and how alike two names are. */
 
+/** Letters of their own, which do not come apart into a letter and a mark. */
 const PLAIN_LETTERS: Readonly<Record<string, string>> = {
   ð: "d",
   þ: "th",
@@ -19,7 +20,12 @@ export function stripDiacritics(text: string): string {
 /** The form in which texts are compared when people search: `Þórr` is found by `thorr`. */
 export function foldForSearch(text: string): string {
   const lower = stripDiacritics(text).toLowerCase();
-  return isAscii(lower) ? lower : lower.replace(/[ðþæøœßđłı]/g, (letter) => PLAIN_LETTERS[letter]!);
+  return isAscii(lower) ? lower : withPlainLetters(lower);
+}
+
+/** Small letters in, small letters out. */
+export function withPlainLetters(text: string): string {
+  return text.replace(/[ðþæøœßđłı]/g, (letter) => PLAIN_LETTERS[letter]!);
 }
 
 /** Most texts need no folding, and a search folds thousands of them at every key press. */

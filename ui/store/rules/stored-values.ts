@@ -1,4 +1,5 @@
 /** Small questions about values that come from a user's file and may be anything. */
+import { isPlainRecord } from "./plain-record.ts";
 
 export function isNonEmptyText(value: unknown): value is string {
   return typeof value === "string" && value !== "";
@@ -21,8 +22,22 @@ export function asText(value: unknown): string {
     : String(value as string | number | boolean | undefined);
 }
 
+export function textOrEmpty(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
 export function listOrNone(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
+}
+
+/** The texts of a list; what else stands in it is left out. */
+export function textsIn(value: unknown): string[] {
+  return listOrNone(value).filter((item) => typeof item === "string");
+}
+
+/** The mappings of a list; what else stands in it is left out. */
+export function recordsIn(value: unknown): Record<string, unknown>[] {
+  return listOrNone(value).filter(isPlainRecord);
 }
 
 /** What stands under a key that the user chose, which may be the name of something every object has. */

@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 
+import { entryRoute } from "../../editing/form/entry-route.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
 import type { DatedItem } from "../../store/rules/dated-items.ts";
@@ -164,7 +165,7 @@ function DayList(props: { date: CalendarDate; items: readonly DatedItem[]; math:
           {items.map((item, index) => (
             <li key={index}>
               <ItemMark item={item} />
-              <a className="hvk-quiet-link" href={`#/entries/${encodeURIComponent(item.entry_id)}`}>
+              <a className="hvk-quiet-link" href={`#${entryRoute(item.entry_id, item.entry_type)}`}>
                 {item.title}
               </a>
               <span className="hvk-note">

@@ -60,6 +60,21 @@ test("a list that was changed elsewhere is only replaced when the person says so
   expect(saved()[0]).toMatchObject({ name: "Mine" });
 });
 
+test("a save that fails is told, and can be tried again", async () => {
+  let isFull = true;
+  core.answer("writeEventTypes", (original) => async (payload) => {
+    if (isFull) throw new Error("The disk is full.");
+    return original(payload);
+  });
+  rename("battle", "Fights");
+  press("Save");
+  await screen.findByText("Nothing was saved: The disk is full.");
+  press("Close");
+  isFull = false;
+  await waitFor(() => press("Save"));
+  await waitFor(() => expect(saved()[0]).toMatchObject({ name: "Fights" }));
+});
+
 test("dropped types go to the Bin in the same change as the new list", async () => {
   const { token } = useEventTypesStore.getState();
   press("Remove Battle");

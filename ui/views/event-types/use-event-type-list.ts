@@ -121,8 +121,12 @@ async function saveTypes(types: EventTypes, basis: SavedList): Promise<Outcome> 
   const token = (saySame(before.types, basis.types) ? before.token : basis.token) ?? "";
   const dropped = droppedTypes(before.types, types);
   if (dropped.length === 0) {
-    const next = await before.save(types, token);
-    return next === null ? { ok: false, refusal: store().refusal } : { ok: true };
+    try {
+      const next = await before.save(types, token);
+      return next === null ? { ok: false, refusal: store().refusal } : { ok: true };
+    } catch (error) {
+      return { ok: false, refusal: null, alert: `Nothing was saved: ${messageOf(error)}` };
+    }
   }
   try {
     const answer = await useDoverodizStore

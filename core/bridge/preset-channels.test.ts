@@ -1,0 +1,69 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { schemaMembers as members } from "../../common/bridge/schemas.ts";
+import { BUNDLED_SCHEMAS } from "../schemas/built-in-schemas.ts";
+import { createPresetLibrary } from "../schemas/preset-library.ts";
+import { setActiveWorld } from "../world/world-lease.ts";
+import { registerPresetChannels } from "./preset-channels.ts";
+import { createTestBridge } from "./registry-testing.ts";
+
+let folder: string;
+/** What the person chooses in the next file dialog. */
+let chosen: string | null;
+let ask: ReturnType<typeof createTestBridge>["ask"];
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), "preset-channels-"));
+  await mkdir(path.join(folder, "world/_schemas"), { recursive: true });
+  const [type] = BUNDLED_SCHEMAS;
+  await writeFile(path.join(folder, "world/_schemas", type!.filename), type!.yaml);
+  const bridge = createTestBridge();
+  ask = bridge.ask;
+  registerPresetChannels(bridge.registry, {
+    library: createPresetLibrary({
+      dataFolder: path.join(folder, "data"),
+      trashDeviceFiles: async () => null,
+    }),
+    dialogs: { showOpen: async () => (chosen === null ? [] : [chosen]), showSave: async () => chosen },
+  });
+});
+afterEach(async () => {
+  setActiveWorld(null);
+  await rm(folder, { recursive: true, force: true });
+});
+
+test("a preset goes out to a file and comes back, but never into the open world", async () => {
+  const save = (...args: unknown[]) => ask(members.schemaPresetsSaveFromWorld, ...args);
+  const wish = ["Mine", "", [BUNDLED_SCHEMAS[0]!.id]];
+  expect(await save(...wish)).toEqual({
+    ok: false,
+    problem: "Tavro could not do that (no doverodiz folder is configured).",
+  });
+  setActiveWorld(path.join(folder, "world"));
+  expect(
+    await save(
+      "Mine",
+      "",
+      Array.from({ length: 51 }, () => "place"),
+    ),
+  ).toMatchObject({ ok: false });
+  expect(await save(...wish)).toMatchObject({ ok: true, preset: { id: "mine" } });
+
+  chosen = path.join(folder, "world/mine.halvekpreset");
+  expect(await ask(members.schemaPresetsExport, "mine")).toMatchObject({
+    problem: expect.stringContaining("Choose a location outside this world.") as string,
+  });
+  expect(await readdir(path.join(folder, "world"))).toEqual(["_schemas"]);
+  chosen = path.join(folder, "mine.halvekpreset");
+  expect(await ask(members.schemaPresetsExport, "mine")).toEqual({ ok: true, path: chosen });
+  expect(await readFile(chosen, "utf8")).toContain("halvek_preset: 1");
+  expect(await ask(members.schemaPresetsImport)).toMatchObject({ ok: true, preset: { id: "mine-2" } });
+
+  chosen = folder;
+  expect(await ask(members.schemaPresetsImport)).toEqual({ ok: false, problem: "That is not a file." });
+  chosen = null;
+  expect(await ask(members.schemaPresetsImport)).toEqual({ ok: false, cancelled: true });
+  expect(await ask(members.schemaPresetsApply, "mine", {}, 7)).toMatchObject({ reason: "unknown-preset" });
+});

@@ -1,0 +1,59 @@
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import { worldMembers } from "../../common/bridge/world.ts";
+import { createRecentFolders } from "../world/recent-folders.ts";
+import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
+import { createTestBridge } from "./registry-testing.ts";
+import { registerWorldRemovalChannels } from "./world-removal-channels.ts";
+
+let folder: string;
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "removal-channels-"))));
+afterEach(async () => {
+  setActiveWorld(null);
+  await rm(folder, { recursive: true, force: true });
+});
+
+test("whatever a page sends, the open world is closed and goes to the trash, and nothing is erased", async () => {
+  const world = join(folder, "world");
+  await mkdir(join(world, "_world"), { recursive: true });
+  const recentFolders = createRecentFolders({ dataFolder: join(folder, "data") });
+  await recentFolders.addRecentFolder(world);
+  setActiveWorld(world);
+  const settings = { save: vi.fn<() => Promise<void>>(async () => undefined) };
+  const moveToTrash = vi.fn<(path: string) => Promise<void>>(async (path: string) =>
+    rm(path, { recursive: true }),
+  );
+  const { registry, ask } = createTestBridge();
+  registerWorldRemovalChannels(registry, {
+    computer: {
+      dataFolder: join(folder, "data"),
+      appFolder: "/app",
+      resourcesFolder: "/app",
+      folder: () => "",
+    },
+    settings,
+    recentFolders,
+    moveToTrash,
+    showInFolder: () => undefined,
+    readLocalAccountId: async () => null,
+  });
+
+  const policy = await ask(worldMembers.worldsDeletionPolicy, world);
+  const token = policy.status === "allowed" ? policy.token : undefined;
+  expect(await ask(worldMembers.worldsDelete, world, "yes")).toMatchObject({
+    reason: "deletion-state-changed",
+  });
+  const options = { token, permanent: "true", acknowledged: [1] };
+  expect(await ask(worldMembers.worldsDelete, world, options)).toMatchObject({
+    status: "deleted",
+    toOsTrash: true,
+    closedCurrent: true,
+  });
+  expect(moveToTrash).toHaveBeenCalledExactlyOnceWith(world);
+  expect(activeWorldRoot()).toBeNull();
+  expect(settings.save).toHaveBeenCalledOnce();
+});

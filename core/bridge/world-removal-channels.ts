@@ -1,0 +1,49 @@
+/** Removing worlds from the list, deleting them and showing them. The page names a folder; the core judges it. */
+import { worldMembers } from "../../common/bridge/world.ts";
+import { type WorldDeletionServices, worldDeletionContext } from "../shell/world-helpers.ts";
+import type { RecentFolders } from "../world/recent-folders.ts";
+import { activeWorldRoot } from "../world/world-lease.ts";
+import {
+  deleteWorld,
+  previewWorldDeletion,
+  removeWorldFromList,
+  revealInsideWorld,
+  revealWorld,
+  type WorldRemovalContext,
+} from "../world/world-removal.ts";
+import { isRecord, textItems, textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export interface WorldRemovalChannelServices extends Omit<WorldDeletionServices, "listRecentFolders"> {
+  recentFolders: RecentFolders;
+  showInFolder: (path: string) => unknown;
+}
+
+export function registerWorldRemovalChannels(
+  registry: BridgeRegistry,
+  { recentFolders: worldList, showInFolder: reveal, ...services }: WorldRemovalChannelServices,
+): void {
+  const removalContext = (): WorldRemovalContext => ({
+    ...worldDeletionContext({ ...services, listRecentFolders: () => worldList.listRecentFolders() }),
+    worldList,
+  });
+  const shownContext = () => ({ currentWorld: activeWorldRoot(), worldList, reveal });
+
+  registry.handle(worldMembers.worldsRemoveFromList, (folder) => removeWorldFromList(folder, shownContext()));
+  registry.handle(worldMembers.worldsDeletionPolicy, (folder) =>
+    previewWorldDeletion(folder, removalContext()),
+  );
+  registry.handle(worldMembers.worldsDelete, async (folder, described) => {
+    const options = isRecord(described) ? described : {};
+    const token = textOrUndefined(options["token"]);
+    const result = await deleteWorld(folder, removalContext(), {
+      acknowledged: textItems(options["acknowledged"]),
+      permanent: options["permanent"] === true,
+      ...(token !== undefined && { token }),
+    });
+    console.log(`[devadidov] delete world ${String(folder)}: ${result.status}`);
+    return result;
+  });
+  registry.handle(worldMembers.worldsRevealInside, (target) => revealInsideWorld(target, shownContext()));
+  registry.handle(worldMembers.worldsReveal, (folder) => revealWorld(folder, shownContext()));
+}

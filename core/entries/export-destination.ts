@@ -1,0 +1,72 @@
+// Asked before an export writes to a place that the person chose. Inside the open world it could replace an entry, or load
+// as a new one; a tree of files in a folder above the world could do the same.
+
+import { realpath } from "node:fs/promises";
+import path from "node:path";
+
+import { messageOf } from "../../common/unknown-values.ts";
+import { isNotFound } from "../shell/state-files.ts";
+
+export const EXPORT_DESTINATION_REFUSAL = {
+  folder:
+    "Choose a folder outside this world. Exporting here could overwrite your world's own files. Nothing was written.",
+  file: "Choose a location outside this world. Saving here could overwrite your world's own files. Nothing was written.",
+} as const;
+
+/** The sentence that refuses the one file, or the folder for a tree of files; null when it may be used. Never throws. */
+export async function exportDestinationProblem(
+  worldRoot: string,
+  destination: unknown,
+  shape: keyof typeof EXPORT_DESTINATION_REFUSAL,
+): Promise<string | null> {
+  if (typeof destination !== "string" || destination.trim() === "" || destination.includes("\0")) {
+    return "No destination was chosen. Nothing was written.";
+  }
+  if (!path.isAbsolute(destination)) {
+    return "The destination must be a full folder path. Nothing was written.";
+  }
+  let targets: string[];
+  let worlds: string[];
+  try {
+    // As the system will go there, and as it was written: either may lead into the world.
+    targets = [await resolveLikeTheOs(destination), path.resolve(destination)];
+    worlds = [await realpath(worldRoot), path.resolve(worldRoot)];
+  } catch (error) {
+    const why = (error as NodeJS.ErrnoException).code ?? messageOf(error);
+    return `Tavro could not check that destination (${why}). Nothing was written.`;
+  }
+  const isTooNear = (target: string, world: string): boolean =>
+    isSameOrInside(target, world) || (shape === "folder" && isSameOrInside(world, target));
+  const isRefused = targets.some((target) => worlds.some((world) => isTooNear(target, world)));
+  return isRefused ? EXPORT_DESTINATION_REFUSAL[shape] : null;
+}
+
+/** Where a write to the path will end up: links are followed as far as the path exists, and ".." after them. */
+export async function resolveLikeTheOs(absolutePath: string): Promise<string> {
+  const { root } = path.parse(absolutePath);
+  let current = root;
+  let exists = true;
+  for (const segment of absolutePath.slice(root.length).split(/[\\/]+/)) {
+    if (segment === "" || segment === ".") continue;
+    if (segment === "..") {
+      current = path.dirname(current);
+      continue;
+    }
+    current = path.join(current, segment);
+    if (!exists) continue;
+    try {
+      current = await realpath(current);
+    } catch (error) {
+      if (!isNotFound(error)) throw error;
+      exists = false;
+    }
+  }
+  return current;
+}
+
+function isSameOrInside(child: string, parent: string): boolean {
+  const ignoresCase = process.platform === "win32" || process.platform === "darwin";
+  const [from, to] = ignoresCase ? [parent.toLowerCase(), child.toLowerCase()] : [parent, child];
+  const way = path.relative(from, to);
+  return !path.isAbsolute(way) && way !== ".." && !way.startsWith(`..${path.sep}`) && !way.startsWith("../");
+}

@@ -1,0 +1,141 @@
+// What every change of a world's set of types shares, whether a preset or another game system brings it: reading the type
+// files as they stand, the history that such a change would miss, and the git commits before and after it.
+
+import { createHash } from "node:crypto";
+import { readdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
+
+import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
+import { commitPaths, isRepo } from "../git/repository.ts";
+import { readLineageActivation } from "../history/lineage-fence.ts";
+import { isNotFound } from "../shell/state-files.ts";
+import { SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
+import { parseSchemaYaml } from "./schema-format.ts";
+import { isSchemaFileName } from "./schema-store.ts";
+
+export interface WorldSchemaFile {
+  /** Of the type in it, or the file's name when it does not read. */
+  id: string;
+  /** World-relative. */
+  rel: string;
+  raw: string;
+  /** Null when the file does not read as a type. */
+  value: Schema | null;
+}
+
+export type WorldSchemaFiles = ReadonlyMap<string, WorldSchemaFile>;
+
+/** Unlike the list of types, this goes past a file that does not read: a change must never overwrite it. */
+export async function readWorldSchemas(root: string): Promise<WorldSchemaFiles> {
+  const folder = path.join(root, SCHEMAS_FOLDER_NAME);
+  const files = new Map<string, WorldSchemaFile>();
+  for (const name of (await namesIn(folder)).filter(isSchemaFileName).toSorted()) {
+    const raw = await readFile(path.join(folder, name), "utf8");
+    const value = parseIfSchema(raw);
+    const id = value?.id ?? name.slice(0, -".yaml".length);
+    files.set(id, { id, rel: `${SCHEMAS_FOLDER_NAME}/${name}`, raw, value });
+  }
+  return files;
+}
+
+/** Which folder holds the entries of which type, as the save engine takes it. */
+export function typeFolders(files: WorldSchemaFiles): Record<string, string> {
+  return Object.fromEntries(
+    [...files.values()].flatMap(({ value }) => (value ? [[value.id, value.folder]] : [])),
+  );
+}
+
+export function fieldLabel(field: SchemaFieldDef): string {
+  return field.name.trim() === "" ? field.id : field.name;
+}
+
+/** Null when the world certainly keeps no revision history; otherwise the fitting sentence. */
+export async function historyProblem(
+  root: string,
+  sentences: { active: string; unsure: (detail: string) => string },
+): Promise<string | null> {
+  const lineage = await readLineageActivation(root);
+  if (lineage.state === "not-activated") return null;
+  return lineage.state === "activated" ? sentences.active : sentences.unsure(lineage.detail);
+}
+
+/** How much of a change git will keep: a folder inside somebody else's repository does not count. */
+export async function backupKind(root: string): Promise<"git" | "no-history"> {
+  return (await isRepo(root)) ? "git" : "no-history";
+}
+
+export type BackupPoint =
+  | { ok: true; commit: string | null; /** The files that the point covers. */ paths: readonly string[] }
+  | { ok: false; reason: string };
+
+/** Commits those of the files that exist, so that the person can go back to what was there before. */
+export async function takeBackupPoint(
+  root: string,
+  paths: readonly string[],
+  message: string,
+): Promise<BackupPoint> {
+  const existing = await existingPaths(root, paths);
+  if (existing.length === 0) return { ok: true, commit: null, paths: existing };
+  const result = await commitPaths(root, existing, message);
+  if (!result.ok) return result;
+  return { ok: true, commit: result.committed ? result.commitHash : null, paths: existing };
+}
+
+/** Commits what the change wrote and removed. Answers git's reason when it could not. */
+export async function commitChange(
+  root: string,
+  paths: readonly string[],
+  message: string,
+): Promise<string | null> {
+  const result = await commitPaths(root, [...new Set(paths)], message);
+  return result.ok ? null : result.reason;
+}
+
+export async function existingPaths(root: string, paths: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(
+    [...new Set(paths)].map(async (file) => ((await exists(root, file)) ? file : null)),
+  );
+  return found.filter((file) => file !== null);
+}
+
+/** Null when there is no file. */
+export async function readIfPresent(root: string, relativePath: string): Promise<string | null> {
+  try {
+    return await readFile(path.join(root, relativePath), "utf8");
+  } catch (error) {
+    if (isNotFound(error)) return null;
+    throw error;
+  }
+}
+
+/** Stands for everything a preview read and decided: the change compares it with its own. */
+export function previewToken(lines: readonly string[]): string {
+  return createHash("sha256").update(lines.join("\n"), "utf8").digest("hex");
+}
+
+async function exists(root: string, relativePath: string): Promise<boolean> {
+  try {
+    await stat(path.join(root, relativePath));
+    return true;
+  } catch (error) {
+    if (isNotFound(error)) return false;
+    throw error;
+  }
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (isNotFound(error)) return [];
+    throw error;
+  }
+}
+
+function parseIfSchema(text: string): Schema | null {
+  try {
+    return parseSchemaYaml(text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,22 @@
+/** As long as the ids of grids and table columns may be; those of fields keep to it too. */
+const MAX_ID = 48;
+const ROOM_FOR_NUMBER = 4;
+
+/**
+ * An id made from a name: lower-case letters, digits and underscores, beginning with a letter, and none that is taken.
+ * A name without such letters gives the fallback.
+ */
+export function freeId(name: string, fallback: string, taken: ReadonlySet<string>): string {
+  const slug = name
+    .normalize("NFKD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "_")
+    .replace(/^[_0-9]+/, "")
+    .slice(0, MAX_ID - ROOM_FOR_NUMBER)
+    .replace(/_+$/, "");
+  const base = slug || fallback;
+  let id = base;
+  for (let number = 2; taken.has(id); number += 1) id = `${base}_${number}`;
+  return id;
+}

@@ -1,0 +1,38 @@
+import { useState } from "react";
+
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+
+/** A file whose head cannot be understood, as it is written. A save would have to guess what it says, so there is none. */
+export function UnreadableFile({ entry: { relativePath, parseErrors, body } }: { entry: LoadedEntry }) {
+  const [isReading, setReading] = useState(false);
+  const readAgain = async () => {
+    setReading(true);
+    await useDoverodizStore.getState().reload();
+    setReading(false);
+  };
+  return (
+    <div className="read-unreadable">
+      <SeverityNotice
+        severity="danger"
+        data-testid="entry-unreadable"
+        actions={
+          <Button size="small" busy={isReading} onClick={() => void readAgain()}>
+            Read it again
+          </Button>
+        }
+      >
+        <b>Tavro cannot read the first lines of this file.</b> Nothing in it is lost. Open{" "}
+        <code className="hvk-code">{relativePath}</code> in a text editor and mend the lines between the
+        dashes; until then it can only be read here.
+        <details>
+          <summary>What is wrong</summary>
+          <pre className="hvk-code read-source">{parseErrors.join("\n")}</pre>
+        </details>
+      </SeverityNotice>
+      <pre className="hvk-code read-source">{body}</pre>
+    </div>
+  );
+}

@@ -1,0 +1,176 @@
+/**
+ * Gives an entry a new file name. The preview reads everything that could name the entry, with the token of what it
+ * read; applying it lands the renamed entry and every changed file as one save, or nothing. What changed meanwhile is
+ * refused, and the person looks at a new preview.
+ */
+import type { OneFileListing } from "../../../common/one-file.ts";
+import type { PersistenceStatus } from "../../../common/persistence.ts";
+import type { RelationshipEdge } from "../../../common/relationships.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
+import { useVariablesStore } from "../../store/variables-store.ts";
+import { messageOf } from "../../store/world-data.ts";
+import type { ForeignMember, SaveRefusal } from "../../store/world-state.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { carryKeptDrafts, followInTrail } from "./unsaved-traces.ts";
+import type { RenameContext } from "./references.ts";
+import { type EntryRenamePlan, planEntryRename } from "./rename-plan.ts";
+import { planWorldFiles, readWorldFiles, type WorldFileChange } from "./world-files.ts";
+
+export interface EntryRenamePreview {
+  /** As it is now. */
+  entry: LoadedEntry;
+  plan: EntryRenamePlan;
+  schemas: readonly Schema[];
+  worldFiles: WorldFileChange[];
+  worldFilesLeftAlone: number;
+  /** What changes beside entries. */
+  generated: ForeignMember[];
+}
+
+export type EntryRenameOutcome =
+  | { ok: false; message: string }
+  | {
+      ok: true;
+      /** How many links were rewritten. */
+      links: number;
+      followUp: { changed: string[]; failed: string[] };
+    };
+
+/** Refused by the core for any file that exists. */
+const UNREAD = "unread";
+
+export async function buildRenamePreview(entry: LoadedEntry, toId: string): Promise<EntryRenamePreview> {
+  const [schemas, edges, files] = await Promise.all([
+    bridge().oneFileListWithTokens("schema") as Promise<OneFileListing<Schema>>,
+    bridge().oneFileListWithTokens("edge") as Promise<OneFileListing<RelationshipEdge>>,
+    readWorldFiles(),
+  ]);
+  const { entries } = useDoverodizStore.getState();
+  const plan = planEntryRename(entry, toId, entries, schemas.items, edges.items);
+  const { changes, leftAlone } = planWorldFiles(files, contextOf(plan));
+  const caused = { derivation: "generated", causedByIndex: 0 } as const;
+  return {
+    entry,
+    plan,
+    schemas: schemas.items,
+    worldFiles: changes,
+    worldFilesLeftAlone: leftAlone,
+    generated: [
+      ...plan.edgeEdits.map(({ after }) => ({
+        family: "one-file",
+        writer: "edge",
+        address: { kind: "edge", id: after.id },
+        data: after,
+        expected: edges.tokens[after.id] ?? UNREAD,
+        ...caused,
+      })),
+      ...plan.entryTypeEdits.map(({ after }) => ({
+        family: "one-file",
+        writer: "schema",
+        address: { kind: "schema", id: after.id },
+        data: after,
+        expected: schemas.tokens[after.id] ?? UNREAD,
+        ...caused,
+      })),
+      ...changes.map(({ action, expected }) => ({
+        family: "singleton",
+        action,
+        expected: expected || UNREAD,
+        ...caused,
+      })),
+    ],
+  };
+}
+
+function contextOf({ fromId, toId, type, clashes }: EntryRenamePlan): RenameContext {
+  return { fromId, toId, renamedType: type, clashTypes: clashes.map((clash) => clash.type) };
+}
+
+/** `typeName` as it stands in a sentence. */
+export async function applyEntryRename(
+  preview: EntryRenamePreview,
+  typeName: string,
+): Promise<EntryRenameOutcome> {
+  const { entry, plan, generated } = preview;
+  const followUp: { changed: string[]; failed: string[] } = { changed: [], failed: [] };
+  try {
+    await useDoverodizStore.getState().persistEntryRename({
+      from: entry,
+      renamed: plan.renamed,
+      entryEdits: plan.edits.map(({ after }) => after),
+      generated,
+      async afterLanding(saved) {
+        // The file has its new name, whatever fails from here on.
+        const [worldPaths] = await Promise.all([
+          followOutsideTheSave(plan, followUp),
+          carryKeptDrafts(preview, contextOf(plan), saved).catch((error: unknown) => {
+            console.warn("[devadidov] kept changes could not follow a new file name:", error);
+            followUp.failed.push("unsaved changes that were kept");
+          }),
+          refreshChangedStores(preview),
+        ]);
+        followInTrail(plan);
+        return worldPaths;
+      },
+    });
+  } catch (error) {
+    return { ok: false, message: renameFailureSentence((error as Partial<SaveRefusal>).status, typeName) };
+  }
+  const { selfLinks, edits, edgeEdits } = plan;
+  const links = edits.reduce((sum, edit) => sum + edit.links, selfLinks + edgeEdits.length);
+  return { ok: true, links, followUp };
+}
+
+/** The files that are no part of the save. Answers the world paths that were written. */
+async function followOutsideTheSave(
+  { type, fromId, toId, clashes }: EntryRenamePlan,
+  followUp: { changed: string[]; failed: string[] },
+): Promise<readonly string[]> {
+  try {
+    const ambiguous = clashes.length > 0;
+    const report = await bridge().entryRenameFollowUp({ type, fromId, toId, ambiguous });
+    followUp.changed.push(...report.changed);
+    followUp.failed.push(...report.failed.map(({ what }) => what));
+    return report.worldPaths;
+  } catch (error) {
+    console.warn(`[devadidov] the follow-up of a new file name failed: ${messageOf(error)}`);
+    followUp.failed.push("the follow-up");
+    return [];
+  }
+}
+
+/** They read what the save has just written. A store that cannot be read says so itself. */
+async function refreshChangedStores({ plan, worldFiles }: EntryRenamePreview): Promise<void> {
+  const hasChanged = (family: string) => worldFiles.some((file) => file.family === family);
+  const stale = [
+    plan.edgeEdits.length > 0 && useRelationshipEdgesStore,
+    plan.entryTypeEdits.length > 0 && useSchemasStore,
+    hasChanged("variables") && useVariablesStore,
+    hasChanged("sim-presets") && useSimPresetsStore,
+  ];
+  await Promise.all(stale.map((store) => store && store.getState().refresh()));
+}
+
+export function renameFailureSentence(status: PersistenceStatus | undefined, typeName: string): string {
+  switch (status) {
+    case "editor-stale":
+      return "Something changed while you were looking. Nothing was changed. Preview again.";
+    case "target-exists":
+      return `Another ${typeName} already has this file name. Nothing was changed.`;
+    case "lineage-refused":
+    case "lineage-active-fenced":
+      return "This world keeps a full change history, and a file name change can't be recorded in it yet. Nothing was changed.";
+    case "recovery-pending":
+      return "An earlier save has not finished yet. Open the world again, then try. Nothing was changed.";
+    case "interrupted-recoverable":
+      // Some files may have changed already; the next opening changes the others.
+      return "Tavro was interrupted while it changed the file name. Open the world again, and it will finish.";
+    default:
+      return "The file name could not be changed. Nothing was changed.";
+  }
+}

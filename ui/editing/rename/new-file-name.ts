@@ -1,0 +1,31 @@
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+
+export type NewFileNameProblem = "blocked-type" | "empty" | "too-long" | "format" | "same" | "taken";
+
+export type NewFileNameCheck = { ok: true } | { ok: false; problem: NewFileNameProblem; message: string };
+
+export const LANGUAGE_KEEPS_ITS_NAME =
+  "A language can't get a new file name yet: its words are kept in a folder named after it.";
+
+const LONGEST = 128;
+const SHAPE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
+
+/** `typeName` as it stands in a sentence. */
+export function validateNewFileName(
+  { type, entry }: LoadedEntry,
+  name: string,
+  entries: readonly LoadedEntry[],
+  typeName: string,
+): NewFileNameCheck {
+  const refuse = (problem: NewFileNameProblem, message: string) => ({ ok: false, problem, message }) as const;
+  if (type === "language") return refuse("blocked-type", LANGUAGE_KEEPS_ITS_NAME);
+  if (name === "") return refuse("empty", "Type a new file name.");
+  if (name.length > LONGEST) return refuse("too-long", "Keep it under 128 characters.");
+  if (!SHAPE.test(name)) {
+    return refuse("format", "Use lowercase letters, numbers and single hyphens, like north-gate.");
+  }
+  if (name === entry.id) return refuse("same", "That is the file name it already has.");
+  // Names that differ in case only are one file on most computers.
+  const isTaken = entries.some((row) => row.type === type && row.entry.id.toLowerCase() === name);
+  return isTaken ? refuse("taken", `Another ${typeName} already has this file name.`) : { ok: true };
+}

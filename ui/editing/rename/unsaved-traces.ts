@@ -1,0 +1,68 @@
+/** What this window remembers of entries by their file names, and no save contains. */
+import {
+  type DraftPlace,
+  keptDraftsOf,
+  loadKeptDraft,
+  recoveryDraftKey,
+  replaceKeptDraft,
+} from "../../store/kept-drafts.ts";
+import { entryKey, type EntryRecord, type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
+import { useRouteTrailStore } from "../../store/route-trail.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import type { EntryRenamePreview } from "./entry-rename.ts";
+import type { RenameContext } from "./references.ts";
+import { type EntryRenamePlan, entryRewriter } from "./rename-plan.ts";
+
+/**
+ * Unsaved changes that were kept are offered only for the very file they were made to. A rename writes many files, so
+ * it takes those changes along, with the links in them; else they would be let go of in silence.
+ */
+export async function carryKeptDrafts(
+  { entry: renamedEntry, plan, schemas }: EntryRenamePreview,
+  rename: RenameContext,
+  saved: readonly LoadedEntry[],
+): Promise<void> {
+  const { path: world, entries } = useDoverodizStore.getState();
+  if (world === null) return;
+  const rewrite = entryRewriter(schemas, rename);
+  const rowsBefore = new Map(entries.map((row) => [rowKey(row), row]));
+  const rowsSaved = new Map(saved.map((row) => [rowKey(row), row]));
+
+  const carry = async ({ key, type, id }: DraftPlace): Promise<void> => {
+    const isRenamed = type === plan.type && id === renamedEntry.entry.id;
+    const nextId = isRenamed ? plan.toId : id;
+    const before = rowsBefore.get(entryKey(type, id));
+    const draft = await loadKeptDraft(key);
+    if (!draft || draft.loadedAs !== before?.byteHash) return;
+    const edited: LoadedEntry = { ...before, entry: draft.entry as EntryRecord, body: draft.body };
+    const { row } = rewrite(edited);
+    const after = rowsSaved.get(entryKey(type, nextId));
+    if (row === edited && !after) return;
+    const loaded = after ?? before;
+    await replaceKeptDraft(
+      key,
+      {
+        ...draft,
+        loadedAs: loaded.byteHash,
+        entry: { ...row.entry, id: nextId, updated: loaded.entry["updated"] },
+        body: row.body,
+      },
+      recoveryDraftKey(world, type, nextId),
+    );
+  };
+  await Promise.all((await keptDraftsOf(world)).map(carry));
+}
+
+/** "Back" still leads to the entry. An address without a type may mean another entry of that name. */
+export function followInTrail({ type, fromId, toId, clashes }: EntryRenamePlan): void {
+  const old = `/entries/${encodeURIComponent(fromId)}`;
+  const typed = `?type=${encodeURIComponent(type)}`;
+  const follow = (route: string): string => {
+    const isRenamed = route === `${old}${typed}` || (clashes.length === 0 && route === old);
+    return isRenamed ? `/entries/${encodeURIComponent(toId)}${route.slice(old.length)}` : route;
+  };
+  useRouteTrailStore.setState(({ stack, recent }) => ({
+    stack: stack.map(follow),
+    recent: recent.map(follow),
+  }));
+}

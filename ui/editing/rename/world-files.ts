@@ -1,0 +1,156 @@
+/** The settings files of a world that name entries, and how each follows a new file name. */
+import type { SingletonAction } from "../../../common/cross-family.ts";
+import type { SingletonFamily, SingletonListing } from "../../../common/one-file.ts";
+import type { ByteToken } from "../../../common/persistence.ts";
+import type {
+  NamePatterns,
+  SimPreset,
+  SimPresetValues,
+  Variable,
+  VariableValues,
+} from "../../../common/world-settings.ts";
+import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
+import {
+  mapFields,
+  type PossibleTypes,
+  type ReferenceCount,
+  type RenameContext,
+  rewriteId,
+  rewriteReferences,
+} from "./references.ts";
+
+export interface WorldFiles {
+  variables: SingletonListing<Variable[]>;
+  "sim-presets": SingletonListing<SimPreset[]>;
+  "name-patterns": SingletonListing<NamePatterns>;
+}
+
+export interface WorldFileChange {
+  family: SingletonFamily;
+  action: SingletonAction;
+  /** Of the file that the change was planned on. */
+  expected: ByteToken;
+}
+
+export async function readWorldFiles(): Promise<WorldFiles> {
+  const [variables, presets, patterns] = await Promise.all([
+    fetchSingletonWithToken<Variable[]>("variables"),
+    fetchSingletonWithToken<SimPreset[]>("sim-presets"),
+    fetchSingletonWithToken<NamePatterns>("name-patterns"),
+  ]);
+  return { variables, "sim-presets": presets, "name-patterns": patterns };
+}
+
+export function planWorldFiles(
+  files: WorldFiles,
+  rename: RenameContext,
+): { changes: WorldFileChange[]; leftAlone: number } {
+  const count: ReferenceCount = { rewritten: 0, leftAlone: 0 };
+  const changes: WorldFileChange[] = [];
+  const change = (family: keyof WorldFiles, fields: object) =>
+    changes.push({ family, action: { family, ...fields }, expected: files[family].token });
+
+  const variables = files.variables.items;
+  const changedVariables = changedOnes(variables, (variable) =>
+    variable.default === undefined ? variable : withDefault(variable, rename, count),
+  );
+  if (changedVariables.length > 0) {
+    change("variables", { action: { kind: "upsert-many", variables: changedVariables } });
+  }
+
+  const byName = new Map(variables.map((variable) => [variable.name, variable]));
+  const changedPresets = changedOnes(files["sim-presets"].items, (preset) =>
+    withPresetReferences(preset, byName, rename, count),
+  );
+  if (changedPresets.length > 0) {
+    change("sim-presets", { action: { kind: "upsert-many", presets: changedPresets } });
+  }
+
+  const { fromId: from, toId: to, renamedType } = rename;
+  if (renamedType === "culture" && namesCulture(files["name-patterns"].items, from)) {
+    change("name-patterns", { renameCulture: { from, to } });
+  }
+  return { changes, leftAlone: count.leftAlone };
+}
+
+function changedOnes<Item>(items: readonly Item[], change: (item: Item) => Item): Item[] {
+  return items.flatMap((item) => {
+    const after = change(item);
+    return after === item ? [] : after;
+  });
+}
+
+function withDefault(variable: Variable, rename: RenameContext, count: ReferenceCount): Variable {
+  const value = withValueReferences(variable.default, variable, rename, count);
+  return value === variable.default ? variable : { ...variable, default: value };
+}
+
+/** A value is an entry's id only where its variable says so. In any other text, a link is still one. */
+function withValueReferences(
+  value: unknown,
+  variable: Variable | undefined,
+  rename: RenameContext,
+  count: ReferenceCount,
+): unknown {
+  const types = referenceTypesOf(variable);
+  const follow = (part: unknown): unknown =>
+    types && part === rename.fromId
+      ? rewriteId(part, types, rename, count)
+      : rewriteReferences(part, types ?? null, rename, count);
+  if (!Array.isArray(value)) return follow(value);
+  const after = value.map(follow);
+  return after.every((item, index) => item === value[index]) ? value : after;
+}
+
+function referenceTypesOf(variable: Variable | undefined): readonly string[] | undefined {
+  if (variable?.type === "entry-reference") return variable.target_type ? [variable.target_type] : undefined;
+  if (variable?.element_type !== "entry-reference" || !variable.element_target_type) return undefined;
+  return [variable.element_target_type];
+}
+
+const SCOPE_TYPES = { perCharacter: "character", perFaction: "faction", perPlace: "place" } as const;
+
+function withPresetReferences(
+  preset: SimPreset,
+  variables: ReadonlyMap<string, Variable>,
+  rename: RenameContext,
+  count: ReferenceCount,
+): SimPreset {
+  const followValues = (values: VariableValues): VariableValues =>
+    mapFields(values, (value, name) => withValueReferences(value, variables.get(name), rename, count));
+  const values: SimPresetValues = mapFields(preset.values, (scope, name) => {
+    if (name === "global") return followValues(scope as VariableValues);
+    const types = [SCOPE_TYPES[name as keyof typeof SCOPE_TYPES]];
+    const entities = mapFields(scope as Record<string, VariableValues>, (held) =>
+      followValues(held as VariableValues),
+    );
+    return mapKeys(entities, (id) => rewriteId(id, types, rename, count));
+  });
+  const anyType: PossibleTypes = null;
+  const relationships = mapKeys(preset.relationships, (pair) =>
+    pair
+      .split("::")
+      .map((id) => rewriteId(id, anyType, rename, count))
+      .join("::"),
+  );
+  const isSame = values === preset.values && relationships === preset.relationships;
+  return isSame ? preset : { ...preset, values, relationships };
+}
+
+function mapKeys<Value>(
+  record: Record<string, Value>,
+  change: (key: string) => string,
+): Record<string, Value> {
+  const keys = new Map(Object.keys(record).map((key) => [key, change(key)]));
+  if ([...keys].every(([before, after]) => before === after)) return record;
+  return Object.fromEntries(Object.entries(record).map(([key, value]) => [keys.get(key), value]));
+}
+
+function namesCulture(patterns: NamePatterns, culture: string): boolean {
+  return (
+    Object.hasOwn(patterns, culture) ||
+    Object.values(patterns).some((steps) =>
+      steps.some((step) => step.kind === "list" && step.culture === culture),
+    )
+  );
+}
