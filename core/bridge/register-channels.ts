@@ -24,6 +24,7 @@ import { registerCrossFamilyChannels } from "./cross-family-channels.ts";
 import { registerEntryChannels } from "./entry-channels.ts";
 import { registerGameSystemSwitchChannels } from "./game-system-channels.ts";
 import { registerGitChannels } from "./git-channels.ts";
+import { registerIdentityChannels } from "./identity-channels.ts";
 import { registerOneFileChannels } from "./one-file-channels.ts";
 import { registerPresetChannels } from "./preset-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "./registry.ts";
@@ -111,6 +112,7 @@ export function registerIpcHandlers(services: CoreServices): void {
   registerSettingsFilesChannels(registry);
   registerAssetChannels(registry, { system, dialogs, recordAssetAddedAchievement: uncounted });
   registerWorldChannels(registry, { locations: worldLocations, recentFolders });
+  registerIdentityChannels(registry, { locations: worldLocations });
   registerWorldRemovalChannels(registry, {
     computer: application,
     settings,

@@ -179,6 +179,8 @@ export function crossFamilyMemberResults(members: readonly PlannedCrossFamilyMem
     switch (member.family) {
       case "entry":
         return { ...result, identity: member.prepared.identity };
+      case "reidentify":
+        return { ...result, identity: member.identity };
       case "entry-rename":
         return { ...result, identity: member.identity, renamedFrom: member.fromPath };
       case "singleton":

@@ -13,6 +13,7 @@ import type { CrossFamilyRefusal, SingletonAction } from "../../common/cross-fam
 import type { OneFileIntentRequest } from "../../common/one-file.ts";
 import { ABSENT, type PersistenceFamily, type PersistenceStatus } from "../../common/persistence.ts";
 import { oneFileIntentProblems, planOneFileMembersLocked } from "../singletons/one-file-intent.ts";
+import { planReidentifyLocked } from "../identity/reidentify-plan.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
 import { planSingletonAction } from "../singletons/singleton-action-planner.ts";
 import { planSingletonMemberLocked } from "../singletons/singleton-save.ts";
@@ -51,7 +52,7 @@ type PlanningStep = (planning: Planning) => Promise<CrossFamilyRefusal | null>;
 const STEPS: readonly PlanningStep[] = [
   planEntries,
   planRenames,
-  refuseRelabels,
+  planRelabels,
   planOneFiles,
   planSingletons,
   planCopies,
@@ -161,16 +162,16 @@ async function planRenames({ root, intent, typeToFolder, planned }: Planning) {
   return null;
 }
 
-/** Which files share an identity can only be proven with the index of the world's identities. */
-async function refuseRelabels({ intent }: Planning) {
-  const [relabel] = membersOf(intent, "reidentify");
-  return relabel
-    ? refuse(
-        "unpreparable",
-        "this version of Tavro cannot give a file a new identity yet. Nothing was changed.",
-        relabel.index,
-      )
-    : null;
+async function planRelabels({ root, intent, typeToFolder, planned }: Planning) {
+  const folderToType = Object.fromEntries(
+    Object.entries(typeToFolder).map(([type, folder]) => [folder, type]),
+  );
+  for (const { index, member } of membersOf(intent, "reidentify")) {
+    const answer = await planReidentifyLocked(root, member, folderToType);
+    if (!answer.ok) return refuse(answer.status, answer.error, index);
+    planned[index] = { ...answer.planned, index };
+  }
+  return null;
 }
 
 // ---- One-file objects and settings files -------------------------------------------------------------------

@@ -152,6 +152,16 @@ export interface PlannedEntryRename extends PlannedMemberBase {
   identity: PersistedIdentity;
 }
 
+export interface PlannedReidentify extends PlannedMemberBase {
+  family: "reidentify";
+  /** The one file, byte for byte. */
+  writes: readonly PreparedWrite[];
+  /** Absent for an entry. */
+  oneFileObject?: OneFileObjectAddress;
+  /** What the file carries now. */
+  identity: PersistedIdentity;
+}
+
 export interface PlannedOneFile extends PlannedMemberBase {
   family: "one-file";
   writer: OneFileWriter;
@@ -209,6 +219,7 @@ export interface PlannedRemoval extends PlannedMemberBase {
 export type PlannedCrossFamilyMember =
   | PlannedEntry
   | PlannedEntryRename
+  | PlannedReidentify
   | PlannedOneFile
   | PlannedSingleton
   | PlannedOpaque

@@ -1,6 +1,6 @@
 /** The picture or attachment that goes to the Bin with its asset entry. What the disk holds decides, never the caller. */
 import { listIdentityFiles } from "../identity/identity-families.ts";
-import { textsOf } from "../identity/identity-occupancy.ts";
+import { textsOf } from "../identity/identity-scan.ts";
 import { assetCompanionOf, assetFileProblem, fileTrashToken } from "../world/bin-file-scopes.ts";
 import { type FileLifecyclePlan, planFileTrashLocked } from "../world/bin-files.ts";
 import type { BinContext, BinRefusal } from "../world/bin-planning.ts";

@@ -191,6 +191,17 @@ test("an entry takes its id and name from the front matter where they are usable
   ]);
 });
 
+test("a copied file is an entry of its own beside its original, although both state one id", async () => {
+  for (const name of ["hero", "hero copy", "alone"])
+    await put(`characters/${name}.md`, "---\nid: hero\n---\n");
+  await put("characters/other.md", "---\nid: somebody\n---\n");
+  const loaded = await loadAllEntries(world);
+  expect(loaded.map(({ id, frontmatter }) => [id, frontmatter["id"]])).toEqual(
+    ["alone", "hero copy", "hero", "somebody"].map((id) => [id, id]),
+  );
+  for (const entry of loaded) expect(await loadEntry(world, entry.relativePath)).toEqual(entry);
+});
+
 test("loading a world lists its entries only, whatever state they are in, and changes no file", async () => {
   const files: Record<string, Buffer> = {
     "characters/b.md": Buffer.from("---\r\nname: B\r\nfuture_key: { x: 1 }\r\n---\r\ntext"),

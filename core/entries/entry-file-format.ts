@@ -143,7 +143,35 @@ export async function loadEntry(
   const place = entryPlace(relativePath, folderToType);
   if (!place) return null;
   const text = await readEntryFile(worldRoot, relativePath);
-  return text === null ? null : buildParsedEntry(place.type, relativePath, place.id, text);
+  if (text === null) return null;
+  const entry = buildParsedEntry(place.type, relativePath, place.id, text);
+  const namesake = pathOfNamesake(entry, place.id);
+  return namesake !== null && (await canReach(worldRoot, namesake))
+    ? underItsFileName(entry, place.id)
+    : entry;
+}
+
+/**
+ * An entry is saved to the file of its id. A file that was copied outside Tavro still states the id of its original: under
+ * that id the two would be one entry on the screen, and whatever is written in the copy could never be saved.
+ */
+function underItsFileName(entry: ParsedEntry, fileNameId: string): ParsedEntry {
+  return { ...entry, id: fileNameId, frontmatter: { ...entry.frontmatter, id: fileNameId } };
+}
+
+/** Where the entry's id says it lies, when that is not the file it was read from. Letter case may not tell two files apart. */
+function pathOfNamesake({ relativePath, id }: ParsedEntry, fileNameId: string): string | null {
+  if (id.toLowerCase() === fileNameId.toLowerCase()) return null;
+  return `${relativePath.slice(0, -`${fileNameId}.md`.length)}${id}.md`;
+}
+
+async function canReach(worldRoot: string, relativePath: string): Promise<boolean> {
+  try {
+    await access(resolveInsideRoot(worldRoot, relativePath));
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 // Read and parsed in a few milliseconds. The core's other work has its turn after each such portion.
@@ -157,6 +185,7 @@ export async function loadAllEntries(
     const place = entryPlace(relativePath, folderToType);
     return place && isReadable(worldRoot, relativePath) ? [{ ...place, relativePath }] : [];
   });
+  const paths = new Set(files.map((file) => file.relativePath));
   const entries: ParsedEntry[] = [];
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
@@ -166,7 +195,10 @@ export async function loadAllEntries(
     );
     for (const [index, { type, id, relativePath }] of portion.entries()) {
       const text = texts[index] ?? null;
-      if (text !== null) entries.push(buildParsedEntry(type, relativePath, id, text));
+      if (text === null) continue;
+      const entry = buildParsedEntry(type, relativePath, id, text);
+      const namesake = pathOfNamesake(entry, id);
+      entries.push(namesake !== null && paths.has(namesake) ? underItsFileName(entry, id) : entry);
     }
     await othersHadTheirTurn();
   }
@@ -199,8 +231,7 @@ export async function entryExists(
   typeToFolder: FolderMap = TYPE_TO_FOLDER,
 ): Promise<boolean> {
   try {
-    await access(resolveInsideRoot(worldRoot, buildRelativePath(type, id, typeToFolder)));
-    return true;
+    return await canReach(worldRoot, buildRelativePath(type, id, typeToFolder));
   } catch {
     return false;
   }

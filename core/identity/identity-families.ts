@@ -5,15 +5,13 @@
 import { readdir } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 
-import type { OneFileObjectKind } from "../../common/one-file.ts";
+import type { MigrationObjectKind, ScanProblem } from "../../common/identity.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
-import { isNotFound } from "../shell/state-files.ts";
 import { IGNORED_DIRECTORY_NAMES, listMarkdownFiles } from "../entries/markdown-files.ts";
-
-export type IdentityKind = "entry" | OneFileObjectKind;
+import { isNotFound } from "../shell/state-files.ts";
 
 export interface IdentityFamily {
-  kind: IdentityKind;
+  kind: MigrationObjectKind;
   /** The entry's type; for every other kind the kind itself. */
   type: string;
   format: "markdown" | "yaml";
@@ -21,19 +19,20 @@ export interface IdentityFamily {
 
 interface YamlFamily {
   folder: string;
-  kind: Exclude<IdentityKind, "entry" | "vocabulary">;
+  kind: Exclude<MigrationObjectKind, "entry" | "vocabulary">;
   /** Files of the folder that are no objects. */
   excluded: readonly string[];
 }
 
-const YAML_IDENTITY_FAMILIES: readonly YamlFamily[] = [
+export const YAML_IDENTITY_FAMILIES: readonly YamlFamily[] = [
   { folder: "relationships", kind: "edge", excluded: ["types.yaml"] },
   { folder: "calendars", kind: "calendar", excluded: [] },
   { folder: "_schemas", kind: "schema", excluded: [] },
   { folder: "_enums", kind: "enum_list", excluded: [] },
 ];
 
-const VOCABULARY_ROOT = "languages";
+export const VOCABULARY_ROOT = "languages";
+const VOCABULARY: IdentityFamily = { kind: "vocabulary", type: "vocabulary", format: "markdown" };
 
 /** The family of what lies at a world-relative path, whether or not it exists; null for all other files. */
 export function identityFamilyOf(relativePath: string, folderToType: FolderMap): IdentityFamily | null {
@@ -41,8 +40,7 @@ export function identityFamilyOf(relativePath: string, folderToType: FolderMap):
   if (segments.some((segment) => segment.startsWith("."))) return null;
   const [folder = "", second = "", third, fourth = ""] = segments;
   if (segments.length === 4) {
-    const isWord = folder === VOCABULARY_ROOT && third === "vocabulary" && fourth.endsWith(".md");
-    return isWord ? { kind: "vocabulary", type: "vocabulary", format: "markdown" } : null;
+    return folder === VOCABULARY_ROOT && third === "vocabulary" && fourth.endsWith(".md") ? VOCABULARY : null;
   }
   if (segments.length !== 2) return null;
   if (
@@ -53,27 +51,15 @@ export function identityFamilyOf(relativePath: string, folderToType: FolderMap):
     return { kind: "entry", type: folderToType[folder]!, format: "markdown" };
   }
   const family = YAML_IDENTITY_FAMILIES.find((one) => one.folder === folder);
-  return family && isRecordFile(family, second)
-    ? { kind: family.kind, type: family.kind, format: "yaml" }
-    : null;
+  return family && isRecordFile(family, second) ? yamlFamily(family) : null;
 }
 
-/** A folder that could not be listed, and so may hold objects that nobody has seen. */
-export interface ScanProblem {
-  kind: IdentityKind;
-  /** World-relative; `.` for the world itself. */
-  folder: string;
-  reason: string;
-}
-
-export interface IdentityFile {
+export interface IdentityFile extends IdentityFamily {
   /** World-relative, with `/`. */
   relativePath: string;
-  kind: IdentityKind;
-  format: IdentityFamily["format"];
 }
 
-/** Every file of the world that holds such an object. Only its folders are read. */
+/** Every file of the world that holds such an object, always in the same order. Only folders are read. */
 export async function listIdentityFiles(
   root: string,
   folderToType: FolderMap,
@@ -81,7 +67,7 @@ export async function listIdentityFiles(
   const files: IdentityFile[] = [];
   const scanProblems: ScanProblem[] = [];
 
-  const list = async (kind: IdentityKind, folder: string) => {
+  const list = async (kind: MigrationObjectKind, folder: string) => {
     try {
       return await readdir(join(root, folder), { withFileTypes: true });
     } catch (error) {
@@ -89,6 +75,8 @@ export async function listIdentityFiles(
       return [];
     }
   };
+  const namesIn = async (kind: MigrationObjectKind, folder: string) =>
+    (await list(kind, folder)).map(({ name }) => name).sort();
 
   const entryPaths = await listMarkdownFiles(root, (folder, error) => {
     // It went while the world was walked.
@@ -97,35 +85,45 @@ export async function listIdentityFiles(
     scanProblems.push({ kind: "entry", folder: path || ".", reason: reasonOf(error) });
   });
   for (const path of entryPaths) {
-    const relativePath = path.split(sep).join("/");
-    if (identityFamilyOf(relativePath, folderToType)?.kind === "entry") {
-      files.push({ relativePath, kind: "entry", format: "markdown" });
-    }
+    const relativePath = sep === "/" ? path : path.split(sep).join("/");
+    const family = identityFamilyOf(relativePath, folderToType);
+    if (family?.kind === "entry") files.push({ relativePath, ...family });
   }
 
   for (const language of await list("vocabulary", VOCABULARY_ROOT)) {
     if (!language.isDirectory() || language.name.startsWith(".")) continue;
     const folder = `${VOCABULARY_ROOT}/${language.name}/vocabulary`;
-    for (const { name } of await list("vocabulary", folder)) {
+    for (const name of await namesIn("vocabulary", folder)) {
       if (!name.endsWith(".md") || name.startsWith(".")) continue;
-      files.push({ relativePath: `${folder}/${name}`, kind: "vocabulary", format: "markdown" });
+      files.push({ relativePath: `${folder}/${name}`, ...VOCABULARY });
     }
   }
 
   for (const family of YAML_IDENTITY_FAMILIES) {
-    for (const { name } of await list(family.kind, family.folder)) {
-      if (!isRecordFile(family, name)) continue;
-      files.push({ relativePath: `${family.folder}/${name}`, kind: family.kind, format: "yaml" });
+    for (const name of await namesIn(family.kind, family.folder)) {
+      if (isRecordFile(family, name)) {
+        files.push({ relativePath: `${family.folder}/${name}`, ...yamlFamily(family) });
+      }
     }
   }
-  return { files, scanProblems };
+  return { files, scanProblems: scanProblems.sort((a, b) => byText(a.folder, b.folder)) };
 }
 
 function isRecordFile({ excluded }: YamlFamily, name: string): boolean {
   return name.endsWith(".yaml") && !name.startsWith(".") && !excluded.includes(name);
 }
 
-function reasonOf(error: unknown): string {
+function yamlFamily({ kind }: YamlFamily): IdentityFamily {
+  return { kind, type: kind, format: "yaml" };
+}
+
+/** By character code, whatever the language of the computer: a plan's fingerprint depends on it. */
+export function byText(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+/** The system's word for what went wrong, where it has one. */
+export function reasonOf(error: unknown): string {
   const { code, message } = error as NodeJS.ErrnoException;
-  return code ?? message;
+  return code ?? (message || "unknown");
 }

@@ -6,9 +6,9 @@ import { expect, test } from "vitest";
 
 import { identityFamilyOf } from "./identity-families.ts";
 import {
+  buildObjectIdentityOccupancy,
   describeOccupancyConflict,
   type IdentityOccupancy,
-  occupancyForProof,
   type OccupancyTarget,
   proveIdentityOccupancy,
 } from "./identity-occupancy.ts";
@@ -48,23 +48,31 @@ test("every family's live objects hold their identity; copies in the Bin and dam
     await mkdir(dirname(join(root, path)), { recursive: true });
     await writeFile(join(root, path), text);
   }
-  const occupancy = await occupancyForProof(root, folders, new Set([uid]));
-  expect(occupancy.holdersOf(uid)).toEqual([
+  const occupancy = await buildObjectIdentityOccupancy(root, folders);
+  const holders = [
     { relativePath: "calendars/moon.yaml", kind: "calendar" },
     { relativePath: "characters/ash.md", kind: "entry" },
     { relativePath: "languages/elvish/vocabulary/star.md", kind: "vocabulary" },
-  ]);
-  expect(occupancy.scanProblems).toEqual([]);
+  ];
+  expect(occupancy.holdersOf(uid)).toEqual(holders);
+  expect(occupancy.report).toEqual({
+    totalObjects: 5,
+    identified: 3,
+    collisions: [{ objectUid: uid, holders, crossKind: true }],
+    scanProblems: [],
+  });
   await writeFile(join(root, "_schemas"), "a file where a folder should be");
-  const { scanProblems } = await occupancyForProof(root, folders, new Set([uid]));
-  expect(scanProblems).toEqual([{ kind: "schema", folder: "_schemas", reason: "ENOTDIR" }]);
+  const { report } = await buildObjectIdentityOccupancy(root, folders);
+  expect(report.scanProblems).toEqual([{ kind: "schema", folder: "_schemas", reason: "ENOTDIR" }]);
   await rm(root, { recursive: true });
 });
 
-function occupancyWith(holders: string[], reservation?: string): IdentityOccupancy {
+function occupancyWith(paths: string[], reservation?: string): IdentityOccupancy {
+  const holders = paths.map((relativePath) => ({ relativePath, kind: "entry" as const }));
+  const collisions = paths.length > 1 ? [{ objectUid: uid, holders, crossKind: false }] : [];
   return {
-    scanProblems: [],
-    holdersOf: () => holders.map((relativePath) => ({ relativePath, kind: "entry" })),
+    report: { totalObjects: paths.length, identified: paths.length, collisions, scanProblems: [] },
+    holdersOf: () => holders,
     reservedBy: () =>
       reservation ? { tombstoneUid: reservation, originalPath: "characters/old.md" } : undefined,
   };

@@ -3,24 +3,19 @@
  * Copying a file in a file manager copies its identity too, so this is a matter of fact and not of trust. Nothing here
  * repairs anything: an identity that is taken is reported.
  */
-import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
-
-import { type FolderMap, parseMarkdownUncached } from "../entries/entry-file-format.ts";
-import { readEntryFile, readEntryFiles } from "../entries/world-file-access.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import type {
+  IdentityCollision,
+  IdentityHolder,
+  MigrationObjectKind,
+  ObjectIdentityRecord,
+  ObjectIdentityReport,
+  ScanProblem,
+} from "../../common/identity.ts";
+import type { FolderMap } from "../entries/entry-file-format.ts";
+import { TRASH_DIR } from "../world/tombstone-record.ts";
 import { reservedIdentities } from "../world/tombstone-store.ts";
-import {
-  type IdentityFile,
-  type IdentityKind,
-  listIdentityFiles,
-  type ScanProblem,
-} from "./identity-families.ts";
-import { isValidObjectUid, OBJECT_UID_FIELD } from "./object-uid.ts";
-
-export interface IdentityHolder {
-  relativePath: string;
-  kind: IdentityKind;
-}
+import { byText, reasonOf } from "./identity-families.ts";
+import { scanObjectIdentity } from "./identity-scan.ts";
 
 /** The record in the Bin that keeps a removed object's identity. */
 export interface UidReservation {
@@ -29,7 +24,7 @@ export interface UidReservation {
 }
 
 export interface IdentityOccupancy {
-  scanProblems: readonly ScanProblem[];
+  report: ObjectIdentityReport;
   /** The live objects with this identity, sorted by path. */
   holdersOf(uid: string): readonly IdentityHolder[];
   reservedBy(uid: string): UidReservation | undefined;
@@ -38,7 +33,7 @@ export interface IdentityOccupancy {
 export interface OccupancyTarget {
   objectUid: string;
   relativePath: string;
-  kind: IdentityKind;
+  kind: MigrationObjectKind;
   operation: "create" | "update" | "restore";
   /** For a restore: the record in the Bin that is restored. */
   tombstoneUid?: string;
@@ -59,116 +54,161 @@ export interface OccupiedRefusal extends Pick<OccupancyTarget, "objectUid" | "re
   holders: readonly IdentityHolder[];
 }
 
-export type OccupancyProof = { ok: true } | { ok: false; kind: "not-unique" } | OccupiedRefusal;
+export interface NotUniqueRefusal {
+  ok: false;
+  kind: "not-unique";
+  collisions: readonly IdentityCollision[];
+  scanProblems: readonly ScanProblem[];
+}
+
+export type OccupancyProof = { ok: true } | NotUniqueRefusal | OccupiedRefusal;
 
 // ---- Reading the world -------------------------------------------------------------------------------------
 
-const FILES_IN_A_PORTION = 64;
-const ANY_UID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
+export interface OccupancyScan {
+  records: readonly ObjectIdentityRecord[];
+  scanProblems: readonly ScanProblem[];
+  reserved: ReadonlyMap<string, UidReservation>;
+}
 
-/**
- * Who holds these identities now. Every file with an object is read, but only one in whose text such an identity stands
- * is parsed, which is most of the work. The caller holds the world's lock, or the answer is old before it is used.
- */
-export async function occupancyForProof(
+const stats = { fullScans: 0, filesInspected: 0 };
+
+/** How often the whole world was read, for whoever looks into a slow save. */
+export function occupancyScanStats(): Readonly<typeof stats> {
+  return { ...stats };
+}
+
+/** The one full scan. Whatever answers for a world's identities begins with it. */
+export async function scanOccupancy(root: string, folderToType: FolderMap): Promise<OccupancyScan> {
+  const { records, scanProblems } = await scanObjectIdentity(root, folderToType);
+  stats.fullScans += 1;
+  stats.filesInspected += records.length;
+  try {
+    return { records, scanProblems, reserved: await readReservations(root) };
+  } catch (error) {
+    return { records, scanProblems: [...scanProblems, trashProblem(error)], reserved: new Map() };
+  }
+}
+
+/** Throws when the Bin is there but cannot be listed. */
+export async function readReservations(root: string): Promise<Map<string, UidReservation>> {
+  const reservations = new Map<string, UidReservation>();
+  for (const [uid, record] of await reservedIdentities(root)) {
+    reservations.set(uid, { tombstoneUid: record.tombstone_uid, originalPath: record.original_path });
+  }
+  return reservations;
+}
+
+/** While the Bin cannot be read, nothing can be proved unique. */
+export function trashProblem(error: unknown): ScanProblem {
+  return { kind: "entry", folder: TRASH_DIR, reason: `the trash could not be read (${reasonOf(error)})` };
+}
+
+/** A value that is no identity claims nothing. */
+export function holdersAndCollisions(records: readonly ObjectIdentityRecord[]): {
+  byUid: Map<string, IdentityHolder[]>;
+  identified: number;
+  collisions: IdentityCollision[];
+} {
+  const byUid = new Map<string, IdentityHolder[]>();
+  let identified = 0;
+  for (const { state, objectUid, relativePath, kind } of records) {
+    if (state !== "identified") continue;
+    identified += 1;
+    const uid = objectUid as string;
+    const holder = { relativePath, kind };
+    const holders = byUid.get(uid);
+    if (holders) holders.push(holder);
+    else byUid.set(uid, [holder]);
+  }
+  return { byUid, identified, collisions: collisionsAmong(byUid) };
+}
+
+/** Sorts the holders of each shared identity as well. */
+export function collisionsAmong(byUid: ReadonlyMap<string, readonly IdentityHolder[]>): IdentityCollision[] {
+  const collisions: IdentityCollision[] = [];
+  for (const [objectUid, unsorted] of byUid) {
+    if (unsorted.length < 2) continue;
+    const holders = unsorted.toSorted((a, b) => byText(a.relativePath, b.relativePath));
+    collisions.push({
+      objectUid,
+      holders,
+      crossKind: holders.some(({ kind }) => kind !== holders[0]!.kind),
+    });
+  }
+  return collisions.sort((a, b) => byText(a.objectUid, b.objectUid));
+}
+
+/** Reads the whole world. A save asks `occupancyForProof` instead, which answers the same and seldom has to. */
+export async function buildObjectIdentityOccupancy(
   root: string,
   folderToType: FolderMap,
-  uids: ReadonlySet<string>,
 ): Promise<IdentityOccupancy> {
-  const { files, scanProblems } = await listIdentityFiles(root, folderToType);
-  const holders = new Map<string, IdentityHolder[]>();
-  // Looking for a few by name takes a tenth of the time.
-  const mayHold =
-    uids.size <= 8
-      ? (text: string) => [...uids].some((uid) => text.includes(uid))
-      : (text: string) => text.match(ANY_UID)?.some((uid) => uids.has(uid));
-  for await (const [file, text] of textsOf(root, files)) {
-    if (!mayHold(text)) continue;
-    const uid = identityIn(file, text);
-    if (uid === null) continue;
-    const { relativePath, kind } = file;
-    holders.set(uid, [...(holders.get(uid) ?? []), { relativePath, kind }]);
-  }
-  for (const held of holders.values()) held.sort((a, b) => (a.relativePath < b.relativePath ? -1 : 1));
-
-  const reserved = await reservedIdentities(root);
+  const { records, scanProblems, reserved } = await scanOccupancy(root, folderToType);
+  const { byUid, identified, collisions } = holdersAndCollisions(records);
   return {
-    scanProblems,
-    holdersOf: (uid) => holders.get(uid) ?? [],
-    reservedBy(uid) {
-      const record = reserved.get(uid);
-      return record && { tombstoneUid: record.tombstone_uid, originalPath: record.original_path };
-    },
+    report: { totalObjects: records.length, identified, collisions, scanProblems },
+    holdersOf: (uid) =>
+      collisions.find(({ objectUid }) => objectUid === uid)?.holders ?? byUid.get(uid) ?? [],
+    reservedBy: (uid) => reserved.get(uid),
   };
 }
 
-/** Each file with its text. One that cannot be read has an empty text: it holds nothing that anybody could use. */
-export async function* textsOf(
+export async function buildObjectIdentityIndex(
   root: string,
-  files: readonly IdentityFile[],
-): AsyncGenerator<[file: IdentityFile, text: string]> {
-  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
-    const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const texts = await readPortion(root, portion);
-    for (const [index, file] of portion.entries()) yield [file, texts[index] ?? ""];
-    await othersHadTheirTurn();
-  }
-}
-
-async function readPortion(root: string, files: readonly IdentityFile[]): Promise<(string | null)[]> {
-  const paths = files.map(({ relativePath }) => relativePath);
-  try {
-    return await readEntryFiles(root, paths);
-  } catch {
-    return Promise.all(paths.map((path) => readEntryFile(root, path).catch(() => null)));
-  }
-}
-
-/** The valid identity that an object's text carries, or null. */
-export function identityIn({ format }: Pick<IdentityFile, "format">, text: string): string | null {
-  const uid = (format === "markdown" ? parseMarkdownUncached(text).data : yamlMapping(text))[
-    OBJECT_UID_FIELD
-  ];
-  return isValidObjectUid(uid) ? uid : null;
-}
-
-function yamlMapping(text: string): Record<string, unknown> {
-  try {
-    const document = yamlCompat.load(text);
-    return typeof document === "object" && document !== null ? (document as Record<string, unknown>) : {};
-  } catch {
-    return {};
-  }
+  folderToType: FolderMap,
+): Promise<ObjectIdentityReport> {
+  return (await buildObjectIdentityOccupancy(root, folderToType)).report;
 }
 
 // ---- The proof ---------------------------------------------------------------------------------------------
+
+export type UidOccupancy =
+  | { state: "unproven"; scanProblems: readonly ScanProblem[] }
+  | { state: "absent" }
+  | { state: "duplicated"; holders: readonly IdentityHolder[] }
+  | { state: "self"; holder: IdentityHolder }
+  | { state: "held-by-other"; holders: readonly IdentityHolder[] };
+
+/** What an identity is to the object at a path. */
+export function classifyUidOccupancy(
+  { report, holdersOf }: IdentityOccupancy,
+  uid: string,
+  targetRelativePath: string,
+): UidOccupancy {
+  const { scanProblems } = report;
+  // A folder that could not be listed may hold any identity.
+  if (scanProblems.length > 0) return { state: "unproven", scanProblems };
+  const holders = holdersOf(uid);
+  const [holder] = holders;
+  if (!holder) return { state: "absent" };
+  if (holders.length > 1) return { state: "duplicated", holders };
+  return withSlashes(holder.relativePath) === withSlashes(targetRelativePath)
+    ? { state: "self", holder }
+    : { state: "held-by-other", holders };
+}
 
 /** After the write, is each identity held by exactly the object that is written, and by nothing else? */
 export function proveIdentityOccupancy(
   occupancy: IdentityOccupancy,
   targets: readonly OccupancyTarget[],
 ): OccupancyProof {
-  const isShared = targets.some(({ objectUid }) => occupancy.holdersOf(objectUid).length > 1);
-  // A folder that could not be listed may hold any identity.
-  if (occupancy.scanProblems.length > 0 || isShared) return { ok: false, kind: "not-unique" };
+  const { scanProblems } = occupancy.report;
+  if (scanProblems.length > 0) return { ok: false, kind: "not-unique", collisions: [], scanProblems };
+  const uids = new Set(targets.map(({ objectUid }) => objectUid));
+  const collisions = occupancy.report.collisions.filter(({ objectUid }) => uids.has(objectUid));
+  if (collisions.length > 0) return { ok: false, kind: "not-unique", collisions, scanProblems: [] };
 
   for (const [index, target] of targets.entries()) {
     const { objectUid, relativePath, operation } = target;
     const twin = targets.slice(0, index).find((earlier) => earlier.objectUid === objectUid);
     const found = twin
-      ? { conflict: "claimed-twice-in-intent" as const, holders: [twin] }
+      ? {
+          conflict: "claimed-twice-in-intent" as const,
+          holders: [{ relativePath: twin.relativePath, kind: twin.kind }],
+        }
       : conflictOf(occupancy, target);
-    if (!found) continue;
-    const holders = found.holders.map((holder) => ({ relativePath: holder.relativePath, kind: holder.kind }));
-    return {
-      ok: false,
-      kind: "occupied",
-      conflict: found.conflict,
-      objectUid,
-      relativePath,
-      operation,
-      holders,
-    };
+    if (found) return { ok: false, kind: "occupied", ...found, objectUid, relativePath, operation };
   }
   return { ok: true };
 }
@@ -177,17 +217,17 @@ function conflictOf(
   occupancy: IdentityOccupancy,
   { objectUid, relativePath, kind, operation, tombstoneUid }: OccupancyTarget,
 ): { conflict: OccupancyConflict; holders: readonly IdentityHolder[] } | null {
-  const holders = occupancy.holdersOf(objectUid);
-  const [holder] = holders;
-  const isItself = holder !== undefined && withSlashes(holder.relativePath) === withSlashes(relativePath);
-  if (holder && !isItself) return { conflict: "held-by-other", holders };
-  if (operation === "update") return isItself ? null : { conflict: "update-not-found", holders };
-  if (isItself) return { conflict: "create-slot-holds-uid", holders };
+  const found = classifyUidOccupancy(occupancy, objectUid, relativePath);
+  if (found.state === "held-by-other") return { conflict: "held-by-other", holders: found.holders };
+  if (operation === "update") {
+    return found.state === "self" ? null : { conflict: "update-not-found", holders: [] };
+  }
+  if (found.state === "self") return { conflict: "create-slot-holds-uid", holders: [found.holder] };
 
   const reservation = occupancy.reservedBy(objectUid);
   const removed = reservation ? [{ relativePath: `${reservation.originalPath} (removed)`, kind }] : [];
   if (operation === "create") return reservation ? { conflict: "tombstoned", holders: removed } : null;
-  return reservation?.tombstoneUid === tombstoneUid && reservation !== undefined
+  return reservation !== undefined && reservation.tombstoneUid === tombstoneUid
     ? null
     : { conflict: "restore-not-reserved", holders: removed };
 }

@@ -46,9 +46,9 @@ test("a preset comes back whole, but for the identities of the world it was save
 test("what is no whole preset is refused in words for the person", () => {
   const text = serialisePreset(PRESET);
   const types = (count: number): string => `schemas:\n${"  - {}\n".repeat(count)}`;
-  const bomb = ["a: &a [x, x, x, x, x, x, x, x, x, x]"];
-  for (const [from, to] of ["ab", "bc", "cd", "de", "ef", "fg", "gh", "hi"].map((pair) => [...pair])) {
-    bomb.push(`${to}: &${to} [${Array.from({ length: 10 }, () => `*${from}`).join(", ")}]`);
+  const bomb = ["a0: &a0 [x, x, x, x, x, x, x, x, x, x]"];
+  for (let level = 1; level < 9; level += 1) {
+    bomb.push(`a${level}: &a${level} [${Array.from({ length: 10 }, () => `*a${level - 1}`).join(", ")}]`);
   }
   const cases: [string, string][] = [
     [text + "#".repeat(1_048_577 - Buffer.byteLength(text)), "This preset file is too large (over 1 MB)."],

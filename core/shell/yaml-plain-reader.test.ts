@@ -8,6 +8,7 @@ const VALUES = [
   "Zoë, 海 and it's: odd",
   "12",
   "2024-05-01",
+  "60bc5e47-0d1e-4f55-9a3b-1c2d3e4f5a6b",
   "",
   "two\nlines",
   "long ".repeat(30).trim(),
@@ -77,6 +78,7 @@ test("what it reads, the full reader reads the same", () => {
 test("reads an entry's head as the writer lays it out", () => {
   const head = {
     id: "hesper",
+    object_uid: "60bc5e47-0d1e-4f55-9a3b-1c2d3e4f5a6b",
     tags: ["tide", "bell keeper"],
     summary: "Keeper of the ninth bell, who was eleven on the morning that the sea went out for good.",
     ties: [{ to: "[[marl]]", since: 1204 }, { to: "[[iven]]" }],

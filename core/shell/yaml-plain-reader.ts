@@ -13,6 +13,8 @@ const NUMBER = /^(?:0|-?[1-9]\d{0,14}|-?\d{1,15}\.\d{1,20})$/;
 const WORDS =
   /^[A-Za-z\u00C0-\u1FFF\u3040-\uD7FF](?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF]| (?![ #]|$)|:(?! |$))*$/;
 const PRINTABLE = /^[ -~\u00A1-\u2027\u2030-\uD7FF]*$/;
+/** What every entry carries; most begin with a digit and are no words. */
+const UID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const CONSTANTS = new Map([
   ["true", true],
   ["false", false],
@@ -108,6 +110,7 @@ function indentationOf(line: string): number {
 function readScalar(text: string): unknown {
   if (WORDS.test(text)) return NOT_WORDS.test(text) ? CONSTANTS.get(text) : text;
   if (NUMBER.test(text)) return Number(text);
+  if (UID.test(text)) return text;
   const quote = text[0];
   if ((quote === '"' || quote === "'") && text.length > 1 && text.endsWith(quote) && PRINTABLE.test(text)) {
     const inner = text.slice(1, -1);

@@ -66,3 +66,16 @@ test("what is written reads back the same, text that looks like another type inc
   expect(text).toMatch(/^red: null\n/);
   expect(yamlCompat.load(text)).toEqual(value);
 });
+
+test.each(["007", "12345678901234567890", "-01"])("%s keeps its digits through a save", (written) => {
+  expect(yamlCompat.load(`n: ${written}\n`)).toEqual({ n: written });
+  expect(yamlCompat.load(yamlCompat.dump({ n: written }))).toEqual({ n: written });
+});
+
+test("a value inside itself, and a few lines that stand for millions, are refused like any damage", () => {
+  const doubled = Array.from({ length: 30 }, (_, n) => `k${n + 1}: &a${n + 1} [*a${n}, *a${n}]`);
+
+  expect(() => yamlCompat.load("a: &x\n  me: *x\n")).toThrow("without end");
+  expect(() => yamlCompat.load(["k0: &a0 [x]", ...doubled].join("\n"))).toThrow("without end");
+  expect(yamlCompat.load("a: &x [1]\nb: *x\n")).toEqual({ a: [1], b: [1] });
+});

@@ -4,6 +4,7 @@ import {
   defineMappingTag,
   DUMP_SCHEMA,
   dump as dumpDocument,
+  intCoreTag,
   load as loadDocument,
   loadAll,
   mergeTag,
@@ -11,7 +12,7 @@ import {
   pairsTag,
   timestampTag,
 } from "js-yaml";
-import type { DumpOptions, LoadOptions } from "js-yaml";
+import type { DumpOptions, LoadOptions, ScalarTagDefinition } from "js-yaml";
 import { readPlainYaml } from "./yaml-plain-reader.ts";
 
 export type { DumpOptions, LoadOptions };
@@ -40,7 +41,18 @@ const keysOnlySetTag = defineMappingTag<KeysOnly>("tag:yaml.org,2002:set", {
   identify: () => false,
 });
 
+/** `007`, or a number of twenty digits, could not be written back as it stands. It is kept as the text it is. */
+const exactNumberTag: ScalarTagDefinition<number | string> = {
+  ...intCoreTag,
+  resolve(source, isExplicit, tagName) {
+    const number = intCoreTag.resolve(source, isExplicit, tagName);
+    const isExact = Number.isSafeInteger(number) && !/^[-+]?0\d/.test(source);
+    return isExplicit || isExact || !/^[-+]?\d+$/.test(source) ? number : source;
+  },
+};
+
 const READ_SCHEMA = CORE_SCHEMA.withTags(
+  exactNumberTag,
   timestampTag,
   mergeTag,
   binaryTag,
@@ -68,10 +80,29 @@ export function load(text: string, options?: LoadOptions): unknown {
   if (plain) return plain;
   const readOptions = { schema: READ_SCHEMA, ...options };
   try {
-    return loadDocument(text, readOptions);
+    const value = loadDocument(text, readOptions);
+    if (text.includes("*")) refuseEndless(value);
+    return value;
   } catch (error) {
     if (!holdsNoDocument(text, readOptions)) throw error;
     return text === "" ? undefined : null;
+  }
+}
+
+/** No file that people write comes near it. */
+const MOST_VALUES = 1_000_000;
+
+/**
+ * By its anchors, a text can hold a value inside itself, or a few lines can stand for more than the memory holds. Nothing
+ * could show or write such a value, and one file would keep its whole world from opening.
+ */
+function refuseEndless(root: unknown): void {
+  const values = [root];
+  // The list grows while it is walked.
+  for (const value of values) {
+    if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) continue;
+    for (const inner of Object.values(value)) values.push(inner);
+    if (values.length > MOST_VALUES) throw new Error("a value repeats itself without end");
   }
 }
 

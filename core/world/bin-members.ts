@@ -13,7 +13,8 @@ import type { LifecyclePlan } from "../entries/entry-bin-plan.ts";
 import { planEntryLifecycleLocked } from "../entries/entry-bin.ts";
 import { planOneFileLifecycleLocked } from "../entries/one-file-bin.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
-import { type IdentityOccupancy, occupancyForProof } from "../identity/identity-occupancy.ts";
+import type { IdentityOccupancy } from "../identity/identity-occupancy.ts";
+import { occupancyForProof } from "../identity/occupancy-index.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { folderBroughtBack } from "./bin-entry-types.ts";
 import { type FileLifecyclePlan, planFileFromTrashLocked, planFileTrashLocked } from "./bin-files.ts";
@@ -40,42 +41,35 @@ function binContextOf(root: string, around: RemovalContext): Promise<BinContext>
 
 async function createBinContext(root: string, around: RemovalContext): Promise<BinContext> {
   const { intent, at, folderToType, typeToFolder } = around;
-  const { restoringFolders, returningUids } = await whatComesBack(root, intent);
+  const restoringFolders = await foldersThatComeBack(root, intent);
   return {
     folderToType,
     typeToFolder,
     subsystem: intent.subsystem,
     at,
     restoringFolders,
-    identities: identitiesOf(root, folderToType, returningUids),
+    identities: identitiesOf(root, folderToType),
   };
 }
 
 /** Read before the members are planned: entries may depend on a type that comes back with them. */
-async function whatComesBack(root: string, { members }: CrossFamilyIntent) {
+async function foldersThatComeBack(root: string, { members }: CrossFamilyIntent): Promise<FolderMap> {
   const restoringFolders: Record<string, string> = {};
-  const returningUids = new Set<string>();
   for (const member of members) {
     if (member.family !== "entry-lifecycle" && member.family !== "one-file-lifecycle") continue;
     if (member.action !== "restore" || member.tombstoneUid === undefined) continue;
     const reading = await readTombstone(root, member.tombstoneUid);
     if (!reading.ok) continue;
     const { record } = reading;
-    if (record.object_uid !== null) returningUids.add(record.object_uid);
     const folder = await folderBroughtBack(root, record);
     if (folder !== null && record.family === "one-file") restoringFolders[folder] = record.address.id;
   }
-  return { restoringFolders, returningUids };
+  return restoringFolders;
 }
 
-/** The world is read once for all identities of an intent, however many members it has. */
-function identitiesOf(
-  root: string,
-  folderToType: FolderMap,
-  returningUids: ReadonlySet<string>,
-): BinIdentities {
+/** Asked once for all identities of an intent, however many members it has. */
+function identitiesOf(root: string, folderToType: FolderMap): BinIdentities {
   let reserved: Promise<Set<string>> | undefined;
-  let scanned = new Set<string>();
   let occupancy: Promise<IdentityOccupancy> | undefined;
   return {
     async claimForRemoval(uid) {
@@ -85,12 +79,8 @@ function identitiesOf(
       taken.add(uid);
       return true;
     },
-    occupancyOf(uids) {
-      if (!occupancy || uids.some((uid) => !scanned.has(uid))) {
-        scanned = new Set([...returningUids, ...scanned, ...uids]);
-        occupancy = occupancyForProof(root, folderToType, scanned);
-      }
-      return occupancy;
+    occupancy() {
+      return (occupancy ??= occupancyForProof(root, folderToType));
     },
   };
 }

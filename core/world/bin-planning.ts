@@ -37,7 +37,7 @@ export interface BinContext {
 export interface BinIdentities {
   /** Claims the identity of an object that is removed. False when an earlier removal still keeps it. */
   claimForRemoval(uid: string): Promise<boolean>;
-  occupancyOf(uids: readonly string[]): Promise<IdentityOccupancy>;
+  occupancy(): Promise<IdentityOccupancy>;
 }
 
 export interface BinRefusal {
@@ -119,8 +119,7 @@ export async function identityRefusal(
   { identities }: BinContext,
   targets: readonly OccupancyTarget[],
 ): Promise<BinRefusal | null> {
-  const occupancy = await identities.occupancyOf(targets.map(({ objectUid }) => objectUid));
-  const proof = proveIdentityOccupancy(occupancy, targets);
+  const proof = proveIdentityOccupancy(await identities.occupancy(), targets);
   if (proof.ok) return null;
   return refuse(
     "identity-occupied",

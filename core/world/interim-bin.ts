@@ -11,7 +11,8 @@ import { type FolderMap, splitRelativePath } from "../entries/entry-file-format.
 import { hashFileContent } from "../entries/file-content-hash.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
 import { identityFamilyOf } from "../identity/identity-families.ts";
-import { identityIn, type OccupancyTarget } from "../identity/identity-occupancy.ts";
+import type { OccupancyTarget } from "../identity/identity-occupancy.ts";
+import { identityIn } from "../identity/identity-scan.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import { type FileLifecyclePlan, type FileLifecyclePlanning, occupiedNow } from "./bin-files.ts";
 import {

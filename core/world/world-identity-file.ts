@@ -51,12 +51,16 @@ export async function writeWorldFileAtomically(
 ): Promise<WorldFileWrite> {
   try {
     await makeWorldDirectory(root);
-    await writeFileAtomically(target, yamlCompat.dump(body, { lineWidth: 100, noRefs: true }));
+    await writeFileAtomically(target, worldFileText(body));
     return { ok: true };
   } catch (error) {
     console.warn(`[devadidov] world file write failed (${target}):`, error);
     return { ok: false, message: (error instanceof Error && error.message) || "unknown write error" };
   }
+}
+
+export function worldFileText(body: unknown): string {
+  return yamlCompat.dump(body, { lineWidth: 100, noRefs: true });
 }
 
 /** Without its parents: a world that was renamed or deleted while it was open must not come back as an empty one. */

@@ -121,6 +121,16 @@ export async function recordIdentityMigration(
   requested: number,
   expect?: ManifestExpectation,
 ): Promise<IdentityMigrationRecording> {
+  const next = await manifestWithMigration(root, requested, expect);
+  return next.ok ? writeManifest(root, next.manifest) : next;
+}
+
+/** The manifest as it will say that the migration came this far, for a landing that writes it with other files. */
+export async function manifestWithMigration(
+  root: string,
+  requested: number,
+  expect?: ManifestExpectation,
+): Promise<IdentityMigrationRecording> {
   const load = await loadManifest(root);
   if (load.state !== "valid") return { ok: false, reason: "not-identified", load };
   const { world_uid, identity_migration } = load.manifest;
@@ -131,7 +141,7 @@ export async function recordIdentityMigration(
   if (requested <= identity_migration) {
     return { ok: false, reason: "would-lower", current: identity_migration, requested };
   }
-  return writeManifest(root, { ...load.manifest, identity_migration: requested });
+  return { ok: true, manifest: { ...load.manifest, identity_migration: requested } };
 }
 
 async function writeManifest(

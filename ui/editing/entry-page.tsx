@@ -1,8 +1,8 @@
 import "../styles/editing-form.css";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { useParams, useSearchParams } from "react-router";
 
-import { useEntryModeStore, useUnsavedEntriesStore, type EntryMode } from "../store/editing-stores.ts";
+import { useEntryModeStore, useUnsavedEntriesStore } from "../store/editing-stores.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
@@ -12,6 +12,7 @@ import { EntryPageActions } from "./entry-page-actions.tsx";
 import { EntryRecoveryBanner } from "./form/entry-recovery-banner.tsx";
 import { EntryPageReveal } from "./read-view/entry-page-reveal.tsx";
 import { EntryReadView } from "./read-view/entry-read-view.tsx";
+import { useTurnedPage } from "./turned-page.ts";
 
 /** One entry of the world, for reading or for writing. */
 export function EntryPage() {
@@ -24,7 +25,7 @@ export function EntryPage() {
 
   // Unsaved work stays on screen, whoever turned the page.
   const shown = isDirty ? "edit" : mode;
-  useCaretInText(entry, shown);
+  useTurnedPage(entry, shown);
 
   if (!entry) return <EntryMissing id={id} />;
   return (
@@ -47,24 +48,6 @@ function useEntryWhileEdited(id: string, found: LoadedEntry | undefined): Loaded
   if (found && found !== last) setLast(found);
   const isEdited = useUnsavedEntriesStore(({ dirty }) => last !== undefined && dirty.has(rowKey(last)));
   return found ?? (isEdited && last?.entry.id === id ? last : undefined);
-}
-
-/**
- * Whoever makes an entry, or turns its page to write, can write at once. An entry with a text that one only comes upon
- * keeps its hands off the keyboard: there, keys mean moving about.
- */
-function useCaretInText(entry: LoadedEntry | undefined, shown: EntryMode): void {
-  const key = entry && rowKey(entry);
-  const isBlank = entry?.body.trim() === "";
-  const before = useRef({ key, shown });
-  useEffect(() => {
-    const hasTurned = before.current.key === key && before.current.shown === "read";
-    before.current = { key, shown };
-    if (shown !== "edit" || !(hasTurned || isBlank)) return;
-    const text = document.querySelector<HTMLElement>(".editing-body [contenteditable=true]");
-    // Someone who writes already is left in peace.
-    if (!document.activeElement?.closest(".editing-form")) text?.focus({ preventScroll: true });
-  }, [key, shown, isBlank]);
 }
 
 function EntryMissing({ id }: { id: string }) {

@@ -1,5 +1,7 @@
 import { useEffect } from "react";
 
+import { bridgeIfPresent } from "../bridge/devadidov.ts";
+
 /**
  * Sends links within the window through the router. Left to the browser, a link would move on before anybody could be
  * asked about unsaved changes.
@@ -15,5 +17,17 @@ export function useInAppLinks(navigate: (route: string) => unknown): void {
     };
     document.addEventListener("click", follow);
     return () => document.removeEventListener("click", follow);
+  }, [navigate]);
+}
+
+/** Opens the entries that links outside the application name. One that started it has waited for this. */
+export function useEntryLinksFromOutside(navigate: (route: string) => unknown): void {
+  useEffect(() => {
+    const core = bridgeIfPresent();
+    const stop = core?.onOpenEntryLink((id) => navigate(`/entries/${encodeURIComponent(id)}`));
+    core
+      ?.openEntryLinkReady()
+      .catch((error: unknown) => console.warn("[devadidov] links to entries are not heard:", error));
+    return stop;
   }, [navigate]);
 }

@@ -30,7 +30,8 @@ function WorldList() {
 
   const selected = folders.find(({ path }) => path === chosen)?.path ?? null;
   const isMissing = selected !== null && known.get(selected)?.exists === false;
-  const canOpen = selected !== null && selected !== openPath && !isMissing;
+  const canTouch = selected !== null && !isBusy;
+  const canOpen = canTouch && selected !== openPath && !isMissing;
 
   const openWorld = async (path: string) => {
     if (!(await confirmLeave())) return;
@@ -60,7 +61,7 @@ function WorldList() {
           </Button>
           <Button
             look="primary"
-            disabled={!canOpen || isBusy}
+            disabled={!canOpen}
             data-testid="change-folder-open"
             onClick={() => selected !== null && void openWorld(selected)}
           >
@@ -92,12 +93,12 @@ function WorldList() {
           ))}
         </div>
       )}
-      {selected !== null && (
-        <div className="hvk-actions" role="group" aria-label={`“${worldNameOf(selected)}”`}>
+      {folders.length > 0 && (
+        <div className="hvk-actions" role="group" aria-label="The chosen world">
           <Button
             look="quiet"
             icon="folder"
-            disabled={isBusy || isMissing}
+            disabled={!canTouch || isMissing}
             data-testid="change-folder-show"
             onClick={withSelected(showWorldFolder)}
           >
@@ -105,7 +106,7 @@ function WorldList() {
           </Button>
           <Button
             look="quiet"
-            disabled={isBusy}
+            disabled={!canTouch}
             data-testid="change-folder-remove"
             onClick={withSelected(removeWorldFromList)}
           >
@@ -114,7 +115,7 @@ function WorldList() {
           <Button
             look="danger"
             icon="trash-2"
-            disabled={isBusy || isMissing}
+            disabled={!canTouch || isMissing}
             data-testid="change-folder-delete"
             onClick={withSelected(deleteWorld)}
           >

@@ -1,5 +1,6 @@
-import { useLocation, useNavigate } from "react-router";
+import { useLocation, useMatch, useNavigate } from "react-router";
 
+import { EntryBackButton } from "../editing/read-view/entry-back-button.tsx";
 import { useRouteTrailStore } from "../store/route-trail.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { IconButton } from "../widgets/icon-button.tsx";
@@ -16,6 +17,7 @@ import { UpdateReadyCue } from "./update-cues.tsx";
 export function FrameBar() {
   const { pathname } = useLocation();
   const screen = screenAt(pathname);
+  const entryId = useMatch("/entries/:id")?.params.id;
   const openSidebarDrawer = useUiStore((state) => state.openSidebarDrawer);
   const toggleCommandPalette = useUiStore((state) => state.toggleCommandPalette);
   const isFocusMode = useSettingsStore((settings) => settings.accessibility.focusMode);
@@ -26,7 +28,9 @@ export function FrameBar() {
           <span className="shell-drawer-button">
             <IconButton icon="menu" label="Show the sidebar" onClick={openSidebarDrawer} />
           </span>
-          {screen?.back ? (
+          {entryId !== undefined ? (
+            <EntryBackButton entryId={entryId} />
+          ) : screen?.back ? (
             <Back pathname={pathname} />
           ) : (
             <span className="hvk-topbar__here hvk-clip">{screen?.title ?? "Not found"}</span>

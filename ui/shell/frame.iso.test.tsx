@@ -12,21 +12,33 @@ import { Frame } from "./frame.tsx";
 const save = vi.fn<ScreenHandlers["save"]>(async () => true);
 const discard = vi.fn<() => void>();
 
-function Letter() {
+/** A screen with unsaved work and a way out of it. */
+function Letter({ to = "/harbour" }: { to?: string }) {
   useWindowCloseGuard(true, { canSave: true, save, discard });
-  return <a href="#/harbour">To the harbour</a>;
+  return <a href={`#${to}`}>To the harbour</a>;
 }
 
 let core: FakeBridge;
 beforeEach(async () => {
   vi.clearAllMocks();
-  core = installFakeBridge();
-  await useDoverodizStore.getState().loadInto("/worlds/tavro");
+  const harbours = ["character", "place"].map((type) => ({ type, fields: { id: "harbour" } }));
+  core = installFakeBridge({ entries: harbours });
+  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await leave("/letter");
+});
+afterEach(() => {
+  cleanup();
+  core.uninstall();
+});
+
+/** Begins on a screen and follows its link. */
+async function leave(from: string): Promise<void> {
   const children = [
-    { path: "/letter", Component: Letter },
+    { path: "/letter", element: <Letter /> },
     { path: "/harbour", element: "The harbour" },
+    { path: "/entries/:id", element: <Letter to="/entries/harbour?type=character" /> },
   ];
-  const router = createMemoryRouter([{ Component: Frame, children }], { initialEntries: ["/letter"] });
+  const router = createMemoryRouter([{ Component: Frame, children }], { initialEntries: [from] });
   render(
     <>
       <RouterProvider router={router} />
@@ -34,11 +46,7 @@ beforeEach(async () => {
     </>,
   );
   fireEvent.click(await screen.findByText("To the harbour"));
-});
-afterEach(() => {
-  cleanup();
-  core.uninstall();
-});
+}
 
 /** Presses a button of the question, and lets the frame act on the answer. */
 async function answer(name: string) {
@@ -68,4 +76,17 @@ test("stays when the work could not be saved, and leaves when it was", async () 
   fireEvent.click(screen.getByText("To the harbour"));
   await answer("Save");
   await screen.findByText("The harbour");
+});
+
+test("an entry of another type under the same file name is another place", async () => {
+  await answer("Discard");
+  cleanup();
+  await leave("/entries/harbour?type=place");
+  await answer("Keep editing");
+  // So does a link from outside the window.
+  act(() => core.push("onOpenEntryLink", "elsewhere"));
+  await answer("Keep editing");
+  cleanup();
+  await leave("/entries/harbour");
+  expect(screen.queryByRole("button", { name: "Keep editing" })).toBeNull();
 });

@@ -14,7 +14,7 @@ import { useDoverodizStore } from "../store/world-store.ts";
 import { AppFrame } from "../widgets/app-frame.tsx";
 import { Button } from "../widgets/button.tsx";
 import { LinkTargetsProvider, linkTargetsOf } from "../widgets/link-targets.ts";
-import { useInAppLinks } from "./app-links.ts";
+import { useEntryLinksFromOutside, useInAppLinks } from "./app-links.ts";
 import { confirmLeave, hasLeaveGuard } from "./close-guard.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
@@ -29,7 +29,9 @@ import { DesktopErrorScreen } from "./start-screens.tsx";
 /** What stays around the screens of an open world. */
 export function Frame() {
   const navigate = useNavigate();
-  useInAppLinks(useCallback((route: string) => void navigate(route), [navigate]));
+  const go = useCallback((route: string) => void navigate(route), [navigate]);
+  useInAppLinks(go);
+  useEntryLinksFromOutside(go);
   useKeyboardShortcuts();
   useViewMemoryScope();
   useVisits();

@@ -1,5 +1,7 @@
 import { create } from "zustand";
 
+import { isMapping } from "../../common/unknown-values.ts";
+
 /**
  * Short notices from any part of the window. Each is shown once as a toast and kept for a while under the bell.
  * The list and the preferences outlive the window; the toasts do not.
@@ -150,8 +152,8 @@ function readStored(): unknown {
 
 /** Keeps of a stored record what is sound. */
 export function parseNotificationState(stored: unknown): StoredNotifications {
-  const { events, prefs } = isRecord(stored) ? stored : {};
-  const choices = isRecord(prefs) ? prefs : {};
+  const { events, prefs } = isMapping(stored) ? stored : {};
+  const choices = isMapping(prefs) ? prefs : {};
   return {
     events: (Array.isArray(events) ? events : []).flatMap(parseEvent).slice(0, MOST_KEPT),
     prefs: Object.fromEntries(
@@ -164,7 +166,7 @@ export function parseNotificationState(stored: unknown): StoredNotifications {
 }
 
 function parseEvent(stored: unknown): NotificationEvent[] {
-  if (!isRecord(stored)) return [];
+  if (!isMapping(stored)) return [];
   const { id, kind, message, at, read, to, key } = stored;
   const isSound = Number.isFinite(id) && Number.isFinite(at) && typeof message === "string";
   if (!isSound || !NOTICE_KINDS.includes(kind as NoticeKind)) return [];
@@ -179,10 +181,6 @@ function parseEvent(stored: unknown): NotificationEvent[] {
       key: typeof key === "string" ? key : null,
     },
   ];
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 export function notificationTimeText(at: number, now: number): string {

@@ -91,6 +91,34 @@ export const SCREENS: readonly Screen[] = [
     row: { icon: "tags", section: "Tools" },
   },
   {
+    path: "/schemas",
+    title: "Entry types",
+    load: () =>
+      import("../editing/entry-types/entry-types-screen.tsx").then((screen) => screen.EntryTypesScreen),
+    row: { icon: "shapes", section: "Tools" },
+  },
+  {
+    path: "/schemas/:id",
+    title: "Entry type",
+    back: true,
+    load: () =>
+      import("../editing/entry-types/entry-type-editor.tsx").then((screen) => screen.EntryTypeEditorScreen),
+  },
+  {
+    path: "/schema-presets",
+    title: "Presets",
+    load: () =>
+      import("../editing/entry-types/schema-presets-screen.tsx").then((screen) => screen.SchemaPresetsScreen),
+  },
+  {
+    path: "/personal-defaults",
+    title: "Personal defaults",
+    load: () =>
+      import("../editing/entry-types/personal-defaults-screen.tsx").then(
+        (screen) => screen.PersonalDefaultsScreen,
+      ),
+  },
+  {
     path: "/settings",
     title: "Settings",
     load: () => import("./settings/settings-screen.tsx").then((screen) => screen.SettingsScreen),

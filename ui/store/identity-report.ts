@@ -4,34 +4,13 @@
  */
 import { create } from "zustand";
 
+import type { IdentityAsk, IdentityResolutionReport } from "../../common/identity.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { messageOf } from "./world-data.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
-export type IdentityAsk =
-  | { kind: "which-is-original"; fromUid: string; paths: string[]; sentence: string }
-  | {
-      kind: "bin-clash";
-      fromUid: string;
-      livePath: string;
-      binPath: string;
-      sentence: string;
-      button: string;
-    };
-
-export interface IdentityReport {
-  status: string;
-  historyOn: boolean;
-  fixed: { copy: string; original: string; sentence: string }[];
-  asks: IdentityAsk[];
-  refused: unknown[];
-  /** Says that saving waits until the questions are answered. */
-  pausedSentence: string | null;
-}
-
-type Reidentification =
-  | { ok: true; path: string; fromUid: string; toUid: string; route: "ordinary" | "tracked" }
-  | { ok: false; status: string; detail: string };
+export type { IdentityAsk };
+export type IdentityReport = IdentityResolutionReport;
 
 interface IdentityReportState {
   report: IdentityReport | undefined;
@@ -87,7 +66,7 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
       let error: string | null = null;
       for (const path of paths) {
         try {
-          const result = (await bridge().identityReidentify({ path, fromUid })) as Reidentification;
+          const result = await bridge().identityReidentify({ path, fromUid });
           if (!result.ok) error = result.detail;
         } catch (failure) {
           error = messageOf(failure);

@@ -1,5 +1,6 @@
 import type { GitCommitResult } from "../../common/git.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { currentDraftWorld } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 
@@ -24,6 +25,12 @@ export function commitWorldPaths(
     await useGitStore.getState().refresh();
   });
   return lastCommit;
+}
+
+/** The same for files that a screen has saved by itself, such as an entry type or a pick list, in the open world. */
+export function commitSavedFiles(paths: readonly string[], message: string): void {
+  const world = currentDraftWorld();
+  void commitWorldPaths(paths, message, { isStillOpen: () => currentDraftWorld() === world });
 }
 
 async function commit(

@@ -1,7 +1,11 @@
 import { useEffect } from "react";
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 
+import { messageOf } from "../../common/unknown-values.ts";
 import { resetWithWorld } from "./world-reset.ts";
+
+/** Whoever shows a failed read needs its words too. */
+export { messageOf };
 
 export type LoadStatus = "idle" | "loading" | "ready" | "error";
 
@@ -101,8 +105,4 @@ export function useLoaded<State extends WorldDataState>(store: WorldDataStore<St
 /** The core says so of a feature that this version does not have yet: nothing went wrong then. */
 export function isNotBuiltYet(error: unknown): boolean {
   return messageOf(error).includes("This part of Tavro is not built yet.");
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

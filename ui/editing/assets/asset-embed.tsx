@@ -1,4 +1,5 @@
 import { worldAssetAddressFor, worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { fileExtension } from "./asset-kinds.ts";
 
 const PICTURES = [".png", ".jpg", ".jpeg", ".gif", ".webp", ".svg"];
 
@@ -11,7 +12,7 @@ export interface AssetEmbedProps {
 
 /** A file of the world inside a page: a picture, or a PDF to leaf through. Draws nothing for any other file. */
 export function AssetEmbed({ path, alt = "", caption }: AssetEmbedProps) {
-  const extension = extensionOf(path);
+  const extension = fileExtension(path);
   const isPicture = PICTURES.includes(extension);
   if (!isPicture && extension !== ".pdf") return null;
   return (
@@ -31,8 +32,3 @@ export function AssetEmbed({ path, alt = "", caption }: AssetEmbedProps) {
 }
 
 /** An embed names its file as the page does, with `/` alone. */
-function extensionOf(path: string): string {
-  const name = path.split("/").at(-1) ?? "";
-  const dot = name.lastIndexOf(".");
-  return dot > 0 ? name.slice(dot).toLowerCase() : "";
-}

@@ -73,7 +73,7 @@ export function toSchema(draft: SchemaDraft): Schema {
   };
 }
 
-function withoutMarks({ _uid, isNew, _idAuto, ...field }: DraftField): SchemaFieldDef {
+export function withoutMarks({ _uid, isNew: _isNew, _idAuto, ...field }: DraftField): SchemaFieldDef {
   return field as SchemaFieldDef;
 }
 
@@ -88,10 +88,7 @@ export function newFieldDef(id: string, name: string, type: SchemaFieldType): Dr
 }
 
 /** The new field stands last, without a name. Answers its `_uid` too. */
-export function withNewField(
-  draft: SchemaDraft,
-  type: SchemaFieldType,
-): { draft: SchemaDraft; uid: string } {
+export function withNewField(draft: SchemaDraft, type: SchemaFieldType): { draft: SchemaDraft; uid: string } {
   const field =
     type === "classes"
       ? newFieldDef(CLASSES_KEY, "Classes", type)
@@ -122,7 +119,8 @@ export function withFieldType(draft: SchemaDraft, uid: string, type: SchemaField
   if (!before || before.type === type) return draft;
   const { required, hint, group, isNew, _idAuto } = before;
   const fresh = newFieldDef(before.id, before.name, type);
-  const kept = { required, hint, group, isNew, _idAuto };
+  const placeholder = PLAIN_TEXTS.includes(type) && "placeholder" in before ? before.placeholder : undefined;
+  const kept = { required, hint, group, placeholder, isNew, _idAuto };
   const field = Object.fromEntries(
     Object.entries({ ...fresh, ...kept, _uid: uid }).filter(([, value]) => value !== undefined),
   );
@@ -170,9 +168,7 @@ export function withGrid(
   gridId: string,
   change: (grid: SchemaStatGrid) => SchemaStatGrid | null,
 ): SchemaDraft {
-  const stat_grids = draft.stat_grids.flatMap((grid) =>
-    grid.id === gridId ? (change(grid) ?? []) : grid,
-  );
+  const stat_grids = draft.stat_grids.flatMap((grid) => (grid.id === gridId ? (change(grid) ?? []) : grid));
   return { ...draft, stat_grids };
 }
 
@@ -196,7 +192,7 @@ export function afterSave(draft: SchemaDraft, saved: Schema): SchemaDraft {
   const ids = new Set(saved.fields.map((field) => field.id));
   const fields = draft.fields.map((field) => {
     if (!field.isNew || !ids.has(field.id)) return field;
-    const { isNew, _idAuto, ...settled } = field;
+    const { isNew: _saved, _idAuto, ...settled } = field;
     return settled as DraftField;
   });
   return { ...draft, fields };
@@ -224,9 +220,9 @@ export function draftProblem(draft: SchemaDraft): { sentence: string; uid?: stri
   const seen = new Set<string>();
   for (const field of draft.fields) {
     const uid = field._uid;
-    if (field.name.trim() === "") return { sentence: "Give every field a name.", uid };
+    if (field.isNew && field.name.trim() === "") return { sentence: "Give every field a name.", uid };
     const problem = fieldProblem(field, seen);
-    if (problem) return { sentence: `“${field.name}”: ${problem}`, uid };
+    if (problem) return { sentence: `“${fieldLabel(field)}”: ${problem}`, uid };
     seen.add(field.id);
   }
   for (const grid of draft.stat_grids) {

@@ -6,7 +6,7 @@ import { fileExtension, isReadableDocument } from "../assets/asset-kinds.ts";
 import { parseDocx, readDocumentText } from "./document-text.ts";
 import { FileOffer } from "./file-offer.tsx";
 import type { FileReading } from "./parsed-table.ts";
-import { fileNameOf, useFileReading } from "./use-file-reading.ts";
+import { entryFileName, useFileReading } from "./use-file-reading.ts";
 
 export interface DocumentOfferProps {
   entry: LoadedEntry;
@@ -17,7 +17,7 @@ export interface DocumentOfferProps {
 /** On the page of a document: offers to have it read for entries. */
 export function DocumentOffer({ entry, readingFlow }: DocumentOfferProps) {
   const { state, start } = useFileReading(entry, "This document could not be found on disk.", readDocument);
-  if (!isReadableDocument(fileNameOf(entry))) return null;
+  if (!isReadableDocument(entryFileName(entry))) return null;
   return (
     <FileOffer
       title="Have Tavro read this document?"

@@ -4,7 +4,7 @@ import { fileExtension } from "../assets/asset-kinds.ts";
 import { FileOffer } from "./file-offer.tsx";
 import type { FileReading, ParsedTable } from "./parsed-table.ts";
 import { SpreadsheetToEntries } from "./spreadsheet-to-entries.tsx";
-import { fileNameOf, useFileReading } from "./use-file-reading.ts";
+import { entryFileName, useFileReading } from "./use-file-reading.ts";
 
 /** On the page of a spreadsheet: offers to make an entry of each row. */
 export function SpreadsheetOffer({ entry }: { entry: LoadedEntry }) {
@@ -13,7 +13,7 @@ export function SpreadsheetOffer({ entry }: { entry: LoadedEntry }) {
     "This spreadsheet could not be found on disk.",
     readSpreadsheet,
   );
-  if (![".csv", ".xlsx"].includes(fileExtension(fileNameOf(entry)))) return null;
+  if (![".csv", ".xlsx"].includes(fileExtension(entryFileName(entry)))) return null;
   return (
     <FileOffer
       title="Turn this spreadsheet into entries?"

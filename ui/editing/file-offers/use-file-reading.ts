@@ -10,7 +10,7 @@ type ReadingState<Content> =
   | { kind: "read"; content: Content };
 
 /** The file that an entry stands for; its path where it has one, else only its name. */
-export function fileNameOf({ entry }: LoadedEntry): string {
+export function entryFileName({ entry }: LoadedEntry): string {
   const { file_path: path, filename } = entry;
   return isNonEmptyText(path) ? path : isNonEmptyText(filename) ? filename : "";
 }

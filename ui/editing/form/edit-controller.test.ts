@@ -183,3 +183,22 @@ test("kept changes are taken up again, but only on the version they were made to
   await third.restoreKeptDraft();
   expect(third.dirty).toBe(false);
 });
+
+test("changes are gone from the disk when they have been let go, for the window may close right then", async () => {
+  const disk = createMemoryDraftDatabase();
+  let removed = 0;
+  setDraftDatabase({
+    ...disk,
+    async remove(key) {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      await disk.remove(key);
+      removed += 1;
+    },
+  });
+  const controller = edit();
+  controller.setBody("Nobody wants this.");
+  await flushKeptDrafts();
+  await controller.discard();
+  expect(removed).toBeGreaterThan(0);
+  expect(await disk.read(controller.draftKey)).toBeNull();
+});

@@ -81,7 +81,8 @@ export interface EntryEditController {
   handleCancel(): Promise<void>;
   /** Puts unsaved work in safety before a new entry is begun; false when the person would rather stay. */
   beforeNewEntry(): Promise<boolean>;
-  discard(): void;
+  /** Lets go of all changes. When it ends they are gone from the disk too, so that nobody offers them again. */
+  discard(): Promise<void>;
   /** Reads the world again, after a save was refused because the entry changed on the disk. */
   readNewer(): Promise<void>;
   resolveConflict(keep: "mine" | "theirs"): void;
@@ -248,7 +249,7 @@ export function createEntryEditController(
         cancelLabel: "Keep editing",
         danger: true,
       });
-      if (isSure) controller.discard();
+      if (isSure) await controller.discard();
     },
 
     beforeNewEntry: () => confirmLeave(),
@@ -256,6 +257,7 @@ export function createEntryEditController(
     discard() {
       const newer = (isOpenWorld() && currentRow()) || edit.loaded;
       show(beginEdit(newer), { save: { kind: "idle" }, conflict: null });
+      return discardKeptDraft(draftKey);
     },
 
     async readNewer() {

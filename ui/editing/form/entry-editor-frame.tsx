@@ -71,17 +71,27 @@ function useHiddenFields(controller: EntryEditController): FieldFrame {
 }
 
 /**
- * Tab goes from field to field. The small buttons in a field's label line, which hide it from readers or shape its
- * text, are reached backwards from the field, with Shift and Tab.
+ * Tab goes from field to field. The small buttons before a control, which hide the field from readers, shape its text
+ * or take a word out of its list, are reached backwards from it, with Shift and Tab.
  */
 function passFieldTools({ key, shiftKey, currentTarget }: KeyboardEvent<HTMLElement>): void {
-  if (key !== "Tab" || shiftKey) return;
-  const tools = [
-    ...currentTarget.querySelectorAll<HTMLElement>(".hvk-field__head :is(a, button):not([tabindex])"),
+  if (key !== "Tab") return;
+  // The next press may come before the timer.
+  bringBackTools();
+  if (shiftKey) return;
+  passedTools = [
+    ...currentTarget.querySelectorAll<HTMLElement>(
+      ":is(.hvk-field__head, .hvk-tag) :is(a, button):not([tabindex])",
+    ),
   ];
-  for (const tool of tools) tool.tabIndex = -1;
+  for (const tool of passedTools) tool.tabIndex = -1;
   // The browser moves the focus as soon as all have seen the key.
-  setTimeout(() => {
-    for (const tool of tools) tool.removeAttribute("tabindex");
-  });
+  setTimeout(bringBackTools);
+}
+
+let passedTools: readonly HTMLElement[] = [];
+
+function bringBackTools(): void {
+  for (const tool of passedTools) tool.removeAttribute("tabindex");
+  passedTools = [];
 }

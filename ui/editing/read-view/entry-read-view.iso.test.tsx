@@ -220,3 +220,22 @@ test("draws each picture of the entry once and shows it large from where it was 
   fireEvent.keyDown(within(dialog).getByRole("button", { name: "Close" }), { key: "ArrowRight" });
   expect(screen.getByRole("dialog", { name: "The downs" }).querySelector("img")!.src).toContain("downs.webp");
 });
+
+test("a file whose head cannot be understood is shown as it is written, until it can be read", async () => {
+  await read({ entries: [entry("place", "town", {}, "The town.")] });
+  cleanup();
+  const { entries } = useDoverodizStore.getState();
+  const broken = {
+    ...entries[0]!,
+    byteHash: "before",
+    parseErrors: ["line 2"],
+    body: "---\nname: [Town\n---\nThe town.",
+  };
+  useDoverodizStore.setState({ entries: [broken] });
+  const Page = () => <EntryReadView entry={useEntry("town")!} actions={null} />;
+  render(<Page />);
+  expect(screen.getByText(/name: \[Town/).textContent).toBe(broken.body);
+  fireEvent.click(screen.getByRole("button", { name: "Read it again" }));
+  await waitFor(() => expect(screen.queryByTestId("entry-unreadable")).toBeNull());
+  screen.getByText("The town.");
+});

@@ -25,6 +25,8 @@ export interface EntryRenamePreview {
   /** As it is now. */
   entry: LoadedEntry;
   plan: EntryRenamePlan;
+  /** The loaded entries and the entry types that it was planned on. */
+  entries: readonly LoadedEntry[];
   schemas: readonly Schema[];
   worldFiles: WorldFileChange[];
   worldFilesLeftAlone: number;
@@ -57,6 +59,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
   return {
     entry,
     plan,
+    entries,
     schemas: schemas.items,
     worldFiles: changes,
     worldFilesLeftAlone: leftAlone,
@@ -147,30 +150,30 @@ async function followOutsideTheSave(
 /** They read what the save has just written. A store that cannot be read says so itself. */
 async function refreshChangedStores({ plan, worldFiles }: EntryRenamePreview): Promise<void> {
   const hasChanged = (family: string) => worldFiles.some((file) => file.family === family);
-  const stale = [
-    plan.edgeEdits.length > 0 && useRelationshipEdgesStore,
-    plan.entryTypeEdits.length > 0 && useSchemasStore,
-    hasChanged("variables") && useVariablesStore,
-    hasChanged("sim-presets") && useSimPresetsStore,
-  ];
-  await Promise.all(stale.map((store) => store && store.getState().refresh()));
+  const reads: Promise<void>[] = [];
+  if (plan.edgeEdits.length > 0) reads.push(useRelationshipEdgesStore.getState().refresh());
+  if (plan.entryTypeEdits.length > 0) reads.push(useSchemasStore.getState().refresh());
+  if (hasChanged("variables")) reads.push(useVariablesStore.getState().refresh());
+  if (hasChanged("sim-presets")) reads.push(useSimPresetsStore.getState().refresh());
+  await Promise.all(reads);
 }
 
+const HISTORY_CANNOT_RECORD_IT =
+  "This world keeps a full change history, and a file name change can't be recorded in it yet. Nothing was changed.";
+
+const FAILURES: Partial<Record<PersistenceStatus, string>> = {
+  "editor-stale": "Something changed while you were looking. Nothing was changed. Preview again.",
+  "lineage-refused": HISTORY_CANNOT_RECORD_IT,
+  "lineage-active-fenced": HISTORY_CANNOT_RECORD_IT,
+  "recovery-pending":
+    "An earlier save has not finished yet. Open the world again, then try. Nothing was changed.",
+  // Some files may have changed already; the next opening changes the others.
+  "interrupted-recoverable":
+    "Tavro was interrupted while it changed the file name. Open the world again, and it will finish.",
+};
+
 export function renameFailureSentence(status: PersistenceStatus | undefined, typeName: string): string {
-  switch (status) {
-    case "editor-stale":
-      return "Something changed while you were looking. Nothing was changed. Preview again.";
-    case "target-exists":
-      return `Another ${typeName} already has this file name. Nothing was changed.`;
-    case "lineage-refused":
-    case "lineage-active-fenced":
-      return "This world keeps a full change history, and a file name change can't be recorded in it yet. Nothing was changed.";
-    case "recovery-pending":
-      return "An earlier save has not finished yet. Open the world again, then try. Nothing was changed.";
-    case "interrupted-recoverable":
-      // Some files may have changed already; the next opening changes the others.
-      return "Tavro was interrupted while it changed the file name. Open the world again, and it will finish.";
-    default:
-      return "The file name could not be changed. Nothing was changed.";
-  }
+  if (status === "target-exists")
+    return `Another ${typeName} already has this file name. Nothing was changed.`;
+  return (status && FAILURES[status]) ?? "The file name could not be changed. Nothing was changed.";
 }

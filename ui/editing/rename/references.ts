@@ -35,20 +35,12 @@ function isPossible({ renamedType, clashTypes }: RenameContext, types: PossibleT
 
 /** What a field of an entry can point at. */
 export function possibleTypesOf(field: SchemaFieldDef | undefined): PossibleTypes {
-  switch (field?.type) {
-    case "link":
-    case "link_list": {
-      const { source_mode: mode, target_types: types, target_type: type } = field;
-      if (mode === "types" && types && types.length > 0) return types;
-      return type && mode !== "any" && mode !== "entries" ? [type] : null;
-    }
-    case "relationship_list":
-      return field.target_type ? [field.target_type] : null;
-    case "image_asset":
-      return ["asset"];
-    default:
-      return null;
-  }
+  if (field?.type === "image_asset") return ["asset"];
+  if (field?.type === "relationship_list") return field.target_type ? [field.target_type] : null;
+  if (field?.type !== "link" && field?.type !== "link_list") return null;
+  const { source_mode: mode, target_types: types, target_type: type } = field;
+  if (mode === "types" && types && types.length > 0) return types;
+  return type && mode !== "any" && mode !== "entries" ? [type] : null;
 }
 
 /**
@@ -63,39 +55,49 @@ export function rewriteReferences<Value>(
 ): Value {
   const rewrite = (part: unknown): unknown => {
     if (typeof part === "string") return rewriteText(part, types, rename, count);
-    if (Array.isArray(part)) {
-      const after = part.map(rewrite);
-      return after.every((item, index) => item === part[index]) ? part : after;
-    }
+    if (Array.isArray(part)) return mapItems(part, rewrite);
     if (!isPlainRecord(part)) return part;
     const bare = bareReferencesOf(part);
     return mapFields(part, (inner, key) =>
-      Object.hasOwn(bare, key) ? rewriteBare(inner, bare[key] ?? null) : rewrite(inner),
+      Object.hasOwn(bare, key) ? rewriteIds(inner, bare[key] ?? null, rename, count) : rewrite(inner),
     );
-  };
-  const rewriteBare = (part: unknown, bareTypes: PossibleTypes): unknown => {
-    if (part === rename.fromId) return rewriteId(rename.fromId, bareTypes, rename, count);
-    if (!Array.isArray(part)) return rewrite(part);
-    const after = part.map((item) => rewriteBare(item, bareTypes));
-    return after.every((item, index) => item === part[index]) ? part : after;
   };
   return rewrite(value) as Value;
 }
 
-/** For a place that holds nothing but an entry's id. */
+/** For a value that names one entry or a list of them, by links or, as written by hand, by their bare ids. */
+export function rewriteIds(
+  value: unknown,
+  types: PossibleTypes,
+  rename: RenameContext,
+  count: ReferenceCount,
+): unknown {
+  if (Array.isArray(value)) return mapItems(value, (item) => rewriteIds(item, types, rename, count));
+  return value === rename.fromId
+    ? rewriteId(rename.fromId, types, rename, count)
+    : rewriteReferences(value, types, rename, count);
+}
+
+/** A bare id is also a common word, so it only counts where this type of entry can be meant. */
 export function rewriteId(
   id: string,
   types: PossibleTypes,
   rename: RenameContext,
   count: ReferenceCount,
 ): string {
-  if (id !== rename.fromId || !isPossible(rename, types)) return id;
+  if (id !== rename.fromId || (types !== null && !types.includes(rename.renamedType))) return id;
   if (isSure(rename, types)) {
     count.rewritten += 1;
     return rename.toId;
   }
   count.leftAlone += 1;
   return id;
+}
+
+/** A new list only when an item changed. */
+export function mapItems(items: readonly unknown[], change: (item: unknown) => unknown): readonly unknown[] {
+  const after = items.map(change);
+  return after.every((item, index) => item === items[index]) ? items : after;
 }
 
 /** A new record only when a field changed. */
@@ -111,7 +113,12 @@ export function mapFields<Fields extends object>(
 /** The keys of a record that hold plain ids instead of links, as graphs and maps do, with what they point at. */
 function bareReferencesOf(record: Readonly<Record<string, unknown>>): Record<string, PossibleTypes> {
   const { kind, from, to, field, targetEntry, targetEntryType } = record;
-  const keys: Record<string, PossibleTypes> = { linked_entry: null, linked_entries: null };
+  const keys: Record<string, PossibleTypes> = {
+    linked_entry: null,
+    linked_entries: null,
+    class: ["class"],
+    person: ["character"],
+  };
   if (kind === "quest-state") keys["quest"] = ["quest"];
   if (kind === "tag-mutate") keys["entry"] = null;
   const isComparison = kind === undefined && [from, to, field].every((part) => typeof part === "string");

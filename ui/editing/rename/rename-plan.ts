@@ -1,12 +1,13 @@
 /** What a new file name changes in the world: computed from what is loaded, without changing anything. */
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../../common/schemas.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   mapFields,
   possibleTypesOf,
   type ReferenceCount,
   type RenameContext,
+  rewriteIds,
   rewriteReferences,
 } from "./references.ts";
 
@@ -25,7 +26,7 @@ export interface EntryRenamePlan {
   clashes: { type: string; name: string }[];
 }
 
-/** References that could mean another entry with the same file name, so they stay as they are. */
+/** References that stay as they are: they could mean another entry of that file name, or their file is damaged. */
 export interface LeftAloneItem {
   kind: "entry" | "relationship" | "entry-type";
   type: string;
@@ -69,8 +70,10 @@ export function planEntryRename(
   for (const before of entries) {
     if (before.type === type && before.entry.id === fromId) continue;
     const { row: after, rewritten: links, leftAlone: left } = rewrite(before);
-    if (after !== before) edits.push({ before, after, links });
-    noteLeftAlone(before, left);
+    // A file that cannot be read cannot be written either, and must not hold up all the others.
+    const isReadable = before.parseErrors.length === 0;
+    if (isReadable && after !== before) edits.push({ before, after, links });
+    noteLeftAlone(before, isReadable ? left : left + links);
   }
 
   const isClash = clashing.length > 0;
@@ -116,6 +119,8 @@ const nameOf = ({ entry: { id, name } }: LoadedEntry): string => name || id;
 /** They say who the entry is, and no link is in them. */
 const SYSTEM_KEYS: ReadonlySet<string> = new Set(["id", "entry_type", "object_uid", "updated"]);
 
+const LINK_FIELDS: ReadonlySet<SchemaFieldType> = new Set(["link", "link_list", "image_asset"]);
+
 type RewrittenEntry = ReferenceCount & { row: LoadedEntry };
 
 /** Rewrites entries and unsaved drafts of them alike. */
@@ -129,10 +134,13 @@ export function entryRewriter(
   return (row) => {
     const count: ReferenceCount = { rewritten: 0, leftAlone: 0 };
     const fields = fieldsByType.get(row.type);
+    const rewriteField = (value: unknown, key: string, field: SchemaFieldDef | undefined): unknown => {
+      if (SYSTEM_KEYS.has(key)) return value;
+      const rewrite = field && LINK_FIELDS.has(field.type) ? rewriteIds : rewriteReferences;
+      return rewrite(value, possibleTypesOf(field), rename, count);
+    };
     const entry: EntryRecord = mapFields(row.entry, (value, key) =>
-      SYSTEM_KEYS.has(key)
-        ? value
-        : rewriteReferences(value, possibleTypesOf(fields?.get(key)), rename, count),
+      rewriteField(value, key, fields?.get(key)),
     );
     const body = rewriteReferences(row.body, null, rename, count);
     const isSame = entry === row.entry && body === row.body;

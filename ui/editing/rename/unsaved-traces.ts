@@ -18,11 +18,11 @@ import { type EntryRenamePlan, entryRewriter } from "./rename-plan.ts";
  * it takes those changes along, with the links in them; else they would be let go of in silence.
  */
 export async function carryKeptDrafts(
-  { entry: renamedEntry, plan, schemas }: EntryRenamePreview,
+  { entry: renamedEntry, entries, plan, schemas }: EntryRenamePreview,
   rename: RenameContext,
   saved: readonly LoadedEntry[],
 ): Promise<void> {
-  const { path: world, entries } = useDoverodizStore.getState();
+  const world = useDoverodizStore.getState().path;
   if (world === null) return;
   const rewrite = entryRewriter(schemas, rename);
   const rowsBefore = new Map(entries.map((row) => [rowKey(row), row]));

@@ -16,6 +16,7 @@ import {
   type ReferenceCount,
   type RenameContext,
   rewriteId,
+  rewriteIds,
   rewriteReferences,
 } from "./references.ts";
 
@@ -93,13 +94,7 @@ function withValueReferences(
   count: ReferenceCount,
 ): unknown {
   const types = referenceTypesOf(variable);
-  const follow = (part: unknown): unknown =>
-    types && part === rename.fromId
-      ? rewriteId(part, types, rename, count)
-      : rewriteReferences(part, types ?? null, rename, count);
-  if (!Array.isArray(value)) return follow(value);
-  const after = value.map(follow);
-  return after.every((item, index) => item === value[index]) ? value : after;
+  return types ? rewriteIds(value, types, rename, count) : rewriteReferences(value, null, rename, count);
 }
 
 function referenceTypesOf(variable: Variable | undefined): readonly string[] | undefined {

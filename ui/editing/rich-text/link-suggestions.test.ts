@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { rankLinkSuggestions } from "./link-suggestions.ts";
+import { linkByName, rankLinkSuggestions } from "./link-suggestions.ts";
 import { FIRST_RESULT, stepForKey, type PopupMode } from "./suggestion-popup-state.ts";
 
 const row = (type: string, name: string, more: object = {}): LoadedEntry => ({
@@ -67,4 +67,15 @@ test("the keys lead through the list, and leave the editor its own when there is
     null,
   ]);
   expect(stepForKey(FIRST_RESULT, "Escape", [])).toEqual({ kind: "cancel" });
+});
+
+test.each([
+  ["marl", { slug: "marl", display: null }],
+  ["The Chalk Office", { slug: "the-chalk-office", display: null }],
+  ["thorsmork", { slug: "þórsmörk", display: "thorsmork" }],
+  ["The Green Vale", { slug: "þórsmörk", display: "The Green Vale" }],
+  ["Iven Marl", { slug: "iven-marl", display: "Iven Marl" }],
+  ["…", { slug: "…", display: null }],
+])("a name typed between brackets is a link: %s", (typed, link) => {
+  expect(linkByName(rows, typed)).toEqual(link);
 });

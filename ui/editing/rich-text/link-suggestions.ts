@@ -1,8 +1,11 @@
 /** Which entries are offered for a link that is being typed. */
+import { findEntryById } from "../../store/entry-index.ts";
+import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming.ts";
 import { textsOf } from "./stored-texts.ts";
 import { fuzzyPattern, lettersOf, wrongShare, type FuzzyPattern } from "./fuzzy-match.ts";
+import type { WikiLinkAttributes } from "./wiki-link-node.ts";
 
 /** What an entry is found by, and how much a match there counts. */
 const WEIGHTS = { name: 0.55, id: 0.25, aliases: 0.12, tags: 0.08 } as const;
@@ -70,6 +73,21 @@ export function rankLinkSuggestions(
     .toSorted((one, other) => one.rank - other.rank)
     .slice(0, limit)
     .map(({ row }) => row);
+}
+
+/**
+ * The link that is meant by a name between brackets. A name without an entry links to the file name that an entry of
+ * this name will get.
+ */
+export function linkByName(rows: readonly LoadedEntry[], typed: string): WikiLinkAttributes {
+  if (findEntryById(rows, typed)) return { slug: typed, display: null };
+  const wanted = foldForSearch(typed);
+  const named = rows.filter(({ entry }) =>
+    [entry.name, ...textsOf(entry["aliases"])].some((name) => foldForSearch(String(name)) === wanted),
+  );
+  const row = named.find(({ type }) => type !== "asset") ?? named[0];
+  const slug = row?.entry.id ?? (slugify(typed) || typed);
+  return { slug, display: typed === (row?.entry.name ?? slug) ? null : typed };
 }
 
 function firstOf(

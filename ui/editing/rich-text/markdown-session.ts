@@ -16,6 +16,7 @@ import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages } from "./hidden-passages.ts";
 import { openText, withEditedDocument, type KeptText } from "./kept-source.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
+import { withMarkdownTables } from "./pasted-tables.ts";
 import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
 import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
 
@@ -81,6 +82,7 @@ export class MarkdownSession {
       clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
+      transformPastedHTML: withMarkdownTables,
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
     },
     onBeforeCreate: ({ editor }) => {

@@ -74,7 +74,7 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
     >
       <DialogText>It starts empty and is marked for follow-up, so that you find it again.</DialogText>
       <form id="stub-create" className="hvk-dialog__form hvk-fields" onSubmit={(event) => void create(event)}>
-        <TextField label="Name" value={name} onChange={setName} autoFocus autoComplete="off" />
+        <TextField label="Name" value={name} onChange={setName} data-autofocus autoComplete="off" />
         <SelectField
           label="Type"
           value={type}

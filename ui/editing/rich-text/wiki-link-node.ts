@@ -1,5 +1,7 @@
 /** A link to another entry, as one piece of the text. */
 import { InputRule, mergeAttributes, Node } from "@tiptap/core";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { linkByName } from "./link-suggestions.ts";
 import { WikiLinkChip } from "./wiki-link-chip.ts";
 
 export interface WikiLinkAttributes {
@@ -50,10 +52,11 @@ export const WikiLinkNode = Node.create({
       new InputRule({
         find: /\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]$/,
         handler: ({ state, range, match }) => {
-          const slug = match[1]?.trim();
-          if (!slug) return;
-          const display = cleanDisplay(match[2] ?? "");
-          state.tr.replaceWith(range.from, range.to, this.type.create({ slug, display }));
+          const typed = match[1]?.trim();
+          if (!typed) return;
+          const link = linkByName(useDoverodizStore.getState().entries, typed);
+          const display = cleanDisplay(match[2] ?? "") ?? link.display;
+          state.tr.replaceWith(range.from, range.to, this.type.create({ ...link, display }));
         },
       }),
     ];

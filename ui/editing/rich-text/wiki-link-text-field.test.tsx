@@ -73,3 +73,11 @@ test("a name without an entry can get one while it is being linked", async () =>
   });
   expect(screen.queryByTestId("stub-create-dialog")).toBeNull();
 });
+
+test("a pasted table is kept as one", () => {
+  const editor = open("");
+  const table =
+    "<table><tr><th>Day</th><th>Tide</th></tr><tr><td>First</td><td>Low | slack</td></tr></table>";
+  act(() => void editor.view.pasteHTML(`<p>Tides</p>${table}`));
+  expect(reported.at(-1)).toBe("Tides\n\n| Day | Tide |\n| --- | --- |\n| First | Low \\| slack |");
+});

@@ -4,6 +4,7 @@ import {
   type CustomTheme,
   type ThemeTexture,
 } from "../../../common/settings.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { BUILTIN_THEMES, themeToken } from "./themes-tokens.ts";
 
 /** Custom themes as the window reads them, their names, and the file in which they travel. */
@@ -16,11 +17,8 @@ const ID_SHAPE = /^ct_[a-z0-9]{6,24}$/;
 
 export const TEXTURE_KINDS = TEXTURE_KIND_IDS;
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null;
-
 export function coerceTexture(value: unknown): ThemeTexture | undefined {
-  if (!isRecord(value)) return undefined;
+  if (!isMapping(value)) return undefined;
   const kind = TEXTURE_KINDS.find((known) => known === value.kind);
   if (!kind) return undefined;
   const strength = Number.isFinite(value.strength) ? (value.strength as number) : 30;
@@ -44,14 +42,14 @@ export interface CoercedTheme {
 }
 
 export function coerceCustomTheme(value: unknown, now: () => Date = () => new Date()): CoercedTheme {
-  if (!isRecord(value)) return { theme: null, warnings: ["Not a theme."] };
+  if (!isMapping(value)) return { theme: null, warnings: ["Not a theme."] };
   const warnings: string[] = [];
   const base = BUILTIN_THEMES.find(({ slug }) => slug === value.base)?.slug;
   if (!base) warnings.push("Unknown base theme; using Hearth.");
 
   const values: Record<string, string> = {};
   let dropped = 0;
-  for (const [id, stored] of Object.entries(isRecord(value.values) ? value.values : {})) {
+  for (const [id, stored] of Object.entries(isMapping(value.values) ? value.values : {})) {
     const token = themeToken(id);
     const colour = normaliseColour(stored);
     if (token && colour) values[id] = token.alpha || token.kind === "grain" ? colour : colour.slice(0, 7);
@@ -133,7 +131,7 @@ export function parseThemeFile(
   } catch {
     return refuse("That file isn't valid JSON.");
   }
-  if (!isRecord(file) || file.format !== FILE_FORMAT) return refuse("That file isn't a Tavro theme.");
+  if (!isMapping(file) || file.format !== FILE_FORMAT) return refuse("That file isn't a Tavro theme.");
   if (typeof file.schema !== "number" || file.schema > FILE_SCHEMA) {
     return refuse("This theme was made by a newer Tavro.");
   }

@@ -241,6 +241,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     updateCustomThemes: setting("customThemes"),
     setTutorialCompleted: setting("tutorialCompleted"),
     setHasUnsavedChanges: () => false,
+    openEntryLinkReady: () => ({ outcome: "ok" }),
 
     setDoverodizFolder: (path: string) => {
       if (!allWorlds.has(path)) allWorlds.set(path, worldOf([]));

@@ -87,43 +87,48 @@ export function LinkListField({
   const excluded = entryId === undefined ? linked : [...linked, entryId];
   return (
     <Field {...words} htmlFor={id} warning={words.warning ?? missingTypeWarning(types, allEntryTypes)}>
-      {values.length > 0 && (
-        <div className="editing-links" role="group" aria-label={words.label}>
-          {linked.map((target, position) => {
-            const entry = targets.get(target);
-            const name = entry?.name || target;
-            return (
-              <Tag
-                key={`${position} ${target}`}
-                removeLabel={name}
-                onRemove={() => onChange(values.filter((_, at) => at !== position))}
-              >
-                <span className="editing-link-name" data-entry-type={entry?.type}>
-                  <span className="hvk-dot" />
-                  <span className="hvk-clip">{entry ? name : `${name} (missing)`}</span>
-                </span>
-              </Tag>
-            );
-          })}
-        </div>
-      )}
-      <OfferedEntries
-        field={field}
-        allEntryTypes={allEntryTypes}
-        onLink={(target) => onChange([...values, wikiLink(target)])}
+      <div
+        className="hvk-input hvk-input--group editing-links"
+        onKeyDown={({ key, target }) => {
+          // As in a list of tags.
+          const isEmpty = target instanceof HTMLInputElement && target.value === "";
+          if (key === "Backspace" && isEmpty && values.length > 0) onChange(values.slice(0, -1));
+        }}
       >
-        {(choose) => (
-          <LinkPicker
-            inline
-            label={`Add to ${words.label}`}
-            value={null}
-            onChange={(entry) => entry && choose(entry.id)}
-            types={types}
-            excludedIds={excluded}
-            placeholder={placeholderFor(types)}
-          />
-        )}
-      </OfferedEntries>
+        {linked.map((target, position) => {
+          const entry = targets.get(target);
+          const name = entry?.name || target;
+          return (
+            <Tag
+              key={`${position} ${target}`}
+              removeLabel={name}
+              onRemove={() => onChange(values.filter((_, at) => at !== position))}
+            >
+              <span className="editing-link-name" data-entry-type={entry?.type}>
+                <span className="hvk-dot" />
+                <span className="hvk-clip">{entry ? name : `${name} (missing)`}</span>
+              </span>
+            </Tag>
+          );
+        })}
+        <OfferedEntries
+          field={field}
+          allEntryTypes={allEntryTypes}
+          onLink={(target) => onChange([...values, wikiLink(target)])}
+        >
+          {(choose) => (
+            <LinkPicker
+              inline
+              label={`Add to ${words.label}`}
+              value={null}
+              onChange={(entry) => entry && choose(entry.id)}
+              types={types}
+              excludedIds={excluded}
+              placeholder={values.length === 0 ? placeholderFor(types) : "Add…"}
+            />
+          )}
+        </OfferedEntries>
+      </div>
     </Field>
   );
 }

@@ -1,0 +1,57 @@
+/** What the page asks of the identities of a world's objects. */
+import { worldMembers } from "../../common/bridge/world.ts";
+import { runEntryIdentityMigration } from "../identity/identity-migration.ts";
+import { buildObjectIdentityIndex } from "../identity/identity-occupancy.ts";
+import { preflightEntryIdentityMigration } from "../identity/identity-preflight.ts";
+import { readReidentifyRequest, reidentifyByUser } from "../identity/reidentify.ts";
+import { nothingResolved, resolveIdentitiesOnLoad } from "../identity/resolve-on-load.ts";
+import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import type { WorldLocations } from "../world/world-locations.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export interface IdentityChannelServices {
+  locations: Pick<WorldLocations, "getWorldLocation">;
+}
+
+export function registerIdentityChannels(
+  registry: BridgeRegistry,
+  { locations }: IdentityChannelServices,
+): void {
+  const members = worldMembers;
+
+  registry.handle(members.identityResolveOnLoad, async (expectedPath) =>
+    typeof expectedPath === "string" && expectedPath !== ""
+      ? resolveIdentitiesOnLoad(expectedPath, requireDoverodizRoot, buildSchemaFolderMaps)
+      : nothingResolved("wrong-world"),
+  );
+
+  registry.handle(members.identityReidentify, async (described) => {
+    // A malformed request is answered even while no world is open.
+    const request = readReidentifyRequest(described);
+    if ("error" in request) return { ok: false, status: "not-a-collision", detail: request.error };
+    const root = requireDoverodizRoot();
+    return reidentifyByUser(root, request, await buildSchemaFolderMaps(root));
+  });
+
+  registry.handle(members.objectIdentityDuplicates, async () => {
+    const root = requireDoverodizRoot();
+    return buildObjectIdentityIndex(root, (await buildSchemaFolderMaps(root)).folderToType);
+  });
+
+  registry.handle(members.entryIdentityPreflight, async () => {
+    const root = requireDoverodizRoot();
+    const { folderToType } = await buildSchemaFolderMaps(root);
+    return preflightEntryIdentityMigration(root, folderToType, locations);
+  });
+
+  registry.handle(members.entryIdentityMigrate, async (approvedPlan) => {
+    // Before anything is read: without the person's consent there is no way to a write.
+    if (typeof approvedPlan !== "string" || approvedPlan === "") {
+      throw new Error("entry-identity:migrate requires the approved plan from entry-identity:preflight");
+    }
+    const root = requireDoverodizRoot();
+    const { folderToType } = await buildSchemaFolderMaps(root);
+    return runEntryIdentityMigration(root, folderToType, approvedPlan, { locations });
+  });
+}

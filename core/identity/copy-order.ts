@@ -1,0 +1,69 @@
+/*
+ * Tells a copied file from its original by the world's git history, and by nothing else: the file that came into the
+ * history later is the copy. Dates and names of files lie. Every doubt is an answer of its own, so that the person is
+ * asked instead.
+ */
+import { commitPrecedes, commitRemovesAHolderOf, isNewToHistory } from "../git/commit-questions.ts";
+import { firstAddOfFile } from "../git/file-history.ts";
+
+export type UndecidableReason = "not-in-history" | "same-commit" | "no-common-line" | "unrecognised-rename";
+
+export type CopyOrderAnswer =
+  | { status: "decided"; original: string; copy: string }
+  | { status: "undecidable"; reason: UndecidableReason };
+
+/** Of two world-relative paths that share an identity. */
+export async function whichIsTheCopy(
+  root: string,
+  a: string,
+  b: string,
+  objectUid: string,
+): Promise<CopyOrderAnswer> {
+  try {
+    const [firstOfA, firstOfB] = await Promise.all([firstAddOfFile(root, a), firstAddOfFile(root, b)]);
+    if (!firstOfA && !firstOfB) return undecidable("not-in-history");
+    if (!firstOfA || !firstOfB) {
+      const [known, unknown] = firstOfA ? [a, b] : [b, a];
+      return (await isNewToHistory(root, unknown)) ? decided(known, unknown) : undecidable("not-in-history");
+    }
+    if (firstOfA.hash === firstOfB.hash) return undecidable("same-commit");
+    // Where a file was renamed and git did not notice, its history seems to begin with the new name.
+    for (const { hash } of [firstOfA, firstOfB]) {
+      if (await commitRemovesAHolderOf(root, hash, objectUid)) return undecidable("unrecognised-rename");
+    }
+    if (await commitPrecedes(root, firstOfA.hash, firstOfB.hash)) return decided(a, b);
+    if (await commitPrecedes(root, firstOfB.hash, firstOfA.hash)) return decided(b, a);
+    return undecidable("no-common-line");
+  } catch {
+    return undecidable("not-in-history");
+  }
+}
+
+function decided(original: string, copy: string): CopyOrderAnswer {
+  return { status: "decided", original, copy };
+}
+
+function undecidable(reason: UndecidableReason): CopyOrderAnswer {
+  return { status: "undecidable", reason };
+}
+
+/** The one file that every other is a later copy of, or why there is none. */
+export async function originalByHistory(
+  paths: readonly string[],
+  objectUid: string,
+  askOrder: (a: string, b: string, objectUid: string) => Promise<CopyOrderAnswer>,
+): Promise<{ original: string; copies: string[] } | { reason: UndecidableReason }> {
+  let firstReason: UndecidableReason | undefined;
+  for (const candidate of paths) {
+    const copies = paths.filter((path) => path !== candidate);
+    let isOriginal = true;
+    for (const other of copies) {
+      const answer = await askOrder(candidate, other, objectUid);
+      if (answer.status === "undecidable") firstReason ??= answer.reason;
+      isOriginal = answer.status === "decided" && answer.original === candidate;
+      if (!isOriginal) break;
+    }
+    if (isOriginal) return { original: candidate, copies };
+  }
+  return { reason: firstReason ?? "same-commit" };
+}

@@ -1,0 +1,83 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { launchTavro } from "./launch-tavro.ts";
+
+let folder: string;
+let world: string;
+let dataFolder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "tavro-keys-"));
+  world = join(folder, "world");
+  dataFolder = join(folder, "data");
+  await mkdir(join(world, "places"), { recursive: true });
+  await mkdir(dataFolder);
+  const days = Array.from({ length: 60 }, (_, day) => `Day ${day} brings the tide.`).join("\n\n");
+  await writeFile(join(world, "places", "harbour.md"), `---\nid: harbour\nname: Harbour\n---\n${days}\n`);
+  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+});
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+test("an entry is made, written and filled in without the mouse", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  const focused = () =>
+    page.evaluate(() => {
+      const element = document.activeElement as HTMLInputElement;
+      return element.ariaLabel ?? element.labels?.[0]?.firstChild?.textContent;
+    });
+  const { keyboard } = page;
+  // Wherever the focus was before, a new entry waits for its text.
+  await page.getByRole("link", { name: "All entries" }).click();
+  await keyboard.press("Control+n");
+  await page.getByTestId("new-entry-type").selectOption("character");
+  await page.getByTestId("new-entry-name").focus();
+  await keyboard.type("Ann");
+  await keyboard.press("Enter");
+  await expect.poll(focused, { timeout: 20_000 }).toBe("Body");
+  await keyboard.type("She keeps the bells.");
+
+  // One press a field, past the buttons that hide it from readers.
+  await page.getByTestId("generic-entry-name").focus();
+  const passed: unknown[] = [];
+  for (let field = 0; field < 3; field += 1) {
+    await keyboard.press("Tab");
+    passed.push(await focused());
+  }
+  expect(passed).toEqual(["Aliases", "Tags", "Add to Species"]);
+  await keyboard.press("Shift+Tab");
+  expect(await focused()).toBe("Hide “Species” from readers");
+  await keyboard.press("Tab");
+
+  // No species is there yet; the name as typed becomes one.
+  await keyboard.type("Wader");
+  await page.getByRole("option", { name: /Make “Wader”/ }).waitFor();
+  await keyboard.press("Enter");
+  await page.getByTestId("stub-create-dialog").waitFor();
+  await keyboard.press("Enter");
+  await page.getByRole("button", { name: "Remove Wader" }).waitFor();
+
+  await keyboard.press("Control+s");
+  const entry = () => readFile(join(world, "characters", "ann.md"), "utf8");
+  await expect.poll(entry, { timeout: 20_000 }).toContain("[[wader]]");
+  expect(await entry()).toContain("She keeps the bells.");
+  expect(await readFile(join(world, "species", "wader.md"), "utf8")).toContain("name: Wader");
+});
+
+test("whoever turns a long page to write goes on at the lines in sight", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  await page.getByRole("link", { name: /Harbour/ }).click();
+  const heightOf = async (day: string) => (await page.getByText(day).boundingBox())?.y ?? 0;
+  await page.getByText("Day 40 ").evaluate((line) => line.scrollIntoView({ block: "start" }));
+  const before = await heightOf("Day 41 ");
+  await page.keyboard.press("Control+e");
+  await page.getByTestId("generic-entry-name").waitFor();
+  expect(Math.abs((await heightOf("Day 41 ")) - before)).toBeLessThan(60);
+  await page.keyboard.type("At last, ");
+  await page.getByText(/^At last, Day 4[01] /).waitFor();
+});

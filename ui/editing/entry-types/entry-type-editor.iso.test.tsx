@@ -1,0 +1,93 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { createMemoryRouter, RouterProvider } from "react-router";
+import { afterEach, expect, test } from "vitest";
+
+import type { Schema } from "../../../common/schemas.ts";
+import { DialogHost } from "../../shell/dialogs.tsx";
+import { fakeSchema, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { EntryTypeEditorScreen } from "./entry-type-editor.tsx";
+
+const CHARACTER = fakeSchema("character", {
+  fields: [
+    { id: "classes", name: "Classes", type: "classes" },
+    { id: "rank", name: "Rank", type: "text" },
+  ],
+});
+
+let core: FakeBridge;
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+async function openCharacter(options: { builtIn?: boolean } = {}): Promise<void> {
+  core = installFakeBridge({
+    schemas: [CHARACTER],
+    entries: [
+      { type: "character", fields: { id: "oda", classes: [{ class: "[[guard]]", level: 2 }], rank: "High" } },
+      { type: "character", fields: { id: "tam" } },
+    ],
+  });
+  core.answer(
+    "schemasActiveTemplateShapes",
+    () => async () => (options.builtIn === false ? {} : { character: CHARACTER }),
+  );
+  core.answer("personalDefaultsGet", () => async () => null);
+  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  const router = createMemoryRouter(
+    [
+      { path: "/schemas/:id", Component: EntryTypeEditorScreen },
+      { path: "/schemas", element: "All types" },
+    ],
+    { initialEntries: ["/schemas/character"] },
+  );
+  render(
+    <>
+      <RouterProvider router={router} />
+      <DialogHost />
+    </>,
+  );
+  await screen.findByText("Fields");
+}
+
+const press = async (name: string | RegExp) =>
+  fireEvent.click((await screen.findAllByRole("button", { name })).at(-1)!);
+const savedType = (): Schema => core.openWorld().oneFile.schema![0] as Schema;
+
+test("classes leave the type and every character in one save, and nothing else of the draft is written", async () => {
+  await openCharacter();
+  fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Person" } });
+  await press("Delete field Classes");
+  await press("Remove classes");
+  await waitFor(() => expect(core.file("character", "oda")?.frontmatter["classes"]).toBeUndefined());
+  expect(core.requestsOf("crossFamilySaveIntent")).toHaveLength(1);
+  expect(savedType()).toMatchObject({ name: "Character", fields: [{ id: "rank" }] });
+  expect(core.file("character", "oda")?.frontmatter["rank"]).toBe("High");
+  await waitFor(() => expect(screen.queryByText("Remove classes")).toBeNull());
+  expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Person");
+});
+
+test("a save that fails keeps the draft, and says what did not happen", async () => {
+  await openCharacter();
+  core.answer("schemasSave", () => async () => {
+    throw new Error("The disk is full.");
+  });
+  await press("Delete field Rank");
+  await press("Delete field");
+  await press("Save");
+  await screen.findByText("Nothing was saved: The disk is full.");
+  expect(screen.queryByRole("button", { name: "Delete field Rank" })).toBeNull();
+  expect(savedType().fields).toHaveLength(2);
+});
+
+test("a type of the world's own goes to the Bin with its entries, and the editor closes", async () => {
+  await openCharacter({ builtIn: false });
+  await press("Move to Bin…");
+  await screen.findByText(/^Delete the "Character" entry type\? Its 2 entries go to the Bin with it\./);
+  await press("Move entry type to the Bin");
+  await screen.findByText("All types");
+  expect(core.file("character", "tam")).toBeUndefined();
+});

@@ -1,0 +1,93 @@
+import { useEffect, useState } from "react";
+
+import type { PersonalDefaultRecord } from "../../../common/schemas.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { alertDialog } from "../../shell/dialogs.tsx";
+import { messageOf } from "../../store/world-data.ts";
+import { Button } from "../../widgets/button.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { RetryButton } from "../../widgets/retry-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Table } from "../../widgets/table.tsx";
+
+type Read = { defaults: readonly PersonalDefaultRecord[] } | { problem: string };
+
+async function readDefaults(): Promise<Read> {
+  try {
+    const ids = await bridge().personalDefaultsList();
+    const defaults = await Promise.all(ids.map((id) => bridge().personalDefaultsGet(id)));
+    return { defaults: defaults.filter((one) => one !== null) };
+  } catch (error) {
+    return { problem: messageOf(error) };
+  }
+}
+
+/** The person's own versions of entry types, which every new world begins with. */
+export function PersonalDefaultsScreen() {
+  const [read, setRead] = useState<Read | null>(null);
+  const load = () => readDefaults().then(setRead);
+  useEffect(() => void readDefaults().then(setRead), []);
+
+  const remove = async (id: string) => {
+    try {
+      await bridge().personalDefaultsDelete(id);
+    } catch (error) {
+      await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Personal defaults" });
+    }
+    await load();
+  };
+  return (
+    <Page narrow className="entry-types">
+      <h1 className="hvk-title">Personal defaults</h1>
+      <p className="hvk-text">
+        New worlds get these types as you shaped them. Worlds that you already have stay as they are.
+      </p>
+      {read && "problem" in read && (
+        <SeverityNotice severity="danger" actions={<RetryButton onRetry={load} />}>
+          Your personal defaults could not be read. {read.problem}
+        </SeverityNotice>
+      )}
+      {read && "defaults" in read && read.defaults.length === 0 && (
+        <EmptyState
+          icon="shapes"
+          title="No personal defaults yet"
+          body="Open an entry type and choose “Use it in new worlds”."
+        />
+      )}
+      {read && "defaults" in read && read.defaults.length > 0 && (
+        <Table
+          label="Personal defaults"
+          rows={read.defaults}
+          rowKey={({ schema }) => schema.id}
+          columns={[
+            {
+              key: "name",
+              head: "Type",
+              cell: ({ schema }) => (
+                <span className="entry-types__link">
+                  <EntryTypeIcon type={schema.id} />
+                  {schema.name}
+                </span>
+              ),
+            },
+            { key: "fields", head: "Fields", number: true, cell: ({ schema }) => schema.fields.length },
+            {
+              key: "tools",
+              head: <span className="hvk-hidden">Actions</span>,
+              width: "130px",
+              cell: ({ schema }) => (
+                <span className="hvk-rows__tools">
+                  <Button size="small" look="quiet" onClick={() => void remove(schema.id)}>
+                    Move to Bin
+                  </Button>
+                </span>
+              ),
+            },
+          ]}
+        />
+      )}
+    </Page>
+  );
+}

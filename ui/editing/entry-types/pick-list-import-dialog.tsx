@@ -1,0 +1,163 @@
+import { useRef, useState } from "react";
+
+import type { EnumList } from "../../../common/one-file.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import { TickBox } from "../../widgets/tick.tsx";
+import { readPickListCsv, readPickListJson, type PickListFileRead } from "./pick-list-files.ts";
+import { importValues } from "./pick-list-import.ts";
+
+const VALUES_SHOWN = 12;
+
+export interface PickListImportDialogProps {
+  lists: readonly EnumList[];
+  /** The list that is open; it is proposed. */
+  listId: string | null;
+  onClose: () => void;
+  onImported: (id: string) => void;
+}
+
+/** Takes the values of a JSON or CSV file into a new pick list or one that exists. */
+export function PickListImportDialog({ lists, listId, onClose, onImported }: PickListImportDialogProps) {
+  const chooser = useRef<HTMLInputElement>(null);
+  const [file, setFile] = useState<{ name: string; text: string } | null>(null);
+  const [read, setRead] = useState<PickListFileRead | null>(null);
+  const [targetId, setTargetId] = useState<string | undefined>(listId ?? undefined);
+  const [newName, setNewName] = useState("");
+  const [problem, setProblem] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+
+  const take = async (chosen: File | undefined) => {
+    if (!chosen) return;
+    setProblem(null);
+    try {
+      const text = await chosen.text();
+      setFile({ name: chosen.name, text });
+      setRead(/\.json$/i.test(chosen.name) ? readPickListJson(text) : readPickListCsv(text));
+    } catch (error) {
+      setProblem(`The file could not be read. ${messageOf(error)}`);
+    }
+  };
+  const add = async () => {
+    if (!file || !read) return;
+    setBusy(true);
+    setProblem(null);
+    const target = targetId === undefined ? { newName, fileName: file.name } : { listId: targetId };
+    try {
+      const id = await importValues(read.values, target);
+      if (id !== null) return onImported(id);
+      setProblem("The list has all of these already. Nothing was written.");
+    } catch (error) {
+      setProblem(messageOf(error));
+    }
+    setBusy(false);
+  };
+
+  return (
+    <AppDialog
+      title="Values from a file"
+      onClose={onClose}
+      actions={
+        <>
+          <Button look="quiet" onClick={onClose}>
+            Not now
+          </Button>
+          <Button
+            look="primary"
+            busy={isBusy}
+            busyLabel="Adding…"
+            disabled={!read || read.values.length === 0}
+            onClick={() => void add()}
+            data-testid="pick-list-import"
+          >
+            Add the values
+          </Button>
+        </>
+      }
+    >
+      <div className="entry-types__dialog">
+        <input
+          ref={chooser}
+          hidden
+          type="file"
+          accept=".csv,.json,.txt,.tsv"
+          onChange={(event) => void take(event.target.files?.[0])}
+          data-testid="pick-list-file"
+        />
+        <div className="hvk-actions">
+          <Button data-autofocus onClick={() => chooser.current?.click()}>
+            {file ? "Choose another file…" : "Choose a file…"}
+          </Button>
+          <span className="hvk-note">{file?.name ?? "CSV, JSON, or a text with one value a line"}</span>
+        </div>
+        {read && file && <ReadFile read={read} text={file.text} onChange={setRead} />}
+        <SelectField
+          label="Add them to"
+          value={targetId}
+          onChange={setTargetId}
+          emptyLabel="A new pick list"
+          options={lists.map(({ id, name }) => ({ value: id, label: name }))}
+        />
+        {targetId === undefined && (
+          <TextField
+            optional
+            label="Name of the new list"
+            placeholder={file?.name.replace(/\.[A-Za-z0-9]+$/, "") ?? "Biomes"}
+            value={newName}
+            onChange={setNewName}
+          />
+        )}
+        {problem && (
+          <SeverityNotice severity="danger" live>
+            {problem}
+          </SeverityNotice>
+        )}
+      </div>
+    </AppDialog>
+  );
+}
+
+function ReadFile(props: {
+  read: PickListFileRead;
+  text: string;
+  onChange: (read: PickListFileRead) => void;
+}) {
+  const { read, text, onChange } = props;
+  const { columns = [], selectedColumn = 0, hasHeader = false, values } = read;
+  const more = values.length - VALUES_SHOWN;
+  return (
+    <>
+      {columns.length > 1 && (
+        <SelectField
+          label="Column"
+          allowEmpty={false}
+          value={String(selectedColumn)}
+          onChange={(column) => onChange(readPickListCsv(text, Number(column), hasHeader))}
+          options={columns.map(({ index, label, sample }) => ({
+            value: String(index),
+            label: sample ? `${label} (${sample})` : label,
+          }))}
+        />
+      )}
+      {read.format === "csv" && columns.length > 0 && (
+        <TickBox
+          checked={hasHeader}
+          onChange={(header) => onChange(readPickListCsv(text, selectedColumn, header))}
+        >
+          The first row is a header
+        </TickBox>
+      )}
+      <p className="hvk-note">
+        {values.length.toLocaleString("en-GB")} {values.length === 1 ? "value" : "values"}, {read.note}
+      </p>
+      <p className="hvk-text">
+        {values.slice(0, VALUES_SHOWN).join(", ")}
+        {more > 0 && ` and ${more} more`}
+      </p>
+    </>
+  );
+}

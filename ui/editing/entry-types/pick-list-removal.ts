@@ -1,0 +1,46 @@
+import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import { enumListUsages } from "../../store/rules/classes.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+/** Asks only where something still offers the list's values: the Bin gives it back. Answers whether it is gone. */
+export async function movePickListToBin(id: string): Promise<boolean> {
+  const opened = useEnumListsStore.getState().openDraft(id);
+  if (!opened) return true;
+  const { list, draft } = opened;
+  const { entries, persistCrossFamily } = useDoverodizStore.getState();
+  const uses = enumListUsages(entries, useSchemasStore.getState().schemas, id).length;
+  const users = uses === 1 ? "One field or class draws" : `${uses} fields and classes draw`;
+  const message = `${users} on “${list.name}” and will have nothing to offer. Entries keep the values they hold.`;
+  const words = {
+    title: "Move pick list to the Bin",
+    okLabel: "Move to Bin",
+    cancelLabel: "Keep it",
+    danger: true,
+  };
+  if (uses > 0 && !(await confirmDialog(message, words))) return false;
+  try {
+    await persistCrossFamily({
+      intent: `Move pick list ${list.name} to the Bin`,
+      subsystem: "ui:pick-list-delete",
+      authored: [
+        {
+          family: "one-file-lifecycle",
+          action: "trash",
+          address: { kind: "enum_list", id },
+          expected: draft.token,
+          derivation: "authored",
+          trashItem: { key: `enum_list:${id}`, kind: "enum-list", label: list.name },
+        },
+      ],
+      entryEdits: [],
+    });
+  } catch (error) {
+    await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: words.title });
+    return false;
+  }
+  await useEnumListsStore.getState().refresh();
+  return true;
+}

@@ -1,0 +1,74 @@
+import { expect, test } from "vitest";
+
+import type { Schema } from "../../../common/schemas.ts";
+import {
+  afterSave,
+  draftProblem,
+  toDraft,
+  toSchema,
+  withFieldPatch,
+  withNewField,
+  withNewGrid,
+  withNewStat,
+  withoutField,
+  type SchemaDraft,
+} from "./schema-draft.ts";
+
+const SHIP: Schema = {
+  id: "ship",
+  object_uid: "of-the-file",
+  name: "Ship",
+  folder: "ships",
+  sort_order: 5,
+  custom: true,
+  fields: [{ id: "crew", name: "Crew", type: "number", min: 1 }],
+};
+
+const lastField = (draft: SchemaDraft) => draft.fields.at(-1)!;
+
+test("a new field's key follows its name, and never lands on something entries hold already", () => {
+  let { draft, uid } = withNewField(toDraft(SHIP), "text");
+  const named = (name: string): string => lastField(withFieldPatch(draft, uid, { name })).id;
+  expect(["Hit Points", "  ", "Crew", "Aliases", "Команда", "Constructor"].map(named)).toEqual([
+    "hit_points",
+    "new_field",
+    "crew_2",
+    "aliases_2",
+    "new_field",
+    "constructor_2",
+  ]);
+
+  draft = withFieldPatch(draft, uid, { name: "Port", id: "home" });
+  expect(lastField(withFieldPatch(draft, uid, { name: "Harbour" })).id).toBe("home");
+  const saved = afterSave(draft, toSchema(draft));
+  expect(lastField(saved).isNew).toBeUndefined();
+  // Entries store values under the key of a saved field.
+  const crew = draft.fields[0]!._uid;
+  expect(withFieldPatch(draft, crew, { name: "Hands" }).fields[0]).toMatchObject({ id: "crew", min: 1 });
+});
+
+test("a stat is named before the next one comes, and a grid goes with its last stat", () => {
+  const { draft: withGrid, gridId } = withNewGrid(toDraft(SHIP));
+  const first = withNewStat(withGrid, gridId)!;
+  expect(withNewStat(first.draft, gridId)).toEqual(first);
+  const named = withFieldPatch(first.draft, first.uid, { name: "Hit Points" });
+  expect(named.stat_grids).toEqual([{ id: "stat_grid", title: "New Stat Grid", field_ids: ["hit_points"] }]);
+  expect(withoutField(named, first.uid)).toMatchObject({ stat_grids: [], fields: [{ id: "crew" }] });
+});
+
+test("what is saved has no trace of the editor, and nothing empty", () => {
+  const draft: SchemaDraft = { ...toDraft(SHIP), plural_name: "  ", description: " Vessels " };
+  const { object_uid: _, ...content } = SHIP;
+  expect(toSchema(draft)).toEqual({ ...content, description: "Vessels", supports_relationships: false });
+  expect(toSchema({ ...draft, custom: false })).not.toHaveProperty("supports_relationships");
+});
+
+test("what the file would refuse is told at its field", () => {
+  const { draft, uid } = withNewField(toDraft(SHIP), "choice");
+  expect(draftProblem(draft)).toMatchObject({ uid, sentence: "Give every field a name." });
+  const named = withFieldPatch(draft, uid, { name: "Rig" });
+  expect(draftProblem(named)).toBeNull();
+  expect(draftProblem(withFieldPatch(named, uid, { options: ["Sloop", " "] }))).toMatchObject({ uid });
+  expect(draftProblem(withFieldPatch(named, uid, { id: "crew" }))).toMatchObject({ uid });
+  expect(draftProblem(withFieldPatch(named, uid, { id: "images" }))).toMatchObject({ uid });
+});

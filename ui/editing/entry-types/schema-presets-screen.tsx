@@ -1,0 +1,265 @@
+import { useEffect, useState } from "react";
+
+import type { PresetImported, SchemaPresetSummary } from "../../../common/schema-presets.ts";
+import { alertDialog } from "../../shell/dialogs.tsx";
+import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { Icon } from "../../widgets/icon.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { Menu } from "../../widgets/menu.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { RetryButton } from "../../widgets/retry-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Table } from "../../widgets/table.tsx";
+import { TextAreaField } from "../../widgets/text-area-field.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import { TickBox } from "../../widgets/tick.tsx";
+import { ApplyPresetDialog } from "./apply-preset-dialog.tsx";
+
+type Open = { kind: "save" } | { kind: "rename" | "apply"; preset: SchemaPresetSummary };
+
+/** The presets of this computer. They belong to no world. */
+export function SchemaPresetsScreen() {
+  const { status, error, presets } = useSchemaPresetsStore();
+  const [open, setOpen] = useState<Open | null>(null);
+  useEffect(() => void useSchemaPresetsStore.getState().load(), []);
+
+  const { importFile, exportFile, remove, refresh } = useSchemaPresetsStore.getState();
+  const close = () => setOpen(null);
+  const bringIn = () => sayProblem("Import a preset", importFile);
+  return (
+    <Page narrow className="entry-types">
+      <header className="hvk-group-head">
+        <h1 className="hvk-title">Presets</h1>
+        <div className="hvk-actions">
+          <Button onClick={() => void bringIn()}>Import…</Button>
+          <Button look="primary" onClick={() => setOpen({ kind: "save" })} data-testid="presets-save">
+            <Icon name="plus" size={15} />
+            Save entry types
+          </Button>
+        </div>
+      </header>
+      <p className="hvk-text">
+        A preset carries entry types and their pick lists from one world to another, or to somebody else.
+      </p>
+      {status === "error" && (
+        <SeverityNotice severity="danger" actions={<RetryButton onRetry={refresh} />}>
+          The presets could not be read. {error}
+        </SeverityNotice>
+      )}
+      {status === "ready" && presets.length === 0 && (
+        <EmptyState
+          icon="package-open"
+          title="No presets yet"
+          body="Save entry types of this world, and use them in the next one."
+        />
+      )}
+      {presets.length > 0 && (
+        <Table
+          label="Presets"
+          rows={presets}
+          rowKey={({ id }) => id}
+          columns={[
+            {
+              key: "name",
+              head: "Name",
+              cell: (preset) => (
+                <>
+                  {preset.name}
+                  {preset.description && <span className="hvk-note hvk-line">{preset.description}</span>}
+                </>
+              ),
+            },
+            {
+              key: "holds",
+              head: "Holds",
+              cell: ({ types, enumLists }) => (
+                <span title={types.map(({ name }) => name).join(", ")}>
+                  {counted(types.length, "entry type", "entry types")}
+                  {enumLists > 0 && `, ${counted(enumLists, "pick list", "pick lists")}`}
+                </span>
+              ),
+            },
+            { key: "created", head: "Saved", cell: ({ created }) => presetDate(created) },
+            {
+              key: "tools",
+              head: <span className="hvk-hidden">Actions</span>,
+              width: "150px",
+              cell: (preset) => (
+                <span className="hvk-rows__tools">
+                  <Button size="small" onClick={() => setOpen({ kind: "apply", preset })}>
+                    Add here…
+                  </Button>
+                  <Menu
+                    align="end"
+                    trigger={<IconButton small icon="ellipsis" label={`More for ${preset.name}`} />}
+                    lines={[
+                      {
+                        label: "Rename…",
+                        icon: "pencil",
+                        onSelect: () => setOpen({ kind: "rename", preset }),
+                      },
+                      {
+                        label: "Export…",
+                        icon: "upload",
+                        onSelect: () => void sayProblem("Export a preset", () => exportFile(preset.id)),
+                      },
+                      { kind: "rule" },
+                      {
+                        label: "Move to Bin",
+                        icon: "trash-2",
+                        danger: true,
+                        onSelect: () =>
+                          void sayProblem("Move a preset to the Bin", async () => {
+                            const problem = await remove(preset.id);
+                            return problem === null ? { ok: true } : { ok: false, problem };
+                          }),
+                      },
+                    ]}
+                  />
+                </span>
+              ),
+            },
+          ]}
+        />
+      )}
+      {open?.kind === "save" && <SavePresetDialog onClose={close} />}
+      {open?.kind === "rename" && <RenamePresetDialog preset={open.preset} onClose={close} />}
+      {open?.kind === "apply" && <ApplyPresetDialog presetId={open.preset.id} onClose={close} />}
+    </Page>
+  );
+}
+
+type Outcome = { ok: true } | { ok: false; problem?: string; cancelled?: true };
+
+async function sayProblem(title: string, act: () => Promise<Outcome>): Promise<void> {
+  const outcome = await act().catch((error: unknown): Outcome => ({ ok: false, problem: messageOf(error) }));
+  if (!outcome.ok && outcome.problem) await alertDialog(outcome.problem, { title });
+}
+
+function SavePresetDialog({ onClose }: { onClose: () => void }) {
+  useLoaded(useSchemasStore);
+  const schemas = useSchemasStore((state) => state.schemas);
+  const [chosen, setChosen] = useState<readonly string[]>(() =>
+    useSchemasStore.getState().schemas.flatMap(({ id, custom }) => (custom ? [id] : [])),
+  );
+  return (
+    <PresetForm
+      title="Save entry types as a preset"
+      actLabel="Save preset"
+      canSave={chosen.length > 0}
+      onSave={(name, description) =>
+        useSchemaPresetsStore.getState().saveFromWorld(name, description, chosen)
+      }
+      onClose={onClose}
+    >
+      <fieldset className="hvk-field entry-types__ticks">
+        <legend className="hvk-field__label">Entry types</legend>
+        {schemas.map(({ id, name }) => (
+          <TickBox
+            key={id}
+            checked={chosen.includes(id)}
+            onChange={(isChosen) =>
+              setChosen((before) => (isChosen ? [...before, id] : before.filter((one) => one !== id)))
+            }
+          >
+            {name}
+          </TickBox>
+        ))}
+      </fieldset>
+    </PresetForm>
+  );
+}
+
+function RenamePresetDialog({ preset, onClose }: { preset: SchemaPresetSummary; onClose: () => void }) {
+  return (
+    <PresetForm
+      title="Rename the preset"
+      actLabel="Rename"
+      canSave
+      first={preset}
+      onSave={(name, description) => useSchemaPresetsStore.getState().rename(preset.id, name, description)}
+      onClose={onClose}
+    />
+  );
+}
+
+function PresetForm(props: {
+  title: string;
+  actLabel: string;
+  canSave: boolean;
+  first?: { name: string; description: string };
+  onSave: (name: string, description: string) => Promise<PresetImported>;
+  onClose: () => void;
+  children?: React.ReactNode;
+}) {
+  const { title, actLabel, canSave, first, onSave, onClose, children } = props;
+  const [name, setName] = useState(first?.name ?? "");
+  const [description, setDescription] = useState(first?.description ?? "");
+  const [problem, setProblem] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+
+  const save = async () => {
+    setBusy(true);
+    try {
+      const outcome = await onSave(name, description);
+      if (outcome.ok) return onClose();
+      setProblem("problem" in outcome ? outcome.problem : null);
+    } catch (error) {
+      setProblem(messageOf(error));
+    }
+    setBusy(false);
+  };
+  return (
+    <AppDialog
+      title={title}
+      onClose={onClose}
+      actions={
+        <>
+          <Button look="quiet" onClick={onClose}>
+            Not now
+          </Button>
+          <Button
+            look="primary"
+            busy={isBusy}
+            busyLabel="Saving…"
+            disabled={!canSave || name.trim() === ""}
+            onClick={() => void save()}
+          >
+            {actLabel}
+          </Button>
+        </>
+      }
+    >
+      <div className="entry-types__dialog">
+        <TextField label="Name" placeholder="Sea travel" value={name} onChange={setName} />
+        <TextAreaField optional label="Description" rows={2} value={description} onChange={setDescription} />
+        {children}
+        {problem && (
+          <SeverityNotice severity="danger" live>
+            {problem}
+          </SeverityNotice>
+        )}
+      </div>
+    </AppDialog>
+  );
+}
+
+const MONTHS = "January February March April May June July August September October November December".split(
+  " ",
+);
+
+/** "2026-12-05" as "5 December 2026"; nothing for any other text. */
+export function presetDate(created: string): string {
+  const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(created) ?? [];
+  const monthName = MONTHS[Number(month) - 1];
+  return monthName ? `${Number(day)} ${monthName} ${year}` : "";
+}
+
+function counted(count: number, one: string, several: string): string {
+  return `${count} ${count === 1 ? one : several}`;
+}

@@ -1,0 +1,156 @@
+import { dequal } from "dequal";
+import { useLayoutEffect, useRef, useState } from "react";
+
+import { ENUM_LIST_ID_RE, type EnumList, type EnumListValue } from "../../../common/one-file.ts";
+import type { EditDraft } from "../../store/edit-drafts.ts";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import {
+  deriveEnumListId,
+  formatEnumWeight,
+  mintEnumValueId,
+  parseEnumWeight,
+} from "../../store/rules/pick-lists.ts";
+import { messageOf } from "../../store/world-data.ts";
+
+/** One value as it is being typed. */
+export interface ValueRow {
+  id: string;
+  value: string;
+  /** Empty for the ordinary weight of 1. */
+  weight: string;
+}
+
+interface PickListForm {
+  name: string;
+  description: string;
+  rows: readonly ValueRow[];
+}
+
+export interface OpenedPickList {
+  /** Null for a list that does not exist yet. */
+  list: EnumList | null;
+  draft: EditDraft;
+}
+
+const formOf = (list: EnumList | null): PickListForm => ({
+  name: list?.name ?? "",
+  description: list?.description ?? "",
+  rows: (list?.values ?? []).map((value) => ({
+    id: value.id,
+    value: value.value,
+    weight: formatEnumWeight(value),
+  })),
+});
+
+/** The form of one pick list. `onSaved` gets the id of the list that was saved. */
+export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => void) {
+  const [opened, setOpened] = useState(first);
+  const [form, setForm] = useState(() => formOf(first.list));
+  /** Typed by hand; null while the id follows the name. */
+  const [typedId, setTypedId] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const now = useRef(form);
+  useLayoutEffect(() => void (now.current = form), [form]);
+
+  const lists = useEnumListsStore((state) => state.lists);
+  const id = opened.list?.id ?? typedId ?? (form.name.trim() ? deriveEnumListId(form.name, lists) : "");
+  const isDirty = !dequal(form, formOf(opened.list));
+
+  const change = (part: Partial<PickListForm>): void => {
+    setForm((before) => ({ ...before, ...part }));
+    setError(null);
+  };
+
+  const save = async (): Promise<boolean> => {
+    if (isBusy) return false;
+    const sent = now.current;
+    const problem = problemOf(sent, id, opened.list === null ? lists : []);
+    setError(problem);
+    if (problem !== null) return false;
+    setBusy(true);
+    try {
+      await useEnumListsStore.getState().upsert(listOf(sent, id, opened.list), opened.draft);
+      const saved = useEnumListsStore.getState().openDraft(id.trim());
+      if (saved) {
+        setOpened(saved);
+        // What was typed while the save ran stays in the form.
+        if (now.current === sent) setForm(formOf(saved.list));
+      }
+      onSaved(id.trim());
+      return true;
+    } catch (failure) {
+      setError(messageOf(failure));
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return {
+    list: opened.list,
+    id,
+    form,
+    error,
+    isBusy,
+    isDirty,
+    change,
+    setId: setTypedId,
+    addRows: (texts: readonly string[], at: number) =>
+      change({ rows: withValues(now.current.rows, texts, at) }),
+    save,
+    discard: () => {
+      setForm(formOf(opened.list));
+      setError(null);
+    },
+  };
+}
+
+export function weightProblem({ weight }: Pick<ValueRow, "weight">): string | null {
+  const read = parseEnumWeight(weight);
+  return read.ok ? null : read.message;
+}
+
+/** Each text as a value of its own, from this place on. */
+export function withValues(rows: readonly ValueRow[], texts: readonly string[], at: number): ValueRow[] {
+  const ids = rows.map((row) => row.id);
+  const fresh = texts.map((value) => {
+    const id = mintEnumValueId(ids);
+    ids.push(id);
+    return { id, value, weight: "" };
+  });
+  return rows.toSpliced(at, 0, ...fresh);
+}
+
+/** Why the form cannot be saved: the first reason only. */
+export function problemOf(form: PickListForm, id: string, others: readonly EnumList[]): string | null {
+  if (form.name.trim() === "") return "Give the list a name.";
+  for (const row of form.rows) {
+    const problem = weightProblem(row);
+    if (problem) return `Weight for “${row.value.trim() || "a blank value"}”: ${problem}`;
+  }
+  if (!ENUM_LIST_ID_RE.test(id.trim())) {
+    return "Ids are lowercase letters, digits, underscores and hyphens.";
+  }
+  if (others.some((list) => list.id === id.trim())) return `A list called “${id.trim()}” already exists.`;
+  return null;
+}
+
+export function listOf(form: PickListForm, id: string, loaded: EnumList | null): EnumList {
+  const now = new Date().toISOString();
+  const description = form.description.trim();
+  return {
+    id: id.trim(),
+    name: form.name.trim(),
+    ...(description && { description }),
+    source: loaded?.source ?? "custom",
+    values: form.rows.flatMap((row): EnumListValue[] => {
+      const value = row.value.trim();
+      const read = parseEnumWeight(row.weight);
+      const weight = read.ok ? read.weight : undefined;
+      return value === "" ? [] : [{ id: row.id, value, ...(weight !== undefined && { weight }) }];
+    }),
+    created_at: loaded?.created_at ?? now,
+    updated_at: now,
+  };
+}

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import {
+  draftBelongsTo,
+  keepDraft,
+  loadKeptDraft,
+  recoveryDraftKey,
+  setDraftDatabase,
+} from "../../store/kept-drafts.ts";
+import { FAKE_WORLD, type FakeBridge, installFakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { applyEntryRename, buildRenamePreview } from "./entry-rename.ts";
+
+let core: FakeBridge;
+beforeEach(async () => {
+  setDraftDatabase(createMemoryDraftDatabase());
+  core = installFakeBridge({
+    entries: [
+      { type: "place", fields: { id: "mill" }, body: "A mill." },
+      { type: "place", fields: { id: "inn" }, body: "Beside [[mill]]." },
+    ],
+  });
+  core.answer("entryRenameFollowUp", () => async () => ({ worldPaths: [], changed: ["pins"], failed: [] }));
+  await useDoverodizStore.getState().loadInto(FAKE_WORLD);
+});
+afterEach(async () => {
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const entry = (id: string) => useDoverodizStore.getState().getEntryById(id, "place");
+const preview = () => buildRenamePreview(entry("mill")!, "old-mill");
+
+test("lands as one save; what fails after it is told and undoes nothing", async () => {
+  core.answer("entryRenameFollowUp", () => () => Promise.reject(new Error("the core was busy")));
+  expect(await applyEntryRename(await preview(), "place")).toEqual({
+    ok: true,
+    links: 1,
+    followUp: { changed: [], failed: ["the follow-up"] },
+  });
+  expect(core.requestsOf("crossFamilySaveIntent")).toHaveLength(1);
+  expect(core.file("place", "mill")).toBeUndefined();
+  expect([entry("mill"), entry("old-mill")?.body, entry("inn")?.body]).toEqual([
+    undefined,
+    "A mill.",
+    "Beside [[old-mill]].",
+  ]);
+});
+
+test("changes nothing when a file that names the entry was written meanwhile", async () => {
+  const planned = await preview();
+  core.file("place", "inn")!.body = "Burnt down, like [[mill]].";
+  expect(await applyEntryRename(planned, "place")).toEqual({
+    ok: false,
+    message: "Something changed while you were looking. Nothing was changed. Preview again.",
+  });
+  expect(core.file("place", "mill")).toBeDefined();
+  expect(core.requestsOf("entryRenameFollowUp")).toEqual([]);
+});
+
+test("changes that were kept and never saved go along, with their links and under the new name", async () => {
+  const keep = (id: string, body: string) =>
+    keepDraft(recoveryDraftKey(FAKE_WORLD, "place", id), {
+      loadedAs: entry(id)!.byteHash,
+      entry: entry(id)!.entry,
+      body,
+    });
+  keep("mill", "A mill on the river.");
+  keep("inn", "Beside [[mill]], and loud.");
+  await applyEntryRename(await preview(), "place");
+
+  for (const [id, body] of [
+    ["old-mill", "A mill on the river."],
+    ["inn", "Beside [[old-mill]], and loud."],
+  ] as const) {
+    const draft = await loadKeptDraft(recoveryDraftKey(FAKE_WORLD, "place", id));
+    expect(draft).toMatchObject({ body, entry: { id } });
+    expect(draftBelongsTo(draft!, entry(id)!)).toBe(true);
+  }
+  expect(await loadKeptDraft(recoveryDraftKey(FAKE_WORLD, "place", "mill"))).toBeNull();
+});

@@ -1,0 +1,160 @@
+import { useId, useRef, useState, type FormEvent } from "react";
+
+import { freeEntryId } from "../../store/entry-index.ts";
+import { slugify } from "../../store/entry-paths.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import type { EntryRenameOutcome, EntryRenamePreview } from "./entry-rename.ts";
+import { counted, inWords, otherChanges } from "./rename-words.ts";
+import { useRename } from "./use-rename.ts";
+
+export interface RenameDialogProps {
+  entry: LoadedEntry;
+  /** As it stands in a sentence. */
+  typeName: string;
+  onRenamed: (toId: string, outcome: Extract<EntryRenameOutcome, { ok: true }>) => void;
+  onDismiss: () => void;
+}
+
+export function RenameDialog({ entry, typeName, onRenamed, onDismiss }: RenameDialogProps) {
+  const [name, setName] = useState(() => suggestedName(entry));
+  const { check, preview, failure, isApplying, apply } = useRename(entry, name, typeName);
+  const form = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const submit = async () => {
+    const outcome = await apply();
+    if (outcome) onRenamed(name, outcome);
+    // The button that was pressed waits for a new preview, and lets go of the keyboard.
+    else field.current?.focus();
+  };
+  return (
+    <AppDialog
+      title="Change the file name"
+      onClose={isApplying ? undefined : onDismiss}
+      data-testid="rename-dialog"
+      actions={
+        <>
+          <Button look="quiet" disabled={isApplying} onClick={onDismiss}>
+            Cancel
+          </Button>
+          <Button
+            look="primary"
+            type="submit"
+            form={form}
+            disabled={!preview}
+            busy={isApplying}
+            busyLabel="Changing…"
+            data-testid="rename-apply"
+          >
+            Change file name
+          </Button>
+        </>
+      }
+    >
+      <DialogText>
+        {`Links find “${entry.entry.name || entry.entry.id}” by its file name. Tavro changes them with it.`}
+      </DialogText>
+      <form
+        id={form}
+        className="hvk-dialog__form"
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <TextField
+          ref={field}
+          label="New file name"
+          value={name}
+          onChange={setName}
+          voice={false}
+          readOnly={isApplying}
+          // Nobody is told off for the name that was there when the dialog opened.
+          error={check.ok || check.problem === "same" ? undefined : check.message}
+          hint={check.ok ? undefined : check.problem === "same" ? check.message : undefined}
+          data-autofocus
+          data-testid="rename-name"
+        />
+      </form>
+      {check.ok && (
+        <div className="editing-rename" aria-live="polite" data-testid="rename-preview">
+          {failure && (
+            <SeverityNotice severity="danger" data-testid="rename-failure">
+              {failure}
+            </SeverityNotice>
+          )}
+          {preview ? <Consequences preview={preview} /> : <Spinner>Looking for links…</Spinner>}
+        </div>
+      )}
+    </AppDialog>
+  );
+}
+
+/** What the entry would be called if it were made today. */
+function suggestedName({ type, entry }: LoadedEntry): string {
+  const wanted = slugify(entry.name);
+  if (wanted === "" || wanted === entry.id) return entry.id;
+  return freeEntryId(useDoverodizStore.getState().entries, type, wanted);
+}
+
+/** Beyond these, a number says more than names do. */
+const MOST_NAMES = 6;
+
+function Consequences({ preview }: { preview: EntryRenamePreview }) {
+  const { plan, worldFilesLeftAlone } = preview;
+  const { edits, leftAlone, clashes } = plan;
+  const links = edits.reduce((sum, edit) => sum + edit.links, 0);
+  const others = otherChanges(preview);
+  const left = leftAlone.reduce((sum, item) => sum + item.links, worldFilesLeftAlone);
+  return (
+    <>
+      {edits.length === 0 && others === "" && left === 0 && (
+        <p className="hvk-note">No link leads to it yet.</p>
+      )}
+      {edits.length > 0 && (
+        <>
+          <p className="hvk-text">
+            {`${counted(links, "link follows", "links follow")} in ${counted(edits.length, "entry", "entries")}:`}
+          </p>
+          <Names
+            names={edits.map(({ before: { type, entry } }) => ({ type, name: entry.name || entry.id }))}
+          />
+        </>
+      )}
+      {others !== "" && (
+        <p className="hvk-note">{`${edits.length > 0 ? "Also" : "It changes"} ${others}.`}</p>
+      )}
+      {left > 0 && (
+        <SeverityNotice severity="warn">
+          <p>{`${counted(left, "reference stays", "references stay")} as ${left === 1 ? "it is" : "they are"}. ${whyLeftAlone(clashes)}`}</p>
+          <Names names={leftAlone} />
+        </SeverityNotice>
+      )}
+    </>
+  );
+}
+
+function whyLeftAlone(clashes: EntryRenamePreview["plan"]["clashes"]): string {
+  if (clashes.length === 0) return "The files cannot be read:";
+  const others = inWords(clashes.map(({ type, name }) => `the ${type} “${name}”`));
+  return `Another entry has the old file name too (${others}), and it could be meant:`;
+}
+
+function Names({ names }: { names: readonly { type: string; name: string }[] }) {
+  const more = names.length - MOST_NAMES;
+  return (
+    <ul className="editing-rename__names">
+      {names.slice(0, more > 1 ? MOST_NAMES : undefined).map(({ type, name }, index) => (
+        <li key={index} className="hvk-clip">
+          <span className="hvk-dot" data-entry-type={type} /> {name}
+        </li>
+      ))}
+      {more > 1 && <li className="hvk-note">{`and ${more.toLocaleString("en-GB")} more`}</li>}
+    </ul>
+  );
+}

@@ -1,0 +1,35 @@
+import type { EntryRenameOutcome, EntryRenamePreview } from "./entry-rename.ts";
+
+export function counted(count: number, one: string, many = `${one}s`): string {
+  return `${count.toLocaleString("en-GB")} ${count === 1 ? one : many}`;
+}
+
+export function inWords(parts: readonly string[]): string {
+  return parts.length < 2 ? parts.join("") : `${parts.slice(0, -1).join(", ")} and ${parts.at(-1)}`;
+}
+
+/** What follows the new name beside other entries; empty when nothing does. */
+export function otherChanges({ plan, worldFiles }: EntryRenamePreview): string {
+  const { selfLinks, edgeEdits, entryTypeEdits } = plan;
+  return inWords(
+    [
+      [selfLinks, "link in its own text", "links in its own text"],
+      [edgeEdits.length, "relationship", "relationships"],
+      [entryTypeEdits.length, "entry type", "entry types"],
+      [worldFiles.length, "settings file", "settings files"],
+    ].flatMap(([count, one, many]) =>
+      Number(count) > 0 ? counted(Number(count), String(one), String(many)) : [],
+    ),
+  );
+}
+
+export function doneNotice({ links, followUp }: Extract<EntryRenameOutcome, { ok: true }>): string {
+  const { changed, failed } = followUp;
+  return [
+    `The file name is changed${links > 0 ? `, and ${counted(links, "link follows", "links follow")} it` : ""}.`,
+    changed.length > 0 && `Also changed: ${inWords(changed)}.`,
+    failed.length > 0 && `Could not be changed: ${inWords(failed)}.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}

@@ -1,0 +1,88 @@
+import { dequal } from "dequal";
+import { useState } from "react";
+
+import type { TemplateSwitchChoice, TemplateSwitchPreview } from "../../../common/template-switch.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { notifyGameSystemChanged } from "../../widgets/game-system-signal.ts";
+import { useNotificationStore } from "../notifications.ts";
+
+export type SwitchChoices = Readonly<Record<string, TemplateSwitchChoice>>;
+
+export type TemplateSwitchStep =
+  | { kind: "card" }
+  | { kind: "choosing"; problem?: string }
+  | { kind: "comparing" }
+  | { kind: "preview"; plan: TemplateSwitchPreview; choices: SwitchChoices }
+  | { kind: "switching"; plan: TemplateSwitchPreview }
+  | { kind: "failed"; message: string; plan: TemplateSwitchPreview; choices: SwitchChoices };
+
+/** The way from one game-system template to another: choose, see what changes, decide, switch. */
+export function useTemplateSwitch() {
+  const [step, setStep] = useState<TemplateSwitchStep>({ kind: "card" });
+
+  const compare = async (templateId: string): Promise<void> => {
+    setStep({ kind: "comparing" });
+    try {
+      const plan = await bridge().gameSystemPlanSwitch(templateId);
+      setStep(
+        plan.status === "ready"
+          ? { kind: "preview", plan, choices: {} }
+          : { kind: "choosing", problem: plan.detail },
+      );
+    } catch (error) {
+      setStep({ kind: "choosing", problem: messageOf(error) });
+    }
+  };
+
+  const change = async (plan: TemplateSwitchPreview, choices: SwitchChoices): Promise<void> => {
+    setStep({ kind: "switching", plan });
+    try {
+      const outcome = await bridge().gameSystemSwitch(plan.to.id, choices, plan.token);
+      // Even an unfinished switch has changed the world's types.
+      if (outcome.status !== "refused") await readWorldAgain();
+      if (outcome.status !== "switched") {
+        setStep({ kind: "failed", message: outcome.detail, plan, choices });
+        return;
+      }
+      if (outcome.notice) useNotificationStore.getState().push({ kind: "problem", message: outcome.notice });
+      setStep({ kind: "card" });
+    } catch (error) {
+      setStep({ kind: "failed", message: messageOf(error), plan, choices });
+    }
+  };
+
+  return {
+    step,
+    choose: () => setStep({ kind: "choosing" }),
+    cancel: () => setStep({ kind: "card" }),
+    compare,
+    decide: (id: string, choice: TemplateSwitchChoice) =>
+      setStep((before) =>
+        before.kind === "preview" ? { ...before, choices: { ...before.choices, [id]: choice } } : before,
+      ),
+    change,
+    /** Goes on at once when nothing else would happen than the person has agreed to; otherwise shows it anew. */
+    retry: async (plan: TemplateSwitchPreview, choices: SwitchChoices): Promise<void> => {
+      setStep({ kind: "comparing" });
+      try {
+        const fresh = await bridge().gameSystemPlanSwitch(plan.to.id);
+        if (fresh.status === "refused") {
+          setStep({ kind: "failed", message: fresh.detail, plan, choices });
+        } else if (dequal({ ...fresh, token: "" }, { ...plan, token: "" })) await change(fresh, choices);
+        else setStep({ kind: "preview", plan: fresh, choices });
+      } catch (error) {
+        setStep({ kind: "failed", message: messageOf(error), plan, choices });
+      }
+    },
+  };
+}
+
+export type TemplateSwitching = ReturnType<typeof useTemplateSwitch>;
+
+async function readWorldAgain(): Promise<void> {
+  notifyGameSystemChanged();
+  await Promise.all([useDoverodizStore.getState().reload(), useEnumListsStore.getState().refresh()]);
+}
