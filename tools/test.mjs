@@ -35,9 +35,10 @@ const steps = [
 
 let passed = true;
 for (const [title, command, args] of steps) {
-  passed = step(title, command, args) && passed;
+  const succeeded = step(title, command, args);
+  passed &&= succeeded;
   // Later steps still tell more about a change that does not type-check, but nothing runs without a build.
-  if (!passed && title === "Build") break;
+  if (!succeeded && title === "Build") break;
 }
 
 try {

@@ -152,7 +152,9 @@ test("leaving a template takes its empty types to the Bin, keeps those with entr
   expect(back).toMatchObject({ status: "switched", schemasWritten: ["place"], schemasRemoved: ["ship"] });
   await expect(read("_schemas/ship.yaml")).rejects.toThrow("ENOENT");
   expect(git("log", "-1", "--format=%s")).toBe("Switch template to Default");
-  expect(git("show", "--format=", "--name-status", "--no-renames", "HEAD")).toContain("D\t_schemas/ship.yaml");
+  expect(git("show", "--format=", "--name-status", "--no-renames", "HEAD")).toContain(
+    "D\t_schemas/ship.yaml",
+  );
 });
 
 test("a switch that could not record its template is finished by the next one", async () => {
