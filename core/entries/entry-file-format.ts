@@ -209,8 +209,9 @@ export async function loadAllEntries(
 
 function entryPlace(relativePath: string, folderToType: FolderMap): { type: string; id: string } | null {
   const place = splitRelativePath(relativePath);
-  const type = place && lookUp(folderToType, place.folder);
-  return place && type !== undefined && type !== null ? { type, id: place.id } : null;
+  if (!place) return null;
+  const type = lookUp(folderToType, place.folder);
+  return type === undefined ? null : { type, id: place.id };
 }
 
 function isReadable(worldRoot: string, relativePath: string): boolean {

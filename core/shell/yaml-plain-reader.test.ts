@@ -6,6 +6,7 @@ const KEYS = ["name", "tags", "field_1", "y", "n", "null"];
 const VALUES = [
   "Hesper Sallow",
   "Zoë, 海 and it's: odd",
+  "🗺️",
   "12",
   "2024-05-01",
   "60bc5e47-0d1e-4f55-9a3b-1c2d3e4f5a6b",

@@ -1,6 +1,6 @@
 /* What the core does without a window, each beside the least that the disk and the parser need for it. */
-import { mkdir, open } from "node:fs/promises";
 import { readFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { ABSENT } from "../../common/persistence.ts";
 import { loadAllEntries } from "../../core/entries/entry-file-format.ts";
@@ -10,7 +10,7 @@ import { listMarkdownFiles } from "../../core/entries/markdown-files.ts";
 import { CORE_SCHEMA, yamlCompat } from "../../core/shell/yaml.ts";
 
 /** The median of some runs in milliseconds, after one that warms up. */
-export async function timeOf(work, runs = 5) {
+async function timeOf(work, runs = 5) {
   await work();
   const times = [];
   for (let run = 0; run < runs; run += 1) {
@@ -35,7 +35,6 @@ export async function measureLoading(world) {
 }
 
 export async function measureSaving(world) {
-  await mkdir(world);
   const body = "The sea lends back a country for eleven days at a time. ".repeat(60);
   let expectedByteHash = ABSENT;
   const save = async () => {

@@ -12,25 +12,25 @@ const number = new Intl.NumberFormat("en", { maximumSignificantDigits: 3 });
 
 const scratch = await mkdtemp(join(tmpdir(), "tavro-bench-"));
 try {
-  console.log("Measuring; this takes about a minute.\n");
-  const saving = await measureSaving(join(scratch, "saving"));
+  console.log("Measuring; this takes a few minutes.\n");
   const floor = await measureEmptyPage();
   const worlds = [];
   for (const size of SIZES) {
     const world = join(scratch, `world-${size}`);
     await generateWorld(world, size);
     const loading = await measureLoading(world);
+    const saving = await measureSaving(world);
     await writeLongText(world);
     await writeLargeForm(world);
-    worlds.push({ loading, window: await measureWindow(world, join(scratch, `data-${size}`)) });
+    worlds.push({ loading, saving, window: await measureWindow(world, join(scratch, `data-${size}`)) });
   }
-  print(rowsOf({ saving, floor, worlds }));
+  print(rowsOf({ floor, worlds }));
 } finally {
   await rm(scratch, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
 }
 
 /** What is measured, its unit, a value for each world, the floor for each world, and what that floor is. */
-function rowsOf({ saving, floor, worlds }) {
+function rowsOf({ floor, worlds }) {
   const each = (read) => worlds.map(read);
   const same = (value) => worlds.map(() => value);
   const window = (title, unit, read, floorIs) => [
@@ -56,7 +56,13 @@ function rowsOf({ saving, floor, worlds }) {
       each((world) => world.loading.readAndParse),
       "the same read, plus YAML",
     ],
-    ["One save", "ms", same(saving.save), same(saving.flushedWrite), "one write with a flush"],
+    [
+      "One save",
+      "ms",
+      each((world) => world.saving.save),
+      each((world) => world.saving.flushedWrite),
+      "one write with a flush",
+    ],
     window("Memory of the core", "MB", (page) => page.memory.core, "Node doing nothing"),
     window("Memory of the page", "MB", (page) => page.memory.page, "that page of one word"),
     window("Scrolling the library: a frame", "ms", (page) => page.library.scrolling.median, "an empty list"),
@@ -80,11 +86,13 @@ function print(rows) {
   const cell = (value, unit) =>
     (Number.isFinite(value) ? `${number.format(value)} ${unit}` : "–").padStart(9);
   const heads = SIZES.map(
-    (size) => `${size.toLocaleString("en")} entries`.padStart(16) + "floor".padStart(9),
+    (size) => `${size.toLocaleString("en")} entries`.padStart(17) + "floor".padStart(10),
   );
   console.log(`${" ".repeat(width)}${heads.join("")}   The floor is`);
   for (const [title, unit, values, floors, floorIs] of rows) {
-    const cells = values.map((value, index) => cell(value, unit).padStart(16) + cell(floors[index], unit));
+    const cells = values.map(
+      (value, index) => cell(value, unit).padStart(17) + cell(floors[index], unit).padStart(10),
+    );
     console.log(`${title.padEnd(width)}${cells.join("")}   ${floorIs}`);
   }
 }

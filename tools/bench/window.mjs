@@ -136,11 +136,12 @@ export async function measureEmptyPage() {
   }
 }
 
-/** In megabytes. The browser keeps a spare process for the next page, which is smaller than the one in use. */
+/** In megabytes. The browser keeps spare processes for coming pages, which are smaller than the one in use. */
 function memoryOf(processes, core) {
-  const pages = processes.filter(({ type }) => type === "renderer");
   const megabytes = (id) => processFact("rss", id) / 1024;
-  return { core: megabytes(core), page: Math.max(...pages.map(({ id }) => megabytes(id))) };
+  const pages = processes.filter(({ type }) => type === "renderer").map(({ id }) => megabytes(id));
+  // A spare one may have ended meanwhile.
+  return { core: megabytes(core), page: Math.max(...pages.filter(Number.isFinite)) };
 }
 
 /** NaN on systems without `ps`. */

@@ -1,4 +1,3 @@
-import "../styles/editing-form.css";
 import { useState } from "react";
 import { useParams, useSearchParams } from "react-router";
 
@@ -7,6 +6,7 @@ import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { Page } from "../widgets/page.tsx";
+import { EntryPictureDrop } from "./assets/entry-picture-drop.tsx";
 import { dispatchEditor } from "./dispatch-editor.tsx";
 import { EntryPageActions } from "./entry-page-actions.tsx";
 import { EntryRecoveryBanner } from "./form/entry-recovery-banner.tsx";
@@ -23,8 +23,9 @@ export function EntryPage() {
   const mode = useEntryModeStore((state) => state.mode);
   const isDirty = useUnsavedEntriesStore(({ dirty }) => entry !== undefined && dirty.has(rowKey(entry)));
 
-  // Unsaved work stays on screen, whoever turned the page.
-  const shown = isDirty ? "edit" : mode;
+  // Unsaved work stays on screen, whoever turned the page. A file that cannot be understood could not be saved.
+  const isReadable = entry?.parseErrors.length === 0;
+  const shown = isDirty ? "edit" : isReadable ? mode : "read";
   useTurnedPage(entry, shown);
 
   if (!entry) return <EntryMissing id={id} />;
@@ -35,7 +36,10 @@ export function EntryPage() {
         {shown === "edit" ? (
           dispatchEditor(entry)
         ) : (
-          <EntryReadView entry={entry} actions={<EntryPageActions mode="read" />} />
+          <>
+            <EntryReadView entry={entry} actions={isReadable && <EntryPageActions mode="read" />} />
+            {isReadable && <EntryPictureDrop entry={entry} />}
+          </>
         )}
       </EntryPageReveal>
     </>

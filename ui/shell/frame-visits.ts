@@ -5,7 +5,7 @@ import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useRouteTrailStore, type TrailOrigin } from "../store/route-trail.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
-import { screenAt } from "./routes.tsx";
+import { LIBRARY_ROUTE, screenAt } from "./routes.tsx";
 
 const ENTRY_PAGES = "/entries/";
 
@@ -13,7 +13,8 @@ const ENTRY_PAGES = "/entries/";
 export function useVisits(): void {
   const { pathname, search } = useLocation();
   const world = useDoverodizStore((state) => state.path);
-  const before = useRef<TrailOrigin | null>(null);
+  // Who starts on an entry's page, as after a reload, gets back to the library from there.
+  const before = useRef<TrailOrigin>({ route: LIBRARY_ROUTE, label: screenAt(LIBRARY_ROUTE)?.title ?? "" });
   useEffect(() => {
     const route = pathname + search;
     if (pathname.startsWith(ENTRY_PAGES)) {

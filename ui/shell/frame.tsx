@@ -21,6 +21,7 @@ import { FrameOverlays } from "./frame-overlays.tsx";
 import { useFocusAfterLeaving, useVisits, visitedEntry } from "./frame-visits.ts";
 import { useSpellCheckerWorldNames } from "./frame-words.ts";
 import { IdentityBanners } from "./identity-banners.tsx";
+import { KeptDraftsNotice } from "./kept-drafts-notice.tsx";
 import { useKeyboardShortcuts } from "./shortcuts.ts";
 import { SidebarDrawer } from "./sidebar-drawer.tsx";
 import { Sidebar } from "./sidebar.tsx";
@@ -41,6 +42,7 @@ export function Frame() {
     <WorldLinkTargets>
       <AppFrame sidebar={<Sidebar />}>
         <IdentityBanners />
+        <KeptDraftsNotice />
         <FrameBar />
         <Outlet />
       </AppFrame>

@@ -35,7 +35,12 @@ export function CommandPalette() {
               hasGone.current = false;
               return true;
             }}
-            finalFocus={() => (hasGone.current ? document.getElementById("main") : true)}
+            finalFocus={() => {
+              if (!hasGone.current) return true;
+              // Handed over, it would be the first button in there that gets the focus.
+              document.getElementById("main")?.focus({ preventScroll: true });
+              return false;
+            }}
           >
             <PaletteWindow onDone={finish} />
           </Base.Popup>

@@ -78,6 +78,7 @@ export function useKeyboardShortcuts(): void {
       const action = resolveShortcut(pressOf(event), pathname);
       if (action.kind === "none") return;
       if (action.kind === "close-overlays") return closeOverlays();
+      if (isMeantForDialog(event)) return;
       event.preventDefault();
       // A question on screen waits for its answer; nothing may move under it.
       if (useDialogsStore.getState().active) return;
@@ -86,6 +87,12 @@ export function useKeyboardShortcuts(): void {
     document.addEventListener("keydown", act);
     return () => document.removeEventListener("keydown", act);
   }, [pathname, navigate]);
+}
+
+/** A dialog takes the keyboard a moment after it appears. The letters of a quick typist are no commands until then. */
+function isMeantForDialog({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (ctrlKey || metaKey || altKey || useUiStore.getState().cheatsheetOpen) return false;
+  return document.querySelector("[role=dialog], [role=alertdialog]") !== null;
 }
 
 function pressOf(event: KeyboardEvent): KeyPress {

@@ -125,15 +125,21 @@ function inTurn(key: string, write: () => Promise<void>): Promise<void> {
   return turn;
 }
 
+export interface RestoreRequest {
+  key: string;
+  /** The version of the entry that the changes were made to. The entry may have been saved since. */
+  loadedAs: LoadedEntry;
+}
+
 interface EditorRecoveryState {
   /** The drafts that are offered to the person, who has not decided yet. */
   waiting: ReadonlySet<string>;
   /** The draft that the person wants back; the open editor of that entry takes it up. */
-  restoreRequest: string | null;
+  restoreRequest: RestoreRequest | null;
   setWaiting(key: string, isWaiting: boolean): void;
-  requestRestore(key: string): void;
-  /** Answers whether the draft was asked for, once. */
-  takeRestoreRequest(key: string): boolean;
+  requestRestore(key: string, loadedAs: LoadedEntry): void;
+  /** Answers the request for this draft, once. */
+  takeRestoreRequest(key: string): RestoreRequest | null;
 }
 
 export const useEditorRecoveryStore = create<EditorRecoveryState>()((set, get) => ({
@@ -146,10 +152,11 @@ export const useEditorRecoveryStore = create<EditorRecoveryState>()((set, get) =
     else waiting.delete(key);
     set({ waiting });
   },
-  requestRestore: (key) => set({ restoreRequest: key }),
+  requestRestore: (key, loadedAs) => set({ restoreRequest: { key, loadedAs } }),
   takeRestoreRequest(key) {
-    if (get().restoreRequest !== key) return false;
+    const { restoreRequest } = get();
+    if (restoreRequest?.key !== key) return null;
     set({ restoreRequest: null });
-    return true;
+    return restoreRequest;
   },
 }));

@@ -1,6 +1,6 @@
 import type { OneFileIntentMember } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import type { RelationshipEdge } from "../../common/relationships.ts";
+import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { tellSaveNotice } from "./save-notice.ts";
@@ -23,7 +23,7 @@ interface EdgesActions {
    * Saves an edge, with its partner behind it where there is one, as one change; a new edge has a `newDraft`. Throws
    * the refusal.
    */
-  saveEdges(edges: readonly RelationshipEdge[], drafts: EdgeDrafts): Promise<void>;
+  saveEdges(edges: readonly (RelationshipEdgeDraft & { id: string })[], drafts: EdgeDrafts): Promise<void>;
 }
 
 export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions>({

@@ -5,6 +5,7 @@ import { entryRoute } from "../editing/form/entry-route.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
 import { useCalendarsStore } from "../store/calendars-store.ts";
+import { findEntryById } from "../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { resolveDateValue } from "../store/rules/calendar.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
@@ -33,6 +34,13 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
     (world) => entryPicture(row, schema, world.entries, world.path, assets).src,
   );
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  // Read from the store as text, so that the card is drawn again only when its words change.
+  const excerpt = useDoverodizStore(({ entries }) =>
+    plainExcerpt(textOf(row), 160, {
+      threshold,
+      linkText: ({ id, display }) => display ?? (findEntryById(entries, id)?.entry.name || humanizeLabel(id)),
+    }),
+  );
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const key = rowKey(row);
   return (
@@ -41,7 +49,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
       type={type}
       typeLabel={schema?.name ?? humanizeLabel(type)}
       name={entry.name || entry.id}
-      excerpt={plainExcerpt(textOf(row), 160, { threshold })}
+      excerpt={excerpt}
       picture={picture}
       note={calendar && yearsText(entry, calendar)}
       href={`#${entryRoute(entry.id, type)}`}

@@ -1,5 +1,3 @@
-// Imported here for all the library's screens: the window loads no styles with a screen that comes later.
-import "../styles/library.css";
 import { useState, type FormEvent } from "react";
 
 import { freeEntryId } from "../store/entry-index.ts";
@@ -124,7 +122,7 @@ export function NewEntryDialog({
           label="File name"
           value={id}
           onChange={(text) => setOwnId(text === "" ? null : text)}
-          hint={id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
+          hint={type && id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
           error={idProblem}
           voice={false}
           autoComplete="off"

@@ -1,4 +1,6 @@
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
+import { createPortal } from "react-dom";
+
 import { Icon, type IconName } from "./icon.tsx";
 
 export type Tone = "info" | "warn" | "danger" | "ok";
@@ -44,7 +46,16 @@ export function Toast(props: ToastProps) {
   );
 }
 
-/** Under the bell, over everything else. */
+/** Under the bell, over everything else. All parts of the window share the one place, so that no news covers another. */
 export function ToastPlace({ children }: { children: ReactNode }) {
-  return <div className="hvk-toasts">{children}</div>;
+  const [place] = useState(sharedPlace);
+  return createPortal(children, place);
+}
+
+function sharedPlace(): Element {
+  const there = document.querySelector("body > .hvk-toasts");
+  if (there) return there;
+  const place = document.createElement("div");
+  place.className = "hvk-toasts";
+  return document.body.appendChild(place);
 }

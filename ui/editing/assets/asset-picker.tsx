@@ -96,6 +96,18 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
     void work(async () => takeNew(await bringInFiles(multiple ? paths : paths.slice(0, 1))));
   }, isBusy);
 
+  const isEmpty = choices.length === 0;
+  const uploadButton = (
+    <Button
+      look={isEmpty ? "primary" : "quiet"}
+      busy={isBusy}
+      busyLabel={words.uploading}
+      onClick={() => void upload()}
+    >
+      {words.upload}
+    </Button>
+  );
+
   return (
     <AppDialog
       wide
@@ -105,13 +117,12 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
       data-testid="asset-picker"
       actions={
         <>
-          <Button look="quiet" busy={isBusy} busyLabel={words.uploading} onClick={() => void upload()}>
-            {words.upload}
-          </Button>
+          {!isEmpty && uploadButton}
           <Button look="quiet" disabled={isBusy} onClick={onDismiss}>
             Not now
           </Button>
-          {multiple && (
+          {isEmpty && uploadButton}
+          {multiple && !isEmpty && (
             <Button
               look="primary"
               disabled={picked.length === 0}

@@ -1,4 +1,3 @@
-import "../../styles/editing-read.css";
 import type { ReactNode } from "react";
 
 import { Button } from "../../widgets/button.tsx";

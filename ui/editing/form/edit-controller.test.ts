@@ -41,6 +41,8 @@ function edit(id = "harbour", externallyManagedKeys: string[] = []): EntryEditCo
   const controller = createEntryEditController(rowOf(id), {
     externallyManagedKeys,
     openEntry: (_type, entryId) => void opened.push(entryId),
+    moveToBin: async (row) => (await useDoverodizStore.getState().trashEntries([row])).length > 0,
+    leave: () => void opened.push("left"),
   });
   disconnect.push(controller.connect());
   return controller;
@@ -97,15 +99,35 @@ test("what is typed while a save is under way is not lost with it", async () => 
   expect(await loadKeptDraft(controller.draftKey)).toBeNull();
 });
 
+test("Save pressed again before the first one is done saves the words in between", async () => {
+  const controller = edit();
+  controller.setBody("One.");
+  const presses = [controller.handleSave()];
+  controller.setBody("One. Two.");
+  presses.push(controller.handleSave(), controller.handleSave());
+  expect(await Promise.all(presses)).toEqual([false, true, true]);
+  expect(core.file("place", "harbour")!.body).toBe("One. Two.");
+  expect(core.requestsOf("saveEntryIntent")).toHaveLength(2);
+});
+
+test("changes to one world are not saved into its copy", async () => {
+  const controller = edit();
+  controller.setBody("For the first world.");
+  useDoverodizStore.setState({ path: "/worlds/copy" });
+  expect(await controller.handleSave()).toBe(false);
+  expect(core.requestsOf("saveEntryIntent")).toHaveLength(0);
+  expect(controller.body).toBe("For the first world.");
+});
+
 test("a refused save says why and keeps the text, which then goes on top of the newer version", async () => {
   const controller = edit();
   controller.setBody("My text.");
   changeOnDisk({ depth: 9 });
   expect(await controller.handleSave()).toBe(false);
-  expect(controller.save).toMatchObject({ kind: "error", canReadNewer: true });
+  expect(controller.save).toMatchObject({ kind: "error", remedy: "read-newer" });
   expect(controller.save).toHaveProperty("message", expect.stringContaining("changed on disk"));
 
-  await controller.readNewer();
+  await controller.readAgain();
   expect(controller).toMatchObject({ body: "My text.", dirty: true, draft: { depth: 9 } });
   expect(await controller.handleSave()).toBe(true);
   expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { depth: 9 }, body: "My text." });
@@ -119,7 +141,7 @@ test.each([
   controller.setBody("My text.");
   controller.patch("name", "Mine");
   changeOnDisk({ depth: 9 }, "Their text.");
-  await controller.readNewer();
+  await controller.readAgain();
   expect(controller.state.getState().conflict?.parts).toEqual([BODY]);
   expect(controller.body).toBe("My text.");
   // Undecided, nothing may be written over the other text.
@@ -153,6 +175,17 @@ test("an entry whose file was removed is written again by a save", async () => {
   });
 });
 
+test("an entry in the Bin keeps what was not saved for its return, and holds nobody up", async () => {
+  const controller = edit();
+  controller.setBody("Not saved yet.");
+  await controller.handleDelete();
+  expect(core.file("place", "harbour")).toBeUndefined();
+  expect(opened).toEqual(["left"]);
+  expect(controller.dirty).toBe(false);
+  await flushKeptDrafts();
+  expect(await loadKeptDraft(controller.draftKey)).toMatchObject({ body: "Not saved yet." });
+});
+
 test("a copy takes a free file name and an identity of its own", async () => {
   const uid = "00000000-0000-4000-8000-00000000aaaa";
   changeOnDisk({ object_uid: uid });
@@ -165,14 +198,15 @@ test("a copy takes a free file name and an identity of its own", async () => {
   expect(core.file("place", "harbour-2")!.body).toBe("Not to be written over.");
 });
 
-test("kept changes are taken up again, but only on the version they were made to", async () => {
+test("kept changes are taken up again, also when the entry was saved since", async () => {
+  const loadedAs = rowOf("harbour");
   const first = edit();
   first.patch("tags", undefined);
   first.setBody("Typed and never saved.");
   disconnect.pop()!();
 
   const second = edit();
-  await second.restoreKeptDraft();
+  await second.restoreKeptDraft(loadedAs);
   expect(second).toMatchObject({ body: "Typed and never saved.", dirty: true });
   expect(second.draft).not.toHaveProperty("tags");
   disconnect.pop()!();
@@ -180,8 +214,8 @@ test("kept changes are taken up again, but only on the version they were made to
   changeOnDisk({ depth: 9 });
   await useDoverodizStore.getState().reload();
   const third = edit();
-  await third.restoreKeptDraft();
-  expect(third.dirty).toBe(false);
+  await third.restoreKeptDraft(loadedAs);
+  expect(third).toMatchObject({ body: "Typed and never saved.", dirty: true, draft: { depth: 9 } });
 });
 
 test("changes are gone from the disk when they have been let go, for the window may close right then", async () => {

@@ -4,6 +4,7 @@
  */
 import { createStore, type StoreApi } from "zustand/vanilla";
 
+import type { PersistenceStatus } from "../../../common/persistence.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../shell/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
@@ -38,8 +39,17 @@ export type SaveState =
   | { kind: "idle" }
   | { kind: "saving" }
   | { kind: "saved" }
-  /** `canReadNewer`: the entry changed on the disk, and reading it again is the way on. */
-  | { kind: "error"; message: string; canReadNewer: boolean };
+  | { kind: "error"; message: string; remedy: SaveRemedy | null };
+
+/** What helps after a refused save: the entry's newer version, or opening the world anew, which finishes what is left. */
+export type SaveRemedy = "read-newer" | "open-again";
+
+const REMEDIES: ReadonlyMap<unknown, SaveRemedy> = new Map([
+  ["editor-stale", "read-newer"],
+  ["unreadable-target", "open-again"],
+  ["recovery-pending", "open-again"],
+  ["interrupted-recoverable", "open-again"],
+] satisfies [PersistenceStatus, SaveRemedy][]);
 
 /** The entry was changed elsewhere while it is being edited here, and both changed the same parts. */
 export interface EditConflict {
@@ -74,8 +84,7 @@ export interface EntryEditController {
   setBody(text: string): void;
   /** True when nothing is unsaved afterwards. */
   handleSave(): Promise<boolean>;
-  /** Absent where entries cannot be moved to the Bin. */
-  handleDelete?: () => Promise<void>;
+  handleDelete(): Promise<void>;
   handleDuplicate(): Promise<void>;
   /** Asks, then goes back to the entry as it was last saved. */
   handleCancel(): Promise<void>;
@@ -83,11 +92,11 @@ export interface EntryEditController {
   beforeNewEntry(): Promise<boolean>;
   /** Lets go of all changes. When it ends they are gone from the disk too, so that nobody offers them again. */
   discard(): Promise<void>;
-  /** Reads the world again, after a save was refused because the entry changed on the disk. */
-  readNewer(): Promise<void>;
+  /** Reads the world again, as the remedy of a refused save. */
+  readAgain(): Promise<void>;
   resolveConflict(keep: "mine" | "theirs"): void;
-  /** Takes up the changes that were kept when Tavro last ended. */
-  restoreKeptDraft(): Promise<void>;
+  /** Takes up the changes that were kept when Tavro last ended; they were made to the given version. */
+  restoreKeptDraft(loadedAs: LoadedEntry): Promise<void>;
   /** Follows the world store until the answered function is called. */
   connect(): () => void;
 }
@@ -96,7 +105,10 @@ export interface EditControllerOptions {
   /** Front matter keys that the screen around the form edits itself. */
   externallyManagedKeys?: readonly string[] | undefined;
   openEntry: (type: string, id: string) => void;
-  moveToBin?: ((row: LoadedEntry) => Promise<void>) | undefined;
+  /** Asks, and answers whether the entry has gone. */
+  moveToBin: (row: LoadedEntry) => Promise<boolean>;
+  /** Goes elsewhere, once the entry is gone. */
+  leave: () => void;
 }
 
 /** Says of a copy which object, which version or which relationships the original is. */
@@ -160,23 +172,30 @@ export function createEntryEditController(
     const { conflict, isGone } = state.getState();
     if (newer === edit.loaded && !isGone) return;
     if (newer === conflict?.newer) return;
-    const parts = partsChangedInBoth(edit, newer);
-    if (parts.length > 0) state.setState({ conflict: { newer, parts }, isGone: false });
-    else show(onTopOf(edit, newer), { conflict: null, isGone: false });
+    putOn(newer, edit);
+  }
+
+  /** Changes to an older version, on top of this one; what both changed is for the person to decide. */
+  function putOn(newer: LoadedEntry, changes: EntryEdit): void {
+    const parts = partsChangedInBoth(changes, newer);
+    if (parts.length > 0) show(changes, { conflict: { newer, parts }, isGone: false });
+    else show(onTopOf(changes, newer), { conflict: null, isGone: false });
   }
 
   async function save(): Promise<boolean> {
     const sent = edit;
     state.setState({ save: { kind: "saving" } });
     try {
+      // A copy of this world has the same entry, and would take the changes.
+      if (!isOpenWorld()) throw new Error("Another world was opened, so nothing was saved.");
       const { draft, body, isGone } = state.getState();
       const store = useDoverodizStore.getState();
       if (isGone) await store.createEntry(type, draft, body);
       else await store.updateEntry({ ...sent.loaded, entry: draft, body });
     } catch (error) {
       const { status } = error as Partial<SaveRefusal>;
-      const canReadNewer = status === "editor-stale";
-      state.setState({ save: { kind: "error", message: messageOf(error), canReadNewer } });
+      const remedy = REMEDIES.get(status) ?? null;
+      state.setState({ save: { kind: "error", message: messageOf(error), remedy } });
       return false;
     }
     // The person may have typed while the core wrote.
@@ -214,14 +233,27 @@ export function createEntryEditController(
     },
     setBody: (text) => change(withBody(edit, text)),
 
-    handleSave() {
-      if (saving) return saving;
-      if (!isEdited(edit) && !state.getState().isGone) return Promise.resolve(true);
+    async handleSave() {
+      // What was typed since is not in the save that runs.
+      while (saving) {
+        if (!(await saving) && state.getState().save.kind === "error") return false;
+      }
+      if (!isEdited(edit) && !state.getState().isGone) return true;
       saving = save().finally(() => {
         saving = null;
         follow();
       });
       return saving;
+    },
+
+    async handleDelete() {
+      if (!(await options.moveToBin(currentRow() ?? edit.loaded))) return;
+      // What was not saved stays kept, and is offered again should the entry come back. Here it holds nobody up.
+      state.setState({ dirty: false });
+      useUnsavedEntriesStore.getState().setDirty(type, id, false);
+      // The question about unsaved work goes with the next drawing.
+      await new Promise((drawn) => setTimeout(drawn));
+      options.leave();
     },
 
     async handleDuplicate() {
@@ -260,7 +292,7 @@ export function createEntryEditController(
       return discardKeptDraft(draftKey);
     },
 
-    async readNewer() {
+    async readAgain() {
       await useDoverodizStore.getState().reload();
       follow();
       state.setState({ save: { kind: "idle" } });
@@ -273,10 +305,11 @@ export function createEntryEditController(
       show(onTopOf(kept, conflict.newer), { conflict: null, save: { kind: "idle" } });
     },
 
-    async restoreKeptDraft() {
+    async restoreKeptDraft(loadedAs) {
       const kept = await loadKeptDraft(draftKey);
-      if (kept && draftBelongsTo(kept, edit.loaded))
-        change(editLeadingTo(edit.loaded, kept.entry, kept.body));
+      if (kept && draftBelongsTo(kept, loadedAs)) {
+        putOn(edit.loaded, editLeadingTo(loadedAs, kept.entry, kept.body));
+      }
     },
 
     connect() {
@@ -289,25 +322,6 @@ export function createEntryEditController(
       };
     },
   };
-
-  const { moveToBin } = options;
-  if (moveToBin) {
-    controller.handleDelete = async () => {
-      const isSure = await confirmDialog("You can restore it from the Bin.", {
-        title: `Move “${edit.loaded.entry.name || id}” to the Bin?`,
-        okLabel: "Move to Bin",
-        cancelLabel: "Keep",
-        danger: true,
-      });
-      if (!isSure) return;
-      try {
-        await moveToBin(currentRow() ?? edit.loaded);
-        void discardKeptDraft(draftKey);
-      } catch (error) {
-        void alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Still here" });
-      }
-    };
-  }
   return controller;
 }
 

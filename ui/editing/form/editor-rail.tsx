@@ -1,6 +1,7 @@
 import type { Schema } from "../../../common/schemas.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { EntryPageActions } from "../entry-page-actions.tsx";
+import { FileNamePanel } from "../rename/file-name-panel.tsx";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
 import type { EntryEditController } from "./edit-controller.ts";
 import { PictureListField } from "./picture-list-field.tsx";
@@ -29,13 +30,16 @@ export function EditorRail({ controller, schema, showActions }: EditorRailProps)
           entryId={controller.id}
         />
       </div>
-      {schema.supports_relationships && <RelationshipsPanel entryId={controller.id} draft={draft} />}
+      {schema.supports_relationships && (
+        <RelationshipsPanel entryId={controller.id} draft={draft} isReadOnly={isReadOnly} />
+      )}
       <section>
         <h2 className="hvk-eyebrow">File name</h2>
         <p>
           <code className="hvk-code">{`${schema.folder}/${controller.id}.md`}</code>
         </p>
         <p className="hvk-note">Links to this entry use its file name.</p>
+        <FileNamePanel id={controller.id} type={controller.type} />
       </section>
     </>
   );

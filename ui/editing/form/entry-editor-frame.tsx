@@ -1,5 +1,3 @@
-import "../../styles/editing-form.css";
-import "../../styles/views.css";
 import { useMemo, type KeyboardEvent, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";

@@ -14,7 +14,6 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: Entry
   const dirty = useEditState(controller, (state) => state.dirty || state.isGone);
   const save = useEditState(controller, (state) => state.save);
   const isSaving = save.kind === "saving";
-  const { handleDelete } = controller;
   return (
     <>
       {save.kind === "error" && (
@@ -49,16 +48,14 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: Entry
             Cancel
           </Button>
         )}
-        {handleDelete && (
-          <Button
-            look="danger"
-            disabled={isSaving}
-            onClick={() => void handleDelete()}
-            data-testid={`${testIdPrefix}-delete`}
-          >
-            Move to Bin
-          </Button>
-        )}
+        <Button
+          look="danger"
+          disabled={isSaving}
+          onClick={() => void controller.handleDelete()}
+          data-testid={`${testIdPrefix}-delete`}
+        >
+          Move to Bin
+        </Button>
         <span className="hvk-note hvk-end" role="status" data-testid={`${testIdPrefix}-status`}>
           {save.kind === "saved" ? "Saved ✓" : save.kind === "idle" && dirty ? "Unsaved changes" : ""}
         </span>
@@ -80,8 +77,10 @@ function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps) {
       live
       data-testid={`${testIdPrefix}-problem`}
       actions={
-        save.canReadNewer && (
-          <Button onClick={() => void controller.readNewer()}>Read the newer version</Button>
+        save.remedy && (
+          <Button onClick={() => void controller.readAgain()}>
+            {save.remedy === "read-newer" ? "Read the newer version" : "Read the world again"}
+          </Button>
         )
       }
     >

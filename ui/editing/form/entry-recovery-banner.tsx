@@ -30,11 +30,13 @@ function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedE
   useEffect(() => {
     const { setWaiting } = useEditorRecoveryStore.getState();
     let isCurrent = true;
+    // Until it is known what was kept, nothing may be typed: the first letter would be kept in its place.
+    setWaiting(draftKey, true);
     void loadKeptDraft(draftKey).then((kept) => {
-      if (!isCurrent || !kept) return;
-      if (!draftBelongsTo(kept, openedAs)) return void discardKeptDraft(draftKey);
-      setDraft(kept);
-      setWaiting(draftKey, true);
+      if (!isCurrent) return;
+      if (kept && draftBelongsTo(kept, openedAs)) return setDraft(kept);
+      if (kept) void discardKeptDraft(draftKey);
+      setWaiting(draftKey, false);
     });
     return () => {
       isCurrent = false;
@@ -48,7 +50,7 @@ function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedE
     setDraft(null);
   };
   const restore = () => {
-    useEditorRecoveryStore.getState().requestRestore(draftKey);
+    useEditorRecoveryStore.getState().requestRestore(draftKey, openedAs);
     decide();
     useEntryModeStore.getState().setMode("edit");
   };

@@ -11,6 +11,7 @@ import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
+import { EntryPictureDrop } from "../assets/entry-picture-drop.tsx";
 import { WikiLinkTextField } from "../rich-text/wiki-link-text-field.tsx";
 import { EditorRail } from "./editor-rail.tsx";
 import { EntryEditorFrame } from "./entry-editor-frame.tsx";
@@ -24,7 +25,12 @@ import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
 import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
 import { textOf, textsOf } from "./stored-shapes.ts";
 import { TitleInput } from "./title-input.tsx";
-import { useEditController, useEditState, useEntryEditController } from "./use-edit-controller.ts";
+import {
+  useEditController,
+  useEditState,
+  useEntryEditController,
+  useIsReadOnly,
+} from "./use-edit-controller.ts";
 import { useFieldWarnings } from "./use-field-warnings.ts";
 
 export interface GenericEntryFormProps {
@@ -42,6 +48,7 @@ const noKeys: readonly string[] = [];
 export function GenericEntryForm(props: GenericEntryFormProps) {
   const { entry, schema, showActions = true, managedKeys = noKeys } = props;
   const controller = useEntryEditController(entry, { externallyManagedKeys: managedKeys });
+  const isReadOnly = useIsReadOnly(controller);
   return (
     <EntryEditorFrame
       controller={controller}
@@ -59,6 +66,7 @@ export function GenericEntryForm(props: GenericEntryFormProps) {
       </SchemaFields>
       <UniversalFields />
       <StrandedFields schema={schema} managedKeys={managedKeys} />
+      {!isReadOnly && <EntryPictureDrop entry={entry} form={controller} />}
     </EntryEditorFrame>
   );
 }

@@ -12,28 +12,45 @@ import { useLoaded } from "../../store/world-data.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Tooltip } from "../../widgets/tooltip.tsx";
+import { AddRelationshipPopover } from "../../views/relationships/add-relationship-popover.tsx";
+import { EditRelationshipPopover } from "../../views/relationships/edit-relationship-popover.tsx";
 import { groupEntryEdges } from "./edge-groups.ts";
 import { entryRoute } from "./entry-route.ts";
 import { linkedId } from "./stored-shapes.ts";
 
 const FAMILY_TREE_ROUTE = "/family-tree";
 
-/** How the entry stands to others, in the rail. Relationships are changed on the screens made for them. */
-export function RelationshipsPanel({ entryId, draft }: { entryId: string; draft: FrontMatter }) {
+export interface RelationshipsPanelProps {
+  entryId: string;
+  draft: FrontMatter;
+  isReadOnly: boolean;
+}
+
+/** How the entry stands to others, in the rail. Family is part of the entry; all else is saved by itself, at once. */
+export function RelationshipsPanel({ entryId, draft, isReadOnly }: RelationshipsPanelProps) {
   useLoaded(useRelationshipEdgesStore);
   const edges = useRelationshipEdgesStore((state) => state.edges);
   const groups = useMemo(() => groupEntryEdges(edges, entryId), [edges, entryId]);
+  const shared = { entryId, isReadOnly };
   const kin = listOrNone(draft["relationships"])
     .filter(isPlainRecord)
     .filter(({ type }) => connectionVisual(type) === "family");
   return (
     <>
-      <EdgeGroup title="Relationships to others" edges={groups.outgoing} entryId={entryId} />
-      <EdgeGroup title="Relationships of others" edges={groups.incoming} entryId={entryId} />
-      <EdgeGroup title="Mutual" edges={groups.symmetric.map(({ edge }) => edge)} entryId={entryId} />
+      <section>
+        <h2 className="hvk-eyebrow">Relationships</h2>
+        <EdgeGroup title="To others" edges={groups.outgoing} {...shared} />
+        <EdgeGroup title="Of others" edges={groups.incoming} {...shared} />
+        <EdgeGroup title="Mutual" edges={groups.symmetric.map(({ edge }) => edge)} {...shared} />
+        <div className="editing-rail-button">
+          <AddRelationshipPopover sourceId={entryId} disabled={isReadOnly} />
+        </div>
+      </section>
       {kin.length > 0 && (
         <section>
-          <GroupHeading title="Family" count={kin.length} />
+          <h2 className="hvk-eyebrow editing-rail-heading">
+            Family <span className="hvk-count">{kin.length}</span>
+          </h2>
           <ul>
             {kin.map((row, index) => (
               <KinRow key={index} row={row} />
@@ -45,34 +62,41 @@ export function RelationshipsPanel({ entryId, draft }: { entryId: string; draft:
   );
 }
 
-function GroupHeading({ title, count }: { title: string; count: number }) {
-  return (
-    <h2 className="hvk-eyebrow editing-rail-heading">
-      {title} <span className="hvk-count">{count}</span>
-    </h2>
-  );
+interface EdgeGroupProps {
+  title: string;
+  edges: readonly RelationshipEdge[];
+  entryId: string;
+  isReadOnly: boolean;
 }
 
-function EdgeGroup(props: { title: string; edges: readonly RelationshipEdge[]; entryId: string }) {
-  const { title, edges, entryId } = props;
+function EdgeGroup({ title, edges, entryId, isReadOnly }: EdgeGroupProps) {
   useLoaded(useRelationshipTypesStore);
   const types = useRelationshipTypesStore((state) => state.types);
+  const targets = useLinkTargets();
   if (edges.length === 0) return null;
   return (
-    <section>
-      <GroupHeading title={title} count={edges.length} />
+    <>
+      <h3 className="hvk-note editing-rail-heading">
+        {title} <span className="hvk-count">{edges.length}</span>
+      </h3>
       <ul>
         {edges.map((edge) => {
           const other = edge.from_entry_id === entryId ? edge.to_entry_id : edge.from_entry_id;
+          const kind = types.find(({ id }) => id === edge.type)?.label ?? humanizeLabel(edge.type);
           return (
-            <li key={edge.id} className="editing-relation">
-              <span>{types.find(({ id }) => id === edge.type)?.label ?? humanizeLabel(edge.type)}</span>
+            <li key={edge.id} className="editing-relation" title={edge.notes}>
+              <span>{kind}</span>
               <EntryLink id={other} />
+              <EditRelationshipPopover
+                edgeId={edge.id}
+                label={`${kind}: ${targets.get(other)?.name || other}`}
+                disabled={isReadOnly}
+              />
             </li>
           );
         })}
       </ul>
-    </section>
+    </>
   );
 }
 

@@ -3,6 +3,9 @@ import { useNavigate } from "react-router";
 import { useStore } from "zustand";
 
 import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { goBack } from "../../shell/frame-visits.ts";
+import { moveEntryToBin } from "../../shell/library/move-to-bin.ts";
+import { LIBRARY_ROUTE } from "../../shell/routes.tsx";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -22,6 +25,11 @@ export function useEntryEditController(
     createEntryEditController(entry, {
       externallyManagedKeys,
       openEntry: (type, id) => void navigate(entryRoute(id, type)),
+      moveToBin: moveEntryToBin,
+      leave: () => {
+        const go = (route: string) => void navigate(route);
+        if (!goBack(`/entries/${encodeURIComponent(entry.entry.id)}`, go)) go(LIBRARY_ROUTE);
+      },
     }),
   );
   useEffect(() => controller.connect(), [controller]);
@@ -36,11 +44,12 @@ export function useEntryEditController(
     discard: () => controller.discard(),
   });
 
-  const isWanted = useEditorRecoveryStore(({ restoreRequest }) => restoreRequest === controller.draftKey);
+  const isWanted = useEditorRecoveryStore(
+    ({ restoreRequest }) => restoreRequest?.key === controller.draftKey,
+  );
   useEffect(() => {
-    if (isWanted && useEditorRecoveryStore.getState().takeRestoreRequest(controller.draftKey)) {
-      void controller.restoreKeptDraft();
-    }
+    const request = isWanted && useEditorRecoveryStore.getState().takeRestoreRequest(controller.draftKey);
+    if (request) void controller.restoreKeptDraft(request.loadedAs);
   }, [controller, isWanted]);
   return controller;
 }

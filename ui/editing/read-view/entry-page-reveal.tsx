@@ -1,4 +1,3 @@
-import "../../styles/editing-read.css";
 import { useLayoutEffect, useRef, type ReactNode } from "react";
 
 import type { EntryMode } from "../../store/editing-stores.ts";

@@ -1,5 +1,3 @@
-import "../../styles/editing-read.css";
-import "../../styles/library.css";
 import { useMemo, useRef, type ReactNode } from "react";
 
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";

@@ -1,4 +1,3 @@
-import "../../styles/editing-read.css";
 import { Fragment, type ReactNode } from "react";
 
 import { findEntryById } from "../../store/entry-index.ts";

@@ -155,7 +155,7 @@ function LibrarySearch({ total, search, onSearch, onEnterGrid }: LibrarySearchPr
   return (
     <SearchInput
       label="Search the library"
-      placeholder={total > 0 ? `Search ${total.toLocaleString("en-GB")} entries` : "Search the library"}
+      placeholder={total > 1 ? `Search ${total.toLocaleString("en-GB")} entries` : "Search the library"}
       value={typed ?? search}
       onChange={onChange}
       onKeyDown={onKeyDown}

@@ -450,6 +450,9 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
   }
 
   function landMember(member: CrossFamilyMember): Record<string, unknown> {
+    if (member.family === "one-file" && member.address) {
+      saveOneFile(member.address.kind, member.data, member.expected ?? ABSENT);
+    }
     if (member.family !== "entry" && member.family !== "entry-rename") {
       return { family: member.family, relativePath: member.family, token: tokenOf(member), created: false };
     }
@@ -562,5 +565,6 @@ type CrossFamilyMember = FakeMember &
       }
     | { family: "entry-lifecycle"; type: string; id: string; trashItem?: TrashItemHint }
     | { family: "one-file-lifecycle"; trashItem?: TrashItemHint }
-    | { family: "one-file" | "singleton" }
+    | { family: "one-file"; address?: { kind: OneFileObjectKind }; data: { id: string } }
+    | { family: "singleton" }
   );

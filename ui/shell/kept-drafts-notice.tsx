@@ -1,0 +1,78 @@
+import { Fragment, useEffect, useState } from "react";
+import { useLocation } from "react-router";
+
+import { entryRoute } from "../editing/form/entry-route.ts";
+import { entryIndexOf } from "../store/entry-index.ts";
+import { draftBelongsTo, keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
+import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { Button } from "../widgets/button.tsx";
+import { SeverityNotice } from "../widgets/severity-notice.tsx";
+
+/**
+ * After a crash or a power cut the world looks as it was last saved. This says which entries have more: their own pages
+ * offer it back. There it keeps quiet, and whoever returns from one sees what is left.
+ */
+export function KeptDraftsNotice() {
+  const world = useDoverodizStore((state) => state.path);
+  const isEntryPage = useLocation().pathname.startsWith("/entries/");
+  const [dismissedIn, setDismissedIn] = useState<string | null>(null);
+  if (world === null || isEntryPage || dismissedIn === world) return null;
+  return <EntriesWithKeptDrafts key={world} world={world} onDismiss={() => setDismissedIn(world)} />;
+}
+
+function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss: () => void }) {
+  const [rows, setRows] = useState<readonly LoadedEntry[]>([]);
+  useEffect(() => {
+    let isCurrent = true;
+    void entriesWithKeptDrafts(world).then((found) => isCurrent && setRows(found));
+    return () => void (isCurrent = false);
+  }, [world]);
+  if (rows.length === 0) return null;
+  return (
+    <SeverityNotice
+      severity="info"
+      variant="banner"
+      live
+      data-testid="kept-drafts"
+      actions={
+        <Button size="small" look="quiet" onClick={onDismiss}>
+          Dismiss
+        </Button>
+      }
+    >
+      <b>Tavro kept changes you had not saved</b>
+      {" to "}
+      {rows.map((row, index) => (
+        <Fragment key={rowKey(row)}>
+          {index > 0 && (index === rows.length - 1 ? " and " : ", ")}
+          <a
+            className="hvk-entry-link"
+            data-entry-type={row.type}
+            href={`#${entryRoute(row.entry.id, row.type)}`}
+          >
+            {row.entry.name || row.entry.id}
+          </a>
+        </Fragment>
+      ))}
+      .
+    </SeverityNotice>
+  );
+}
+
+/** The entries whose pages would offer something back. */
+async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntry[]> {
+  const places = await keptDraftsOf(world).catch((error: unknown) => {
+    console.warn("[devadidov] kept changes could not be listed:", error);
+    return [];
+  });
+  const { byKey } = entryIndexOf(useDoverodizStore.getState().entries);
+  const rows = await Promise.all(
+    places.map(async ({ key, type, id }) => {
+      const row = byKey.get(entryKey(type, id));
+      const draft = row && (await loadKeptDraft(key));
+      return draft && draftBelongsTo(draft, row) ? [row] : [];
+    }),
+  );
+  return rows.flat();
+}

@@ -1,0 +1,67 @@
+import type { RelationshipEdge } from "../../../common/relationships.ts";
+import { expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
+import {
+  edgePairWithScore,
+  findMirrorEdge,
+  planEdgePairNotes,
+  type EdgePairPlan,
+} from "../../store/edge-pairs.ts";
+import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
+import type { ForeignMember } from "../../store/world-state.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import type { PlannedEdge } from "./relationship-plan.ts";
+
+/** The relationship as it is now, with its partner, to be changed or removed; nothing when it has gone. */
+export function openRelationship(edgeId: string): EdgePairPlan | undefined {
+  const { edges, draftsFor } = useRelationshipEdgesStore.getState();
+  const edge = edges.find(({ id }) => id === edgeId);
+  if (!edge) return undefined;
+  const partner = findMirrorEdge(edge, edges);
+  return { edge, partner, drafts: draftsFor(partner ? [edge, partner] : [edge]) };
+}
+
+/** Both edges of a pair land, or neither. */
+export function addRelationship(edges: readonly PlannedEdge[]): Promise<void> {
+  const drafts = Object.fromEntries(edges.map(({ id }) => [id, newDraft()]));
+  return useRelationshipEdgesStore.getState().saveEdges(edges, drafts);
+}
+
+export interface RelationshipChange {
+  notes: string;
+  /** Undefined leaves the score of each side as it is. */
+  score: number | undefined;
+}
+
+/** `opened` is what the person has seen: a change made elsewhere since then is refused, not written over. */
+export async function changeRelationship(opened: EdgePairPlan, change: RelationshipChange): Promise<void> {
+  const plan = planEdgePairNotes(opened, openRelationship(opened.edge.id), change.notes);
+  if (!plan) throw new Error("This relationship is not there any more, so nothing was saved.");
+  const { edge, partner } = plan.planned;
+  const edges =
+    change.score !== undefined
+      ? edgePairWithScore(edge, partner, change.score)
+      : [edge, ...(partner ? [partner] : [])];
+  await useRelationshipEdgesStore.getState().saveEdges(edges, plan.drafts);
+}
+
+/** Moves a relationship to the Bin, from where both of its sides come back together. */
+export async function removeRelationship(
+  { edge, partner, drafts }: EdgePairPlan,
+  label: string,
+): Promise<void> {
+  const member = ({ id }: RelationshipEdge): ForeignMember => ({
+    family: "one-file-lifecycle",
+    action: "trash",
+    address: { kind: "edge", id },
+    expected: expectedTokenFor(drafts[id], id),
+    derivation: "authored",
+    trashItem: { key: `edge:${edge.id}`, kind: "relationship", label },
+  });
+  await useDoverodizStore.getState().persistCrossFamily({
+    intent: `Move relationship ${label} to the Bin`,
+    subsystem: "ui:relationships",
+    authored: [member(edge), ...(partner ? [member(partner)] : [])],
+    entryEdits: [],
+  });
+  await useRelationshipEdgesStore.getState().refresh();
+}
