@@ -17,6 +17,7 @@ export default defineConfig({
     // Generous: a busy machine is no fault, and a test that hangs still ends.
     testTimeout: 30_000,
     hookTimeout: 30_000,
+    setupFiles: ["test/patient-page-tests.ts"],
     expect: { poll: { timeout: 20_000 } },
     projects: [
       {

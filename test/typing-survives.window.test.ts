@@ -66,7 +66,7 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
 
   await using again = await launchTavro({ dataFolder });
   const { page } = again;
-  await openForEditing(page, "harbour");
+  await page.getByTestId("kept-drafts").getByRole("link", { name: "Harbour" }).click();
   await expect.poll(() => page.getByTestId("entry-recovery").innerText()).toContain("Tavro kept changes");
   await page.getByRole("button", { name: "Restore changes" }).click();
   await expect

@@ -9,7 +9,18 @@ import type {
   SingletonListing,
 } from "../one-file.ts";
 import type { ByteToken } from "../persistence.ts";
+import type { RandomFilterSet } from "../random-filter-sets.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft, RelationshipType } from "../relationships.ts";
+import type {
+  CrossRefIgnore,
+  FindingIgnore,
+  FindingsFile,
+  LoreReviewFinding,
+  NamingIgnore,
+  NewIgnore,
+  PinnedContextFile,
+  RuleContradictionFinding,
+} from "../review-findings.ts";
 import type {
   EventTypeConfig,
   NamePatternStep,
@@ -29,18 +40,18 @@ type ReadTokenSave = { ok: true; token: string } | { ok: false; reason: string }
 
 export const oneFileMembers = {
   singletonsListWithToken: request<[family: SingletonFamily], SingletonListing>("singletons:listWithToken"),
-  randomFilterSetsList: ask<unknown[]>("random-filter-sets:list"),
-  randomFilterSetsSave: request<[filterSet: unknown], unknown[]>("random-filter-sets:save"),
-  randomFilterSetsDelete: request<[id: string], unknown[]>("random-filter-sets:delete"),
-  namingIgnoresList: ask<unknown[]>("naming-ignores:list"),
-  namingIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("naming-ignores:save"),
-  namingIgnoresSaveMany: request<[ignores: readonly unknown[], token: ByteToken], unknown[]>(
+  randomFilterSetsList: ask<RandomFilterSet[]>("random-filter-sets:list"),
+  randomFilterSetsSave: request<[filterSet: RandomFilterSet], RandomFilterSet[]>("random-filter-sets:save"),
+  randomFilterSetsDelete: request<[id: string], RandomFilterSet[]>("random-filter-sets:delete"),
+  namingIgnoresList: ask<NamingIgnore[]>("naming-ignores:list"),
+  namingIgnoresSave: request<[ignore: NewIgnore<NamingIgnore>, token: ByteToken], NamingIgnore[]>("naming-ignores:save"),
+  namingIgnoresSaveMany: request<[ignores: readonly NewIgnore<NamingIgnore>[], token: ByteToken], NamingIgnore[]>(
     "naming-ignores:saveMany",
   ),
-  namingIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("naming-ignores:delete"),
-  crossrefIgnoresList: ask<unknown[]>("crossref-ignores:list"),
-  crossrefIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("crossref-ignores:save"),
-  crossrefIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("crossref-ignores:delete"),
+  namingIgnoresDelete: request<[key: string, token: ByteToken], NamingIgnore[]>("naming-ignores:delete"),
+  crossrefIgnoresList: ask<CrossRefIgnore[]>("crossref-ignores:list"),
+  crossrefIgnoresSave: request<[ignore: NewIgnore<CrossRefIgnore>, token: ByteToken], CrossRefIgnore[]>("crossref-ignores:save"),
+  crossrefIgnoresDelete: request<[key: string, token: ByteToken], CrossRefIgnore[]>("crossref-ignores:delete"),
   variablesList: ask<Variable[]>("variables:list"),
   variablesSave: request<[variable: Variable, token: ByteToken], Variable[]>("variables:save"),
   variablesDelete: request<[name: string, token: ByteToken], Variable[]>("variables:delete"),
@@ -84,32 +95,32 @@ export const oneFileMembers = {
     "relationships:saveIntent",
   ),
 
-  loreReviewFindingsRead: ask<unknown>("lore-review-findings:read"),
-  loreReviewFindingsWrite: request<[scanId: string, findings: readonly unknown[]], unknown>(
+  loreReviewFindingsRead: ask<FindingsFile<LoreReviewFinding>>("lore-review-findings:read"),
+  loreReviewFindingsWrite: request<[scanId: string, findings: readonly LoreReviewFinding[]], FindingsFile<LoreReviewFinding>>(
     "lore-review-findings:write",
   ),
-  loreReviewFindingsClear: ask<unknown>("lore-review-findings:clear"),
+  loreReviewFindingsClear: ask<FindingsFile<LoreReviewFinding>>("lore-review-findings:clear"),
   loreReviewScanEntry: request<[request: { entry_id: string }], unknown>("lore-review:scanEntry"),
-  ruleContradictionFindingsRead: ask<unknown>("rule-contradiction-findings:read"),
-  ruleContradictionFindingsWrite: request<[scanId: string, findings: readonly unknown[]], unknown>(
+  ruleContradictionFindingsRead: ask<FindingsFile<RuleContradictionFinding>>("rule-contradiction-findings:read"),
+  ruleContradictionFindingsWrite: request<[scanId: string, findings: readonly RuleContradictionFinding[]], FindingsFile<RuleContradictionFinding>>(
     "rule-contradiction-findings:write",
   ),
-  ruleContradictionFindingsClear: ask<unknown>("rule-contradiction-findings:clear"),
+  ruleContradictionFindingsClear: ask<FindingsFile<RuleContradictionFinding>>("rule-contradiction-findings:clear"),
   ruleContradictionScanPair: request<[request: { rule_id: string; entry_id: string }], unknown>(
     "rule-contradiction:scanPair",
   ),
-  loreReviewIgnoresList: ask<unknown[]>("lore-review-ignores:list"),
-  loreReviewIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>("lore-review-ignores:save"),
-  loreReviewIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>("lore-review-ignores:delete"),
-  ruleIntegrityIgnoresList: ask<unknown[]>("rule-integrity-ignores:list"),
-  ruleIntegrityIgnoresSave: request<[ignore: unknown, token: ByteToken], unknown[]>(
+  loreReviewIgnoresList: ask<FindingIgnore[]>("lore-review-ignores:list"),
+  loreReviewIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>("lore-review-ignores:save"),
+  loreReviewIgnoresDelete: request<[key: string, token: ByteToken], FindingIgnore[]>("lore-review-ignores:delete"),
+  ruleIntegrityIgnoresList: ask<FindingIgnore[]>("rule-integrity-ignores:list"),
+  ruleIntegrityIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
     "rule-integrity-ignores:save",
   ),
-  ruleIntegrityIgnoresDelete: request<[key: string, token: ByteToken], unknown[]>(
+  ruleIntegrityIgnoresDelete: request<[key: string, token: ByteToken], FindingIgnore[]>(
     "rule-integrity-ignores:delete",
   ),
 
-  halvekContextList: ask<unknown>("halvek-context:list"),
-  halvekContextPinEntry: request<[entryId: string], unknown>("halvek-context:pinEntry"),
-  halvekContextUnpinEntry: request<[entryId: string], unknown>("halvek-context:unpinEntry"),
+  halvekContextList: ask<PinnedContextFile>("halvek-context:list"),
+  halvekContextPinEntry: request<[entryId: string], PinnedContextFile>("halvek-context:pinEntry"),
+  halvekContextUnpinEntry: request<[entryId: string], PinnedContextFile>("halvek-context:unpinEntry"),
 };

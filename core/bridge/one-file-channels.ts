@@ -6,6 +6,12 @@ import { listRelationshipEdges } from "../schemas/relationship-edges.ts";
 import { ensureSchemasMigrated } from "../schemas/schema-migration.ts";
 import { listSchemasFromDisk } from "../schemas/schema-store.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import {
+  crossRefIgnores,
+  loreReviewIgnores,
+  namingIgnores,
+  ruleIntegrityIgnores,
+} from "../singletons/ignore-lists.ts";
 import { listWithTokens } from "../singletons/one-file-intent.ts";
 import { listEnumLists } from "../singletons/pick-list-format.ts";
 import type { EnumList } from "../singletons/pick-list-format.ts";
@@ -60,6 +66,10 @@ const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promis
   "sim-presets": listPresets,
   "name-patterns": readNamePatterns,
   "world-profile": readWorldProfile,
+  "ignores:crossref": crossRefIgnores.listIgnores,
+  "ignores:naming": namingIgnores.listIgnores,
+  "ignores:lore-review": loreReviewIgnores.listIgnores,
+  "ignores:rule-integrity": ruleIntegrityIgnores.listIgnores,
 };
 
 export function registerOneFileChannels(registry: BridgeRegistry): void {

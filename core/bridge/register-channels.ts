@@ -29,6 +29,7 @@ import { registerOneFileChannels } from "./one-file-channels.ts";
 import { registerPresetChannels } from "./preset-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "./registry.ts";
 import { registerRelationshipChannels } from "./relationship-channels.ts";
+import { registerReviewChannels } from "./review-channels.ts";
 import { registerSchemaChannels } from "./schema-channels.ts";
 import {
   registerAppLogChannels,
@@ -110,6 +111,7 @@ export function registerIpcHandlers(services: CoreServices): void {
   registerRelationshipChannels(registry, { recordNewRelationshipAchievements: uncounted });
   registerOneFileChannels(registry);
   registerSettingsFilesChannels(registry);
+  registerReviewChannels(registry);
   registerAssetChannels(registry, { system, dialogs, recordAssetAddedAchievement: uncounted });
   registerWorldChannels(registry, { locations: worldLocations, recentFolders });
   registerIdentityChannels(registry, { locations: worldLocations });

@@ -10,6 +10,7 @@ import {
   entrySlotOccupancy,
   PathEscapeError,
   readEntryFile,
+  readEntryFiles,
   readEntryFileStrictly,
   resolveInsideRoot,
   writeEntryFile,
@@ -34,6 +35,18 @@ test("a path is confined to the world by its text", () => {
   for (const outside of ["../x.md", "a/../../x.md", "/etc/passwd", "../w2/x.md", "../W/x.md"]) {
     expect(() => resolveInsideRoot("/w", outside)).toThrow(new PathEscapeError(outside));
   }
+});
+
+test("many files are read alike from the cache and from a slow disk", async () => {
+  for (const name of ["a", "b", "c"]) await writeFile(path.join(world, `${name}.md`), name);
+  const files = ["c.md", "none.md", "a.md", "b.md"];
+  expect(await readEntryFiles(world, files)).toEqual(["c", null, "a", "b"]);
+  await expect(readEntryFiles(world, ["a.md", "."])).rejects.toThrow("EISDIR");
+
+  let now = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
+  expect(await readEntryFiles(world, files)).toEqual(["c", null, "a", "b"]);
+  await expect(readEntryFiles(world, ["a.md", "."])).rejects.toThrow("EISDIR");
 });
 
 test("a missing file reads as null, an unreadable one fails, and odd bytes are refused to a save only", async () => {

@@ -9,7 +9,7 @@ import { getActiveCalendar, readActiveCalendarChoice, setActiveCalendar } from "
 import { GREGORIAN_DEFINITION } from "../../common/built-in-calendars.ts";
 import { parseCalendarYaml, prepareCalendarBytes, serialiseCalendarYaml } from "./calendar-format.ts";
 import { MIGRATION_MARKER_FILENAME } from "./calendar-names.ts";
-import { deriveUniqueId, listCalendars, upsertCalendar } from "./calendars.ts";
+import { listCalendars, upsertCalendar } from "./calendars.ts";
 
 let world: string;
 let warnings: string[];
@@ -121,13 +121,6 @@ test("the listing tells a damaged text from a damaged calendar", async () => {
     expect.stringContaining("[devadidov] calendars: YAML parse failed; skipping (a.yaml):"),
     "[devadidov] calendars: wrong shape; skipping (b.yaml)",
   ]);
-});
-
-test("a new calendar's id comes from its name", () => {
-  const taken = [{ id: "aera-2" }, { id: "aera" }];
-  expect(deriveUniqueId("  Ärá!", taken)).toBe("ara");
-  expect(deriveUniqueId("AERA", taken)).toBe("aera-3");
-  expect(deriveUniqueId("!?", taken)).toBe("calendar");
 });
 
 const BOTH = [{ id: "gregorian" }, { id: "tides" }];

@@ -18,8 +18,6 @@ import { installOnFirstRun } from "./first-run-install.ts";
 import type { MoveAside, RestoreResult } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 
-const LAST_SUFFIX = 999_999;
-
 /** Installs the built-in calendars first where that has not happened. Never call it while holding the world lock. */
 export async function listCalendars(root: string): Promise<CalendarDefinition[]> {
   await runFirstFireMigrationIfNeeded(root);
@@ -83,25 +81,6 @@ export async function upsertCalendar(
     ],
   });
   return readCalendars(root);
-}
-
-/** An id for a new calendar, made from its name, that no other has. */
-export function deriveUniqueId(name: string, existing: readonly { id: string }[]): string {
-  const taken = new Set(existing.map(({ id }) => id));
-  const base = slugify(name) || "calendar";
-  if (!taken.has(base)) return base;
-  for (let suffix = 2; suffix <= LAST_SUFFIX; suffix++) {
-    if (!taken.has(`${base}-${suffix}`)) return `${base}-${suffix}`;
-  }
-  throw new Error(`deriveUniqueId: exhausted suffix space for "${name}" (a million collisions?!)`);
-}
-
-function slugify(name: string): string {
-  const plain = name
-    .toLowerCase()
-    .normalize("NFKD")
-    .replace(/[\u0300-\u036f]/g, "");
-  return plain.replace(/[^a-z0-9]+/g, "-").replace(/^-|-$/g, "");
 }
 
 export interface CalendarInstall {

@@ -7,6 +7,7 @@ import path from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { readEntryFiles } from "../entries/world-file-access.ts";
 import {
   existingRecordIdentity,
   generateObjectUid,
@@ -42,11 +43,9 @@ export async function listSchemasFromDisk(root: string): Promise<Schema[]> {
     if (isNotFound(error)) return [];
     throw error;
   }
-  const schemas: Schema[] = [];
-  for (const name of names) {
-    if (!isSchemaFileName(name)) continue;
-    schemas.push(parseSchemaYaml(await readFile(path.join(folder, name), "utf8")));
-  }
+  const texts = await readEntryFiles(folder, names.filter(isSchemaFileName));
+  // A file that is gone since the listing is no entry type any more.
+  const schemas = texts.filter((text) => text !== null).map((text) => parseSchemaYaml(text));
   return schemas.toSorted((a, b) => a.sort_order - b.sort_order);
 }
 

@@ -20,6 +20,7 @@ import { registerIpcHandlers } from "../bridge/register-channels.ts";
 import { pushToAll } from "../bridge/registry.ts";
 import { reviveDeletedRootsOnOpen } from "../bridge/world-channels.ts";
 import { installAssetProtocol } from "../entries/asset-scheme.ts";
+import { RESTORE_TOOLS } from "../history/recovery-switches-by-flag.ts";
 import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
 import { configureSystemTemplatesRoot } from "../schemas/system-templates.ts";
 import { createDeviceBin } from "../world/device-bin.ts";
@@ -220,7 +221,7 @@ async function start(): Promise<void> {
     settings,
     recentFolders,
     argv: application.argv,
-    restoreTools: {},
+    restoreTools: RESTORE_TOOLS,
   });
   await spellcheck?.setLanguage(settings.current().accessibility.spellLanguage);
   openWindow();

@@ -37,6 +37,7 @@ const SIGNS = [
   "[",
   "&",
   "\uFEFF",
+  "\uD83D",
 ];
 
 /** Texts as the writer lays them out, most of them damaged in a place or two, as by a hand in an editor. */

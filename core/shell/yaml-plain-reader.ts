@@ -11,8 +11,8 @@ const DEEPEST_INDENTATION = 60;
 
 const NUMBER = /^(?:0|-?[1-9]\d{0,14}|-?\d{1,15}\.\d{1,20})$/;
 const WORDS =
-  /^[A-Za-z\u00C0-\u1FFF\u2100-\uD7FF\u{1F000}-\u{1FFFF}](?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF\uFE0F\u{1F000}-\u{1FFFF}]| (?![ #]|$)|:(?! |$))*$/u;
-const PRINTABLE = /^[ -~\u00A1-\u2027\u2030-\uD7FF\uFE0F\u{1F000}-\u{1FFFF}]*$/u;
+  /^[A-Za-z\u00C0-\u1FFF\u2100-\uD7FF\u{1F000}-\u{1FFFF}](?:[!-9;-~\u00A1-\u2027\u2030-\uD7FF\u{1F000}-\u{1FFFF}]|\uFE0F| (?![ #]|$)|:(?! |$))*$/u;
+const PRINTABLE = /^(?:[ -~\u00A1-\u2027\u2030-\uD7FF\u{1F000}-\u{1FFFF}]|\uFE0F)*$/u;
 /** What every entry carries; most begin with a digit and are no words. */
 const UID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const CONSTANTS = new Map([

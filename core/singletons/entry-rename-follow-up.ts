@@ -11,7 +11,7 @@ import { join } from "node:path";
 import type { EntryRenameFollowUpRequest, RenameFollowUpReport } from "../../common/cross-family.ts";
 import { isAddressableId } from "../entries/cross-family-validation.ts";
 import { isMapping } from "../schemas/schema-format.ts";
-import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
+import { isNotFound, withStateFile, writeFileAtomically } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { readPriorBytes } from "./prior-bytes.ts";
 
@@ -114,13 +114,16 @@ async function authorBases(root: string): Promise<string[]> {
 
 // ---- YAML files --------------------------------------------------------------------------------------------
 
-async function editYamlFile(path: string, edit: (document: Mapping) => number): Promise<number> {
-  const text = await readPriorBytes(path);
-  const document: unknown = text === null ? null : yamlCompat.load(text);
-  if (!isMapping(document)) return 0;
-  const changes = edit(document);
-  if (changes > 0) await replaceText(path, yamlText(document));
-  return changes;
+function editYamlFile(path: string, edit: (document: Mapping) => number): Promise<number> {
+  // Pins and findings are written outside the world's lock; what is written meanwhile must not be lost.
+  return withStateFile(path, async (file) => {
+    const text = await readPriorBytes(path);
+    const document: unknown = text === null ? null : yamlCompat.load(text);
+    if (!isMapping(document)) return 0;
+    const changes = edit(document);
+    if (changes > 0) await file.write(yamlText(document), { temporary: temporaryFor(path) });
+    return changes;
+  });
 }
 
 function yamlText(document: Mapping): string {
@@ -128,7 +131,11 @@ function yamlText(document: Mapping): string {
 }
 
 function replaceText(path: string, text: string): Promise<void> {
-  return writeFileAtomically(path, text, { temporary: `${path}.${process.pid}.${Date.now()}.tmp` });
+  return writeFileAtomically(path, text, { temporary: temporaryFor(path) });
+}
+
+function temporaryFor(path: string): string {
+  return `${path}.${process.pid}.${Date.now()}.tmp`;
 }
 
 function mappingsIn(list: unknown): Mapping[] {

@@ -29,6 +29,7 @@ import {
   writablePriorFromBytes,
 } from "./singleton-write-gate.ts";
 import type { WritablePrior } from "./singleton-write-gate.ts";
+import { deriveUniqueId } from "./unique-id.ts";
 
 const LABEL = "sim presets";
 const CURRENT_VERSION = 1;
@@ -206,23 +207,6 @@ function knownRelationship(row: unknown): SimPresetRelationship | null {
 
 // ---- Editing -----------------------------------------------------------------------------------------------
 
-/** The id of a new preset: its name in plain letters, with a number when that is taken. */
-export function deriveUniqueId(name: string, presets: readonly Pick<SimPreset, "id">[]): string {
-  const slug = name
-    .toLowerCase()
-    .normalize("NFKD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
-  const base = slug || "preset";
-  const taken = new Set(presets.map(({ id }) => id));
-  if (!taken.has(base)) return base;
-  for (let suffix = 2; suffix < 1_000_000; suffix += 1) {
-    if (!taken.has(`${base}-${suffix}`)) return `${base}-${suffix}`;
-  }
-  throw new Error(`deriveUniqueId: exhausted suffix space for "${name}" (a million collisions?!)`);
-}
-
 /** Answers null when the action changes nothing; throws for a preset that could not be read back. */
 export function applySimPresetsAction(
   root: string,
@@ -256,7 +240,7 @@ export function applySimPresetsAction(
 function withPreset(root: string, file: SimPresetsFile, preset: SimPreset): SimPresetsFile {
   refuseWithoutName(preset);
   const { name, values, relationships, description } = preset;
-  const id = preset.id === "" ? deriveUniqueId(name, file.presets) : preset.id;
+  const id = preset.id === "" ? deriveUniqueId(name, file.presets, "preset") : preset.id;
   const next: SimPreset = { id, name, values, relationships, ...(description && { description }) };
   const place = file.presets.findIndex((one) => one.id === id);
   const presets = place < 0 ? [...file.presets, next] : file.presets.with(place, next);

@@ -10,6 +10,13 @@ import { planActiveCalendarSet } from "../schemas/active-calendar.ts";
 import { planRelationshipTypesWrite } from "../schemas/relationship-type-format.ts";
 import { isMapping } from "../schemas/schema-format.ts";
 import { planEventTypesWrite } from "./event-types.ts";
+import {
+  crossRefIgnores,
+  loreReviewIgnores,
+  namingIgnores,
+  ruleIntegrityIgnores,
+} from "./ignore-lists.ts";
+import type { IgnoreList, IgnoresAction } from "./ignore-lists.ts";
 import { planNamePatternSet, planNamePatternsRenameCulture } from "./name-patterns.ts";
 import { planSimPresetsAction } from "./sim-presets.ts";
 import type { SimPresetsAction } from "./sim-presets.ts";
@@ -39,10 +46,10 @@ const PLANNERS: Readonly<Record<SingletonFamily, FamilyPlanner | null>> = {
     return planNamePatternsRenameCulture(root, prior, from, to);
   },
   "world-profile": (root, prior, { profile }) => planWorldProfileSet(root, prior, profile),
-  "ignores:crossref": null,
-  "ignores:naming": null,
-  "ignores:lore-review": null,
-  "ignores:rule-integrity": null,
+  "ignores:crossref": ignorePlanner(crossRefIgnores),
+  "ignores:naming": ignorePlanner(namingIgnores),
+  "ignores:lore-review": ignorePlanner(loreReviewIgnores),
+  "ignores:rule-integrity": ignorePlanner(ruleIntegrityIgnores),
   "pack-registry": null,
   "installed-packs": null,
 };
@@ -57,6 +64,11 @@ export function planSingletonAction(root: string, action: SingletonAction): Sing
     if (!plan) throw new Error(`this version of Tavro cannot change this file yet. Nothing was written.`);
     return plan(root, prior, action);
   };
+}
+
+function ignorePlanner<Ignore extends { ignored_at: string }>(list: IgnoreList<Ignore>): FamilyPlanner {
+  return (root, prior, { action }) =>
+    list.planIgnoresAction(root, prior, mapping(action) as unknown as IgnoresAction<Ignore>);
 }
 
 function mapping(value: unknown): Record<string, unknown> {

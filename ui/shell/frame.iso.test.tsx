@@ -3,10 +3,15 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { createMemoryRouter, RouterProvider } from "react-router";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { createMemoryDraftDatabase } from "../store/draft-database.ts";
+import { setDraftDatabase } from "../store/kept-drafts.ts";
+import { useRouteTrailStore } from "../store/route-trail.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { useWindowCloseGuard, type ScreenHandlers } from "./close-guard.ts";
 import { DialogHost } from "./dialogs.tsx";
+import { useUiStore } from "./frame-state.ts";
 import { Frame } from "./frame.tsx";
 
 const save = vi.fn<ScreenHandlers["save"]>(async () => true);
@@ -21,6 +26,7 @@ function Letter({ to = "/harbour" }: { to?: string }) {
 let core: FakeBridge;
 beforeEach(async () => {
   vi.clearAllMocks();
+  setDraftDatabase(createMemoryDraftDatabase());
   const harbours = ["character", "place"].map((type) => ({ type, fields: { id: "harbour" } }));
   core = installFakeBridge({ entries: harbours });
   await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
@@ -89,4 +95,22 @@ test("an entry of another type under the same file name is another place", async
   cleanup();
   await leave("/entries/harbour");
   expect(screen.queryByRole("button", { name: "Keep editing" })).toBeNull();
+});
+
+test("letters that are typed while a dialog opens are no commands", async () => {
+  await answer("Discard");
+  act(() => useUiStore.getState().startNewEntry());
+  fireEvent.keyDown(document.body, { key: "f" });
+  expect(useSettingsStore.getState().accessibility.focusMode).toBe(false);
+  act(() => useUiStore.getState().endNewEntry());
+  await act(async () => void fireEvent.keyDown(document.body, { key: "f" }));
+  expect(useSettingsStore.getState().accessibility.focusMode).toBe(true);
+});
+
+test("an entry that is on screen from the start leads back to the library", async () => {
+  await answer("Discard");
+  cleanup();
+  useRouteTrailStore.setState({ worldPath: null, stack: [], recent: [], origin: null });
+  await leave("/entries/harbour");
+  expect(screen.getByRole("button", { name: "Back to Library" })).toHaveProperty("disabled", false);
 });

@@ -42,8 +42,8 @@ export function Frame() {
     <WorldLinkTargets>
       <AppFrame sidebar={<Sidebar />}>
         <IdentityBanners />
-        <KeptDraftsNotice />
         <FrameBar />
+        <KeptDraftsNotice />
         <Outlet />
       </AppFrame>
       <SidebarDrawer />

@@ -4,7 +4,7 @@ import { useStore } from "zustand";
 
 import { useWindowCloseGuard } from "../../shell/close-guard.ts";
 import { goBack } from "../../shell/frame-visits.ts";
-import { moveEntryToBin } from "../../shell/library/move-to-bin.ts";
+import { moveToBinAtOnce } from "../../shell/library/move-to-bin.ts";
 import { LIBRARY_ROUTE } from "../../shell/routes.tsx";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
@@ -25,7 +25,7 @@ export function useEntryEditController(
     createEntryEditController(entry, {
       externallyManagedKeys,
       openEntry: (type, id) => void navigate(entryRoute(id, type)),
-      moveToBin: moveEntryToBin,
+      moveToBin: (row) => moveToBinAtOnce([row]),
       leave: () => {
         const go = (route: string) => void navigate(route);
         if (!goBack(`/entries/${encodeURIComponent(entry.entry.id)}`, go)) go(LIBRARY_ROUTE);

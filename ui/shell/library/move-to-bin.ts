@@ -12,7 +12,7 @@ export async function moveEntryToBin(row: LoadedEntry): Promise<boolean> {
     `Move "${row.entry.name || row.entry.id}" to the Bin?\n\nYou can restore it from the Bin.`,
     { title: "Move entry to the Bin", okLabel: "Move to Bin", cancelLabel: "Keep", danger: true },
   );
-  return isSure && move([row]);
+  return isSure && moveToBinAtOnce([row]);
 }
 
 /** Names what was chosen first, for much of it may be out of view by now. */
@@ -33,10 +33,11 @@ export async function moveSelectedToBin(rows: readonly LoadedEntry[]): Promise<b
   );
   if (!isSure) return false;
   const areFiles = rows.every((row) => row.type === "asset");
-  return move(rows, areFiles ? `Move ${assetCount(rows.length)} to the Bin` : undefined);
+  return moveToBinAtOnce(rows, areFiles ? `Move ${assetCount(rows.length)} to the Bin` : undefined);
 }
 
-async function move(rows: readonly LoadedEntry[], intent?: string): Promise<boolean> {
+/** Without a question: the frame offers to undo whatever goes to the Bin. */
+export async function moveToBinAtOnce(rows: readonly LoadedEntry[], intent?: string): Promise<boolean> {
   try {
     await useDoverodizStore.getState().trashEntries(rows, intent);
     return true;

@@ -6,7 +6,6 @@ import { useRelationshipTypesStore } from "../../store/relationship-types-store.
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
-import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Popover } from "../../widgets/popover.tsx";
 import { RadioList, type RadioChoice } from "../../widgets/radio-list.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -42,7 +41,6 @@ export function AddRelationshipPopover({ sourceId, disabled, onAdded }: AddRelat
   return (
     <Popover
       label="Add a relationship"
-      align="end"
       modal
       open={isOpen}
       onOpenChange={(opens) => (opens ? setOpen(true) : !hasWords && close())}
@@ -77,7 +75,6 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
   useLoaded(useRelationshipTypesStore);
   const types = useRelationshipTypesStore((state) => state.types);
   const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
-  const targets = useLinkTargets();
   const [targetId, setTargetId] = useState<string | null>(null);
   const [typeId, setTypeId] = useState<string>();
   /** Until the person chooses, both follow the type. */
@@ -92,7 +89,6 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
   const inverse = type?.inverse_id === undefined ? undefined : typesById.get(type.inverse_id);
   const score = ownScore ?? type?.default_score ?? 0;
   const mode = ownMode ?? (inverse ? "paired-inverse" : "mirror");
-  const nameOf = (id: string | null) => (id !== null && (targets.get(id)?.name || id)) || "the other entry";
 
   async function add(event: FormEvent): Promise<void> {
     event.preventDefault();
@@ -148,7 +144,7 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
               label="Who it holds for"
               value={mode}
               onChange={setOwnMode}
-              options={modeChoices(type, inverse, nameOf(sourceId), nameOf(targetId))}
+              options={modeChoices(type, inverse)}
             />
           </div>
         </>
@@ -187,21 +183,17 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
 }
 
 function modeChoices(
-  type: RelationshipType,
+  { label }: RelationshipType,
   inverse: RelationshipType | undefined,
-  source: string,
-  target: string,
 ): RadioChoice<AddRelationshipMode>[] {
   return [
     {
       value: "paired-inverse",
       label: "Each in their own way",
-      note: inverse
-        ? `${source}: ${type.label}. ${target}: ${inverse.label}.`
-        : `“${type.label}” has no counterpart.`,
+      note: inverse ? `${label} here, ${inverse.label} there.` : `“${label}” has no counterpart.`,
       disabled: !inverse,
     },
-    { value: "mirror", label: "Both the same", note: `${source} and ${target}: ${type.label}.` },
-    { value: "independent", label: "One side only", note: `${target} says nothing about ${source}.` },
+    { value: "mirror", label: "Both the same", note: `${label} here and there.` },
+    { value: "independent", label: "This side only", note: `${label} here, nothing there.` },
   ];
 }

@@ -29,7 +29,6 @@ export function EditRelationshipPopover({ edgeId, label, disabled }: EditRelatio
   return (
     <Popover
       label={label}
-      align="end"
       modal
       open={opened !== null}
       // What was written is not lost by a press beside it.

@@ -1,0 +1,117 @@
+/**
+ * What the page asks of the open world's reviews: what the checks found, what they are to keep quiet about, what the
+ * assistant always reads, and the saved pools of the random pick.
+ */
+import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
+import type {
+  LoreReviewFinding,
+  NamingIgnore,
+  NewIgnore,
+  RuleContradictionFinding,
+} from "../../common/review-findings.ts";
+import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { loreReviewFindings, ruleContradictionFindings } from "../singletons/findings.ts";
+import {
+  crossRefIgnores,
+  loreReviewIgnores,
+  namingIgnores,
+  ruleIntegrityIgnores,
+} from "../singletons/ignore-lists.ts";
+import type { IgnoreList } from "../singletons/ignore-lists.ts";
+import { listPinned, pinEntry, unpinEntry } from "../singletons/pinned-context.ts";
+import { deleteSet, listSets, upsertSet } from "../singletons/random-filter-sets.ts";
+import { isRecord, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+export function registerReviewChannels(registry: BridgeRegistry): void {
+  registerIgnoreLists(registry);
+  registerFindings(registry);
+  const members = oneFileMembers;
+
+  registry.handle(members.halvekContextList, () => listPinned(requireDoverodizRoot()));
+  registry.handle(members.halvekContextPinEntry, (entryId) => pinEntry(requireDoverodizRoot(), textOrEmpty(entryId)));
+  registry.handle(members.halvekContextUnpinEntry, (entryId) => unpinEntry(requireDoverodizRoot(), textOrEmpty(entryId)));
+
+  registry.handle(members.randomFilterSetsList, () => listSets(requireDoverodizRoot()));
+  registry.handle(members.randomFilterSetsSave, (filterSet) => {
+    const root = requireDoverodizRoot();
+    if (!isRecord(filterSet)) throw new Error("No filter set was saved: none was described.");
+    return upsertSet(root, filterSet as unknown as RandomFilterSet);
+  });
+  registry.handle(members.randomFilterSetsDelete, (id) => deleteSet(requireDoverodizRoot(), textOrEmpty(id)));
+}
+
+function registerIgnoreLists(registry: BridgeRegistry): void {
+  const members = oneFileMembers;
+  registry.handle(members.crossrefIgnoresList, listOf(crossRefIgnores));
+  registry.handle(members.crossrefIgnoresSave, saveIn(crossRefIgnores));
+  registry.handle(members.crossrefIgnoresDelete, deleteFrom(crossRefIgnores));
+  registry.handle(members.namingIgnoresList, listOf(namingIgnores));
+  registry.handle(members.namingIgnoresSave, saveIn(namingIgnores));
+  registry.handle(members.namingIgnoresDelete, deleteFrom(namingIgnores));
+  registry.handle(members.namingIgnoresSaveMany, (ignores, token) => {
+    const root = requireDoverodizRoot();
+    if (!Array.isArray(ignores)) throw new Error("naming-ignores:saveMany takes a list of ignores");
+    return namingIgnores.upsertIgnores(root, ignores as NamingIgnore[], textOrUndefined(token));
+  });
+  registry.handle(members.loreReviewIgnoresList, listOf(loreReviewIgnores));
+  registry.handle(members.loreReviewIgnoresSave, saveIn(loreReviewIgnores));
+  registry.handle(members.loreReviewIgnoresDelete, deleteFrom(loreReviewIgnores));
+  registry.handle(members.ruleIntegrityIgnoresList, listOf(ruleIntegrityIgnores));
+  registry.handle(members.ruleIntegrityIgnoresSave, saveIn(ruleIntegrityIgnores));
+  registry.handle(members.ruleIntegrityIgnoresDelete, deleteFrom(ruleIntegrityIgnores));
+}
+
+type Stamped = { ignored_at: string };
+
+function listOf<Ignore extends Stamped>(list: IgnoreList<Ignore>) {
+  return () => list.listIgnores(requireDoverodizRoot());
+}
+
+/** The list checks the record itself. */
+function saveIn<Ignore extends Stamped>(list: IgnoreList<Ignore>) {
+  return (ignore: unknown, token: unknown) =>
+    list.upsertIgnore(requireDoverodizRoot(), ignore as NewIgnore<Ignore>, textOrUndefined(token));
+}
+
+function deleteFrom<Ignore extends Stamped>(list: IgnoreList<Ignore>) {
+  return (key: unknown, token: unknown) =>
+    list.deleteIgnore(requireDoverodizRoot(), textOrEmpty(key), textOrUndefined(token));
+}
+
+function registerFindings(registry: BridgeRegistry): void {
+  const members = oneFileMembers;
+  registry.handle(members.loreReviewFindingsRead, () =>
+    loreReviewFindings.listFindings(requireDoverodizRoot()),
+  );
+  registry.handle(members.loreReviewFindingsWrite, (scanId, findings) =>
+    loreReviewFindings.replaceFindings(
+      requireDoverodizRoot(),
+      textOrEmpty(scanId),
+      foundOnes<LoreReviewFinding>(findings),
+    ),
+  );
+  registry.handle(members.loreReviewFindingsClear, () =>
+    loreReviewFindings.clearFindings(requireDoverodizRoot()),
+  );
+  registry.handle(members.ruleContradictionFindingsRead, () =>
+    ruleContradictionFindings.listFindings(requireDoverodizRoot()),
+  );
+  registry.handle(members.ruleContradictionFindingsWrite, (scanId, findings) =>
+    ruleContradictionFindings.replaceFindings(
+      requireDoverodizRoot(),
+      textOrEmpty(scanId),
+      foundOnes<RuleContradictionFinding>(findings),
+    ),
+  );
+  registry.handle(members.ruleContradictionFindingsClear, () =>
+    ruleContradictionFindings.clearFindings(requireDoverodizRoot()),
+  );
+}
+
+/** Of the findings themselves nothing is checked before the next read. */
+function foundOnes<Finding>(findings: unknown): Finding[] {
+  if (!Array.isArray(findings)) throw new Error("The findings were not saved: they are no list.");
+  return findings as Finding[];
+}

@@ -1,0 +1,81 @@
+// The results of the two scans that a world's texts can have, each in a file of its own. A file is a cache: every scan
+// replaces it whole, whatever it held, and the next one can make it anew.
+
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+
+import { DETECTION_CLASSES, FINDING_SEVERITIES } from "../../common/review-findings.ts";
+import type {
+  FindingsFile,
+  LoreReviewFinding,
+  RuleContradictionFinding,
+} from "../../common/review-findings.ts";
+import { writeFileAtomically } from "../shell/state-files.ts";
+import { isDateTimeText, isFilledText, isOneOf, isText, isTextList, readRecord } from "./record-rules.ts";
+import type { RecordRules } from "./record-rules.ts";
+import { CURRENT_VERSION, plainYamlText, readVersionedList } from "./versioned-list-file.ts";
+import type { VersionedListFormat } from "./versioned-list-file.ts";
+
+export type FindingsStore<Finding> = ReturnType<typeof createFindingsStore<Finding>>;
+
+/** The file lies at `_world/<name>.yaml`. */
+function createFindingsStore<Finding>(name: string, record: RecordRules<Finding>) {
+  const format: VersionedListFormat<Finding> = {
+    name,
+    language: "YAML",
+    listKey: "findings",
+    readItem: (element) => readRecord(element, record),
+    dropped: { one: "finding", many: "findings" },
+    identity: { field: "id", none: "<unidentified>" },
+  };
+  const fileOf = (root: string): string => path.join(root, "_world", `${name}.yaml`);
+
+  async function write(root: string, file: FindingsFile<Finding>): Promise<FindingsFile<Finding>> {
+    await mkdir(path.dirname(fileOf(root)), { recursive: true });
+    await writeFileAtomically(fileOf(root), plainYamlText(file));
+    return file;
+  }
+
+  return {
+    /** Never fails. */
+    async listFindings(root: string): Promise<FindingsFile<Finding>> {
+      const { items, document } = await readVersionedList(fileOf(root), format);
+      const scan = document?.["last_scan_at"];
+      return { version: CURRENT_VERSION, last_scan_at: isDateTimeText(scan) ? scan : null, findings: items };
+    },
+    /** `scanId` is the time at which the scan began. */
+    replaceFindings: (root: string, scanId: string, findings: readonly Finding[]) =>
+      write(root, { version: CURRENT_VERSION, last_scan_at: scanId, findings: [...findings] }),
+    clearFindings: (root: string) => write(root, { version: CURRENT_VERSION, last_scan_at: null, findings: [] }),
+  };
+}
+
+export const loreReviewFindings = createFindingsStore<LoreReviewFinding>("lore-review-findings", {
+  id: isFilledText,
+  scan_id: isFilledText,
+  entry_id: isFilledText,
+  detection_class: isOneOf(...DETECTION_CLASSES),
+  severity: isOneOf(...FINDING_SEVERITIES),
+  title: isText,
+  description: isText,
+  evidence: isText,
+  related_entry_ids: isTextList,
+  suggested_action: isText,
+  detected_at: isDateTimeText,
+});
+
+export const ruleContradictionFindings = createFindingsStore<RuleContradictionFinding>(
+  "rule-contradiction-findings",
+  {
+    id: isFilledText,
+    scan_id: isFilledText,
+    rule_id: isFilledText,
+    entry_id: isFilledText,
+    severity: isOneOf(...FINDING_SEVERITIES),
+    title: isText,
+    description: isText,
+    evidence: isText,
+    message: isText,
+    detected_at: isDateTimeText,
+  },
+);

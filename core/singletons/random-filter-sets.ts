@@ -1,0 +1,77 @@
+// The pools that the random pick of a world can draw from again: `random-filter-sets.json`.
+
+import path from "node:path";
+
+import type { RandomFilterSet, SavedFilters } from "../../common/random-filter-sets.ts";
+import { isMapping } from "../../common/unknown-values.ts";
+import { isDateTimeText, isFilledText, isText, isTextList, readRecord } from "./record-rules.ts";
+import type { RecordRules } from "./record-rules.ts";
+import { deriveUniqueId } from "./unique-id.ts";
+import { editVersionedList, readVersionedList } from "./versioned-list-file.ts";
+import type { VersionedListFormat } from "./versioned-list-file.ts";
+
+const FILTERS: RecordRules<SavedFilters> = {
+  search: isText,
+  types: isTextList,
+  spoilerLevels: isTextList,
+  worlds: isTextList,
+  tags: isTextList,
+  licenses: isTextList,
+  fileTypes: isTextList,
+  sortKey: (value) => value === null || isText(value),
+};
+const SET: RecordRules<RandomFilterSet> = {
+  id: isFilledText,
+  name: isFilledText,
+  filters: (value) => readRecord(value, FILTERS) !== null,
+  exclude_stubs: (value) => typeof value === "boolean",
+  created_at: isDateTimeText,
+  updated_at: isDateTimeText,
+};
+const FORMAT: VersionedListFormat<RandomFilterSet> = {
+  name: "random-filter-sets",
+  language: "JSON",
+  listKey: "sets",
+  // Taken with every key that it carries: a save sends the whole set back.
+  readItem: (element) => (readRecord(element, SET) ? (element as RandomFilterSet) : null),
+  dropped: { one: "set(s)", many: "set(s)" },
+  identity: { field: "id", none: "<unnamed>" },
+};
+
+/** In the order in which they were first saved. Never fails. */
+export async function listSets(root: string): Promise<RandomFilterSet[]> {
+  return (await readVersionedList(fileOf(root), FORMAT)).items;
+}
+
+/** A set with an empty id is new and gets one from its name. Answers all sets. */
+export function upsertSet(
+  root: string,
+  filterSet: Omit<RandomFilterSet, "updated_at">,
+  now = new Date(),
+): Promise<RandomFilterSet[]> {
+  return editVersionedList(fileOf(root), FORMAT, (sets) => {
+    const id = filterSet.id === "" ? deriveUniqueId(filterSet.name, sets, "random-set") : filterSet.id;
+    const stored = { ...filterSet, id, updated_at: now.toISOString() };
+    return (list) => {
+      const place = list.findIndex(isSet(id));
+      return place < 0 ? [...list, stored] : list.with(place, stored);
+    };
+  });
+}
+
+/** Answers the sets that are left. */
+export function deleteSet(root: string, id: string): Promise<RandomFilterSet[]> {
+  const isDeleted = isSet(id);
+  return editVersionedList(fileOf(root), FORMAT, (sets) =>
+    sets.some(isDeleted) ? (list) => list.filter((element) => !isDeleted(element)) : null,
+  );
+}
+
+const isSet =
+  (id: string) =>
+  (element: unknown): boolean =>
+    isMapping(element) && element["id"] === id;
+
+function fileOf(root: string): string {
+  return path.join(root, "random-filter-sets.json");
+}

@@ -1,0 +1,71 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { RelationshipEdge } from "../common/relationships.ts";
+import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { yamlCompat } from "../core/shell/yaml.ts";
+import { launchTavro } from "./launch-tavro.ts";
+
+let folder: string;
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-relationships-"))));
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+test("both sides of a relationship are made, changed, removed and brought back together", async () => {
+  const world = join(folder, "world");
+  const dataFolder = join(folder, "data");
+  await mkdir(join(world, "characters"), { recursive: true });
+  await mkdir(dataFolder);
+  for (const id of ["ann", "bo"]) {
+    await writeFile(join(world, `characters/${id}.md`), `---\nid: ${id}\nname: ${id}\n---\n`);
+  }
+  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+  /** What each side's file says, the one of ann first. */
+  const sides = async () => {
+    const place = join(world, "relationships");
+    const files = (await readdir(place)).filter((name) => /^[0-9a-f-]{36}\.yaml$/.test(name));
+    const edges = await Promise.all(
+      files.map(
+        async (name) => yamlCompat.load(await readFile(join(place, name), "utf8")) as RelationshipEdge,
+      ),
+    );
+    return edges
+      .toSorted((one, other) => (one.from_entry_id < other.from_entry_id ? -1 : 1))
+      .map(({ from_entry_id: from, type, score, notes }) => ({ from, type, score, notes }));
+  };
+  const both = (score: number, notes: string) => [
+    { from: "ann", type: "vassal", score, notes },
+    { from: "bo", type: "overlord", score, notes },
+  ];
+
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  await page.waitForSelector(".hvk-main");
+  await page.evaluate(() => void (location.hash = "#/entries/ann"));
+  await page.getByTestId("entry-mode-edit").click();
+  await page.getByTestId("add-relationship-open").click();
+  await page.getByTestId("add-relationship-target").fill("bo");
+  await page.getByRole("option", { name: "bo" }).click();
+  await page.getByTestId("add-relationship-type").selectOption("vassal");
+  const notes = page.getByRole("dialog").getByRole("textbox", { name: "Notes" });
+  await notes.fill("Since the flood.");
+  await page.getByTestId("add-relationship-save").click();
+  await expect.poll(sides).toEqual(both(30, "Since the flood."));
+
+  await page.getByTestId("edit-relationship-open").first().click();
+  await notes.fill("Since the war.");
+  // A press beside it would lose the words.
+  await page.mouse.click(400, 300);
+  await page.getByRole("slider").press("ArrowLeft");
+  await page.getByTestId("edit-relationship-save").click();
+  await expect.poll(sides).toEqual(both(20, "Since the war."));
+
+  await page.getByTestId("edit-relationship-open").first().click();
+  await page.getByTestId("edit-relationship-remove").click();
+  await expect.poll(sides).toEqual([]);
+  await page.getByTestId("bin-toast-undo").click();
+  await expect.poll(sides).toEqual(both(20, "Since the war."));
+  await page.getByText("Overlord").waitFor();
+}, 60_000);
