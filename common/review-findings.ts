@@ -77,9 +77,16 @@ export type NewIgnore<Ignore extends { ignored_at: string }> = Omit<Ignore, "ign
   ignored_at?: string;
 };
 
-/** What tells a list's records apart, and what a deletion names. */
+// What tells a list's records apart, and what a deletion names.
+
 export const findingIgnoreKey = ({ kind, finding_id }: Pick<FindingIgnore, "kind" | "finding_id">): string =>
   `${kind}::${finding_id}`;
+
+export const crossRefIgnoreKey = (ignore: Omit<CrossRefIgnore, "ignored_at">): string =>
+  `${ignore.linkText}::${ignore.sourceEntryType ?? "*"}::${ignore.sourceField ?? "*"}`;
+
+export const namingIgnoreKey = ({ phrase, type = "*" }: Omit<NamingIgnore, "ignored_at">): string =>
+  `${phrase}::${type}`;
 
 export interface PinnedContextEntry {
   entry_id: string;

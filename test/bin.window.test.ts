@@ -11,7 +11,7 @@ let folder: string;
 beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-bin-"))));
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
 
-test("an entry goes at one press, comes back by Undo and from the Bin, and is gone only when told so", async () => {
+test("an entry goes to the Bin from the library and from its page, comes back by Undo and from the Bin, and is gone only when told so", async () => {
   const world = join(folder, "world");
   const dataFolder = join(folder, "data");
   const file = join(world, "places", "old-mill.md");
@@ -25,15 +25,19 @@ test("an entry goes at one press, comes back by Undo and from the Bin, and is go
   await using tavro = await launchTavro({ dataFolder });
   const { page } = tavro;
   const card = page.locator('[data-key="place|old-mill"]');
+  const removeInLibrary = async () => {
+    await card.press("Delete");
+    await page.getByRole("button", { name: "Move to Bin" }).click();
+  };
 
-  await card.press("Delete");
+  await removeInLibrary();
   await page.getByText("“Old Mill” is in the Bin.").waitFor();
   expect(await content()).toBeNull();
   await page.getByTestId("bin-toast-undo").click();
   await card.waitFor();
   expect(await content()).toBe(text);
 
-  await card.press("Delete");
+  await removeInLibrary();
   await page.getByTestId("bin-toast-open").click();
   await page.getByRole("button", { name: "Restore Old Mill" }).click();
   await page.getByTestId("bin-nothing").waitFor();
@@ -41,8 +45,8 @@ test("an entry goes at one press, comes back by Undo and from the Bin, and is go
 
   await page.getByRole("link", { name: "Open it" }).click();
   await page.getByRole("heading", { name: "Old Mill" }).waitFor();
-  await page.getByTestId("sidebar-browser").click();
-  await card.press("Delete");
+  await page.getByTestId("entry-mode-edit").click();
+  await page.getByTestId("generic-entry-delete").click();
   await page.getByRole("link", { name: "Bin" }).click();
   await page.getByTestId("bin-purge").click();
   await page.getByRole("button", { name: "Delete permanently", exact: true }).click();

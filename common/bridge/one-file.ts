@@ -44,14 +44,21 @@ export const oneFileMembers = {
   randomFilterSetsSave: request<[filterSet: RandomFilterSet], RandomFilterSet[]>("random-filter-sets:save"),
   randomFilterSetsDelete: request<[id: string], RandomFilterSet[]>("random-filter-sets:delete"),
   namingIgnoresList: ask<NamingIgnore[]>("naming-ignores:list"),
-  namingIgnoresSave: request<[ignore: NewIgnore<NamingIgnore>, token: ByteToken], NamingIgnore[]>("naming-ignores:save"),
-  namingIgnoresSaveMany: request<[ignores: readonly NewIgnore<NamingIgnore>[], token: ByteToken], NamingIgnore[]>(
-    "naming-ignores:saveMany",
+  namingIgnoresSave: request<[ignore: NewIgnore<NamingIgnore>, token: ByteToken], NamingIgnore[]>(
+    "naming-ignores:save",
   ),
+  namingIgnoresSaveMany: request<
+    [ignores: readonly NewIgnore<NamingIgnore>[], token: ByteToken],
+    NamingIgnore[]
+  >("naming-ignores:saveMany"),
   namingIgnoresDelete: request<[key: string, token: ByteToken], NamingIgnore[]>("naming-ignores:delete"),
   crossrefIgnoresList: ask<CrossRefIgnore[]>("crossref-ignores:list"),
-  crossrefIgnoresSave: request<[ignore: NewIgnore<CrossRefIgnore>, token: ByteToken], CrossRefIgnore[]>("crossref-ignores:save"),
-  crossrefIgnoresDelete: request<[key: string, token: ByteToken], CrossRefIgnore[]>("crossref-ignores:delete"),
+  crossrefIgnoresSave: request<[ignore: NewIgnore<CrossRefIgnore>, token: ByteToken], CrossRefIgnore[]>(
+    "crossref-ignores:save",
+  ),
+  crossrefIgnoresDelete: request<[key: string, token: ByteToken], CrossRefIgnore[]>(
+    "crossref-ignores:delete",
+  ),
   variablesList: ask<Variable[]>("variables:list"),
   variablesSave: request<[variable: Variable, token: ByteToken], Variable[]>("variables:save"),
   variablesDelete: request<[name: string, token: ByteToken], Variable[]>("variables:delete"),
@@ -96,22 +103,32 @@ export const oneFileMembers = {
   ),
 
   loreReviewFindingsRead: ask<FindingsFile<LoreReviewFinding>>("lore-review-findings:read"),
-  loreReviewFindingsWrite: request<[scanId: string, findings: readonly LoreReviewFinding[]], FindingsFile<LoreReviewFinding>>(
-    "lore-review-findings:write",
-  ),
+  loreReviewFindingsWrite: request<
+    [scanId: string, findings: readonly LoreReviewFinding[]],
+    FindingsFile<LoreReviewFinding>
+  >("lore-review-findings:write"),
   loreReviewFindingsClear: ask<FindingsFile<LoreReviewFinding>>("lore-review-findings:clear"),
   loreReviewScanEntry: request<[request: { entry_id: string }], unknown>("lore-review:scanEntry"),
-  ruleContradictionFindingsRead: ask<FindingsFile<RuleContradictionFinding>>("rule-contradiction-findings:read"),
-  ruleContradictionFindingsWrite: request<[scanId: string, findings: readonly RuleContradictionFinding[]], FindingsFile<RuleContradictionFinding>>(
-    "rule-contradiction-findings:write",
+  ruleContradictionFindingsRead: ask<FindingsFile<RuleContradictionFinding>>(
+    "rule-contradiction-findings:read",
   ),
-  ruleContradictionFindingsClear: ask<FindingsFile<RuleContradictionFinding>>("rule-contradiction-findings:clear"),
+  ruleContradictionFindingsWrite: request<
+    [scanId: string, findings: readonly RuleContradictionFinding[]],
+    FindingsFile<RuleContradictionFinding>
+  >("rule-contradiction-findings:write"),
+  ruleContradictionFindingsClear: ask<FindingsFile<RuleContradictionFinding>>(
+    "rule-contradiction-findings:clear",
+  ),
   ruleContradictionScanPair: request<[request: { rule_id: string; entry_id: string }], unknown>(
     "rule-contradiction:scanPair",
   ),
   loreReviewIgnoresList: ask<FindingIgnore[]>("lore-review-ignores:list"),
-  loreReviewIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>("lore-review-ignores:save"),
-  loreReviewIgnoresDelete: request<[key: string, token: ByteToken], FindingIgnore[]>("lore-review-ignores:delete"),
+  loreReviewIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
+    "lore-review-ignores:save",
+  ),
+  loreReviewIgnoresDelete: request<[key: string, token: ByteToken], FindingIgnore[]>(
+    "lore-review-ignores:delete",
+  ),
   ruleIntegrityIgnoresList: ask<FindingIgnore[]>("rule-integrity-ignores:list"),
   ruleIntegrityIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
     "rule-integrity-ignores:save",

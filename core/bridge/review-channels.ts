@@ -30,8 +30,12 @@ export function registerReviewChannels(registry: BridgeRegistry): void {
   const members = oneFileMembers;
 
   registry.handle(members.halvekContextList, () => listPinned(requireDoverodizRoot()));
-  registry.handle(members.halvekContextPinEntry, (entryId) => pinEntry(requireDoverodizRoot(), textOrEmpty(entryId)));
-  registry.handle(members.halvekContextUnpinEntry, (entryId) => unpinEntry(requireDoverodizRoot(), textOrEmpty(entryId)));
+  registry.handle(members.halvekContextPinEntry, (entryId) =>
+    pinEntry(requireDoverodizRoot(), textOrEmpty(entryId)),
+  );
+  registry.handle(members.halvekContextUnpinEntry, (entryId) =>
+    unpinEntry(requireDoverodizRoot(), textOrEmpty(entryId)),
+  );
 
   registry.handle(members.randomFilterSetsList, () => listSets(requireDoverodizRoot()));
   registry.handle(members.randomFilterSetsSave, (filterSet) => {

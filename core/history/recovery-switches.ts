@@ -81,7 +81,11 @@ export type OperatorToolDecision =
   | { allowed: false; tool: string; policy: OperatorToolPolicy["policy"]; reason: string };
 
 export type MoveAsideOutcome =
-  | { outcome: "applied"; /** Absolute. */ backupPath: string; /** From the world's root. */ backupRelative: string }
+  | {
+      outcome: "applied";
+      /** Absolute. */ backupPath: string;
+      /** From the world's root. */ backupRelative: string;
+    }
   | { outcome: "nothing-to-restore" }
   | { outcome: "refused"; reason: string };
 
@@ -167,7 +171,9 @@ const refusal = (reason: string): MoveAsideOutcome => ({ outcome: "refused", rea
 async function examineSource(
   root: string,
   { folder, shape }: OperatorToolPolicy,
-): Promise<{ state: "missing" } | { state: "there"; /** Why it may not be moved. */ problem: string | null }> {
+): Promise<
+  { state: "missing" } | { state: "there"; /** Why it may not be moved. */ problem: string | null }
+> {
   const there = (problem: string | null) => ({ state: "there", problem }) as const;
   // This refuses links too.
   const problem = await restorePathProblem(root, folder);

@@ -46,7 +46,8 @@ function createFindingsStore<Finding>(name: string, record: RecordRules<Finding>
     /** `scanId` is the time at which the scan began. */
     replaceFindings: (root: string, scanId: string, findings: readonly Finding[]) =>
       write(root, { version: CURRENT_VERSION, last_scan_at: scanId, findings: [...findings] }),
-    clearFindings: (root: string) => write(root, { version: CURRENT_VERSION, last_scan_at: null, findings: [] }),
+    clearFindings: (root: string) =>
+      write(root, { version: CURRENT_VERSION, last_scan_at: null, findings: [] }),
   };
 }
 

@@ -8,7 +8,7 @@ import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { findingIgnoreKey } from "../../common/review-findings.ts";
+import { crossRefIgnoreKey, findingIgnoreKey, namingIgnoreKey } from "../../common/review-findings.ts";
 import type { CrossRefIgnore, FindingIgnore, NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
 import { hasText } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
@@ -91,7 +91,9 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
       }
       case "rekey": {
         if (!rekey || !Array.isArray(action.changes)) break;
-        const moves = action.changes.filter(({ from, to }) => isFilledText(from) && isFilledText(to) && from !== to);
+        const moves = action.changes.filter(
+          ({ from, to }) => isFilledText(from) && isFilledText(to) && from !== to,
+        );
         const moved = rekey(ignores, new Map(moves.map(({ from, to }) => [from, to])));
         return moved && fileWith(moved);
       }
@@ -99,7 +101,9 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
         if (!Array.isArray(action.ignores)) break;
         if (action.ignores.length === 0) return null;
         const ignoredAt = now.toISOString();
-        return fileWith(action.ignores.reduce((before, sent) => withIgnore(before, accepted(sent, ignoredAt)), ignores));
+        return fileWith(
+          action.ignores.reduce((before, sent) => withIgnore(before, accepted(sent, ignoredAt)), ignores),
+        );
       }
     }
     throw new Error(`${label}: there is no such change of this list. Nothing was saved.`);
@@ -128,7 +132,9 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
         new SingletonWriteRefused(
           label,
           targetOf(root),
-          problem.kind === "unplaceable" ? problem.reason : "the existing file is not one this version can read",
+          problem.kind === "unplaceable"
+            ? problem.reason
+            : "the existing file is not one this version can read",
         ),
       anchors: IGNORE_LIST_ANCHORS,
     });
@@ -136,7 +142,10 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
 
   /** The text that the action lands over the prior text; null when it changes nothing. */
   function planIgnoresAction(root: string, prior: string | null, action: Action): string | null {
-    const next = applyIgnoresAction(fileOf(writablePriorFromBytes(prior, targetOf(root), label, parseStrict)), action);
+    const next = applyIgnoresAction(
+      fileOf(writablePriorFromBytes(prior, targetOf(root), label, parseStrict)),
+      action,
+    );
     return next && prepareIgnoresBytes(root, prior, next);
   }
 
@@ -181,7 +190,8 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
     /** All of them or none. */
     upsertIgnores: (root: string, ignores: readonly NewIgnore<Ignore>[], expected?: ByteToken) =>
       edit(root, { kind: "upsert", ignores }, expected),
-    deleteIgnore: (root: string, key: string, expected?: ByteToken) => edit(root, { kind: "delete", key }, expected),
+    deleteIgnore: (root: string, key: string, expected?: ByteToken) =>
+      edit(root, { kind: "delete", key }, expected),
   };
 }
 
@@ -195,8 +205,7 @@ export const crossRefIgnores = createIgnoreList<CrossRefIgnore>({
     ignored_at: isDateTimeText,
   },
   identity: { field: "linkText", none: "<unnamed>" },
-  keyOf: ({ linkText, sourceEntryType = "*", sourceField = "*" }) =>
-    `${linkText}::${sourceEntryType}::${sourceField}`,
+  keyOf: crossRefIgnoreKey,
 });
 
 export const namingIgnores = createIgnoreList<NamingIgnore>({
@@ -208,7 +217,7 @@ export const namingIgnores = createIgnoreList<NamingIgnore>({
     ignored_at: isDateTimeText,
   },
   identity: { field: "phrase", none: "<unnamed>" },
-  keyOf: ({ phrase, type = "*" }) => `${phrase}::${type}`,
+  keyOf: namingIgnoreKey,
 });
 
 const ofFindings = {

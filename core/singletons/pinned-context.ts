@@ -24,7 +24,8 @@ export async function listPinned(root: string): Promise<PinnedContextFile> {
 }
 
 export async function pinEntry(root: string, entryId: string, now = new Date()): Promise<PinnedContextFile> {
-  if (!isFilledText(entryId)) throw new Error("halvek-pinned-context: pinEntry requires a non-empty entry_id");
+  if (!isFilledText(entryId))
+    throw new Error("halvek-pinned-context: pinEntry requires a non-empty entry_id");
   const pin: PinnedContextEntry = { entry_id: entryId, pinned_at: now.toISOString() };
   const pins = await editVersionedList(fileOf(root), FORMAT, (items) =>
     items.some(isPinOf(entryId)) ? null : (list) => [...withoutPin(list, entryId), pin],

@@ -10,12 +10,7 @@ import { planActiveCalendarSet } from "../schemas/active-calendar.ts";
 import { planRelationshipTypesWrite } from "../schemas/relationship-type-format.ts";
 import { isMapping } from "../schemas/schema-format.ts";
 import { planEventTypesWrite } from "./event-types.ts";
-import {
-  crossRefIgnores,
-  loreReviewIgnores,
-  namingIgnores,
-  ruleIntegrityIgnores,
-} from "./ignore-lists.ts";
+import { crossRefIgnores, loreReviewIgnores, namingIgnores, ruleIntegrityIgnores } from "./ignore-lists.ts";
 import type { IgnoreList, IgnoresAction } from "./ignore-lists.ts";
 import { planNamePatternSet, planNamePatternsRenameCulture } from "./name-patterns.ts";
 import { planSimPresetsAction } from "./sim-presets.ts";

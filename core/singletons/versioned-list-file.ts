@@ -56,7 +56,8 @@ export function parseVersionedList<Item>(
   format: VersionedListFormat<Item>,
 ): VersionedList<Item> {
   const { name, language, listKey, readItem, dropped, identity } = format;
-  const warn = (...words: unknown[]): void => console.warn(`[devadidov] ${name}: ${String(words[0])}`, ...words.slice(1));
+  const warn = (...words: unknown[]): void =>
+    console.warn(`[devadidov] ${name}: ${String(words[0])}`, ...words.slice(1));
   const treatedAsEmpty = (problem: string): VersionedList<Item> => {
     warn(`${problem}; treating as empty`);
     return foreign;

@@ -3,7 +3,9 @@ import type { TiptapEditorHTMLElement } from "@tiptap/core";
 import { useEffect, useLayoutEffect, useRef } from "react";
 
 import { useEntryModeStore, type EntryMode } from "../store/editing-stores.ts";
+import { recoveryDraftKey, useEditorRecoveryStore } from "../store/kept-drafts.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
 
 const READ_TEXT = ".read-page .hvk-entry-body";
 const WRITTEN_TEXT = ".editing-body [contenteditable=true]";
@@ -22,6 +24,10 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
   const isBlank = entry?.body.trim() === "";
   const before = useRef({ key, shown });
   const place = useRef<Place | null>(null);
+  const caret = useRef<{ paragraph: Element | null } | null>(null);
+  const world = useDoverodizStore((state) => state.path);
+  const draftKey = entry ? recoveryDraftKey(world ?? "", entry.type, entry.entry.id) : "";
+  const isHeld = useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey));
   // The store tells it while the old side of the page is still there.
   useEffect(() => useEntryModeStore.subscribe(() => void (place.current = placeInSight())), []);
 
@@ -31,8 +37,16 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
     const paragraph = isTurned && place.current ? scrollTo(place.current) : null;
     place.current = null;
     // An entry that one only comes upon keeps its hands off the keyboard: there, keys mean moving about.
-    if (shown === "edit" && (isTurned || isBlank)) takeCaretTo(paragraph);
+    caret.current = shown === "edit" && (isTurned || isBlank) ? { paragraph } : null;
   }, [key, shown, isBlank]);
+
+  // While kept changes are looked for or offered, the form takes neither letters nor the caret. The store is asked
+  // itself, for the banner may have begun to look since this was drawn.
+  useLayoutEffect(() => {
+    if (!caret.current || useEditorRecoveryStore.getState().waiting.has(draftKey)) return;
+    takeCaretTo(caret.current.paragraph);
+    caret.current = null;
+  }, [key, shown, isBlank, draftKey, isHeld]);
 }
 
 function paragraphsOf(text: Element): Element[] {

@@ -1,3 +1,5 @@
+import type { SavedFilters } from "../../common/random-filter-sets.ts";
+
 /** What the library shows of a world's entries. An empty set lets everything through. */
 export interface BrowserFilters {
   search: string;
@@ -9,18 +11,6 @@ export interface BrowserFilters {
   fileTypes: ReadonlySet<string>;
   /** Absent means the library's own order. */
   sortKey?: string;
-}
-
-/** The same filters as a world keeps them in a file. */
-export interface SavedFilters {
-  search: string;
-  types: string[];
-  spoilerLevels: string[];
-  worlds: string[];
-  tags: string[];
-  licenses: string[];
-  fileTypes: string[];
-  sortKey: string | null;
 }
 
 /** `readSortKey` answers undefined for an order that the library no longer knows. */

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import {
@@ -27,7 +27,7 @@ function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedE
   const [draft, setDraft] = useState<RecoveryDraft | null>(null);
   // Only what was kept before this page was opened is offered: what is typed from now on is on screen.
   const [openedAs] = useState(entry);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const { setWaiting } = useEditorRecoveryStore.getState();
     let isCurrent = true;
     // Until it is known what was kept, nothing may be typed: the first letter would be kept in its place.

@@ -16,6 +16,12 @@ import { useVariablesStore } from "../../store/variables-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import type { ForeignMember, SaveRefusal } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import {
+  useLoreReviewFindingsStore,
+  useLoreReviewIgnoresStore,
+  useRuleContradictionFindingsStore,
+  useRuleIntegrityIgnoresStore,
+} from "../warnings/finding-stores.ts";
 import { carryKeptDrafts, followInTrail } from "./unsaved-traces.ts";
 import type { RenameContext } from "./references.ts";
 import { type EntryRenamePlan, planEntryRename } from "./rename-plan.ts";
@@ -139,6 +145,12 @@ async function followOutsideTheSave(
     const report = await bridge().entryRenameFollowUp({ type, fromId, toId, ambiguous });
     followUp.changed.push(...report.changed);
     followUp.failed.push(...report.failed.map(({ what }) => what));
+    await Promise.all(
+      [useLoreReviewFindingsStore, useRuleContradictionFindingsStore]
+        .map((store) => store.getState())
+        .filter(({ status }) => status === "ready")
+        .map((findings) => findings.refresh()),
+    );
     return report.worldPaths;
   } catch (error) {
     console.warn(`[devadidov] the follow-up of a new file name failed: ${messageOf(error)}`);
@@ -155,6 +167,8 @@ async function refreshChangedStores({ plan, worldFiles }: EntryRenamePreview): P
   if (plan.entryTypeEdits.length > 0) reads.push(useSchemasStore.getState().refresh());
   if (hasChanged("variables")) reads.push(useVariablesStore.getState().refresh());
   if (hasChanged("sim-presets")) reads.push(useSimPresetsStore.getState().refresh());
+  if (hasChanged("ignores:lore-review")) reads.push(useLoreReviewIgnoresStore.getState().refresh());
+  if (hasChanged("ignores:rule-integrity")) reads.push(useRuleIntegrityIgnoresStore.getState().refresh());
   await Promise.all(reads);
 }
 

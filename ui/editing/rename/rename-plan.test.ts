@@ -168,6 +168,8 @@ test("variables, presets and name patterns follow, each under the token it was r
       ],
     },
     "name-patterns": { token: "n", items: { mill: [] } },
+    "ignores:lore-review": { token: "l", items: [] },
+    "ignores:rule-integrity": { token: "r", items: [] },
   };
   const rename = { fromId: "mill", toId: "old-mill", renamedType: "place", clashTypes: [] };
   const { changes, leftAlone } = planWorldFiles(files, rename);
@@ -197,6 +199,39 @@ test("variables, presets and name patterns follow, each under the token it was r
     family: "name-patterns",
     renameCulture: { from: "mill", to: "old-mill" },
   });
+});
+
+test("what was ignored about an entry stays ignored under its new name", () => {
+  const none = { token: "absent", items: [] };
+  const ignoring = (...ids: string[]) => ({
+    token: "t",
+    items: ids.map((id) => ({ kind: "finding" as const, finding_id: id, ignored_at: "now" })),
+  });
+  const files: WorldFiles = {
+    variables: none,
+    "sim-presets": none,
+    "name-patterns": { token: "absent", items: {} },
+    "ignores:lore-review": ignoring("body-cross-entry::law::near::law", "body-cross-entry::inn::law"),
+    "ignores:rule-integrity": ignoring(
+      "law::rule-references-missing-entity::law",
+      "rule-contra:law:law:0",
+      "rule-contra:law:0",
+    ),
+  };
+  const moved = (renamedType: string, clashTypes: string[] = []) => {
+    const plan = planWorldFiles(files, { fromId: "law", toId: "old-law", renamedType, clashTypes });
+    const rekeyed = plan.changes.flatMap(
+      ({ action }) => (action["action"] as { changes: { to: string }[] }).changes,
+    );
+    return { to: rekeyed.map(({ to }) => to), leftAlone: plan.leftAlone };
+  };
+  const lore = "body-cross-entry::old-law::near::law";
+  expect(moved("rule")).toEqual({
+    to: [lore, "old-law::rule-references-missing-entity::law", "rule-contra:old-law:old-law:0"],
+    leftAlone: 0,
+  });
+  expect(moved("place")).toEqual({ to: [lore, "rule-contra:law:old-law:0"], leftAlone: 0 });
+  expect(moved("place", ["rule"])).toEqual({ to: [], leftAlone: 2 });
 });
 
 test.each([

@@ -9,6 +9,7 @@ import type {
   Variable,
   VariableValues,
 } from "../../../common/world-settings.ts";
+import type { FindingIgnore } from "../../../common/review-findings.ts";
 import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
 import {
   mapFields,
@@ -24,6 +25,8 @@ export interface WorldFiles {
   variables: SingletonListing<Variable[]>;
   "sim-presets": SingletonListing<SimPreset[]>;
   "name-patterns": SingletonListing<NamePatterns>;
+  "ignores:lore-review": SingletonListing<FindingIgnore[]>;
+  "ignores:rule-integrity": SingletonListing<FindingIgnore[]>;
 }
 
 export interface WorldFileChange {
@@ -34,12 +37,20 @@ export interface WorldFileChange {
 }
 
 export async function readWorldFiles(): Promise<WorldFiles> {
-  const [variables, presets, patterns] = await Promise.all([
+  const [variables, presets, patterns, loreIgnores, ruleIgnores] = await Promise.all([
     fetchSingletonWithToken<Variable[]>("variables"),
     fetchSingletonWithToken<SimPreset[]>("sim-presets"),
     fetchSingletonWithToken<NamePatterns>("name-patterns"),
+    fetchSingletonWithToken<FindingIgnore[]>("ignores:lore-review"),
+    fetchSingletonWithToken<FindingIgnore[]>("ignores:rule-integrity"),
   ]);
-  return { variables, "sim-presets": presets, "name-patterns": patterns };
+  return {
+    variables,
+    "sim-presets": presets,
+    "name-patterns": patterns,
+    "ignores:lore-review": loreIgnores,
+    "ignores:rule-integrity": ruleIgnores,
+  };
 }
 
 export function planWorldFiles(
@@ -71,7 +82,37 @@ export function planWorldFiles(
   if (renamedType === "culture" && namesCulture(files["name-patterns"].items, from)) {
     change("name-patterns", { renameCulture: { from, to } });
   }
+
+  // The id of a finding says which entry it is about; a finding whose id changes would show up again.
+  for (const [family, followed] of [
+    ["ignores:lore-review", loreFindingId],
+    ["ignores:rule-integrity", ruleFindingId],
+  ] as const) {
+    const moves = files[family].items
+      .map(({ finding_id: id }) => ({ from: id, to: followed(id, rename, count) }))
+      .filter((move) => move.from !== move.to);
+    if (moves.length > 0) change(family, { action: { kind: "rekey", changes: moves } });
+  }
   return { changes, leftAlone: count.leftAlone };
+}
+
+/** `<what was compared>::<entry>::<words>` */
+function loreFindingId(id: string, rename: RenameContext, count: ReferenceCount): string {
+  const parts = id.split("::");
+  const [, entry] = parts;
+  return entry === undefined ? id : parts.with(1, rewriteId(entry, null, rename, count)).join("::");
+}
+
+/** `<rule>::<problem>…`, or `rule-contra:<rule>:<entry>:<number>` */
+function ruleFindingId(id: string, rename: RenameContext, count: ReferenceCount): string {
+  const followRule = (rule: string) => rewriteId(rule, ["rule"], rename, count);
+  if (!id.startsWith("rule-contra:")) {
+    const [rule = "", ...rest] = id.split("::");
+    return [followRule(rule), ...rest].join("::");
+  }
+  const [kind, rule, entry, number, ...more] = id.split(":");
+  if (rule === undefined || entry === undefined || number === undefined || more.length > 0) return id;
+  return [kind, followRule(rule), rewriteId(entry, null, rename, count), number].join(":");
 }
 
 function changedOnes<Item>(items: readonly Item[], change: (item: Item) => Item): Item[] {

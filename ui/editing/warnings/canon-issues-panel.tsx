@@ -1,36 +1,36 @@
-import { Fragment, type ReactNode } from "react";
+import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
+import { alertDialog } from "../../shell/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/wiki-links.ts";
+import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { LinkToEntry } from "../read-view/field-value.tsx";
+import { canBeIgnored, setWarningIgnored, useEntryIssues } from "./entry-issues.ts";
 
 export interface CanonIssuesPanelProps {
   entryId: string;
   entryType: string;
 }
 
-const none: readonly EntryWarning[] = [];
-
-/** What the rules have found about an entry; nothing when all is well. */
+/** What the rules and the reviews have found about an entry; nothing when all is well. */
 export function CanonIssuesPanel({ entryId, entryType }: CanonIssuesPanelProps) {
-  const found = useDoverodizStore((world) => world.report?.warningsByEntryId.get(entryId)) ?? none;
+  const { open, ignored } = useEntryIssues(entryId, entryType);
   const isStub = useDoverodizStore(
     (world) => findEntryById(world.entries, entryId, entryType)?.entry["stub"] === true,
   );
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, entryType));
-  // Entries of two types can share an id.
-  const warnings = found.filter((warning) => warning.entryType === entryType);
-  if (warnings.length === 0 && !isStub) return null;
+  if (open.length === 0 && ignored.length === 0 && !isStub) return null;
 
-  const notes = warnings.filter(({ severity }) => severity === "info").length;
-  const problems = warnings.length - notes;
+  const notes = open.filter(({ severity }) => severity === "info").length;
+  const problems = open.length - notes;
   const fieldLabel = (path: string): string => {
     const [key = path] = path.split(/[.[]/, 1);
     return schema?.fields.find(({ id }) => id === key)?.name ?? humanizeLabel(key);
@@ -62,15 +62,100 @@ export function CanonIssuesPanel({ entryId, entryType }: CanonIssuesPanelProps) 
             and save. The flag clears automatically.
           </SeverityNotice>
         )}
-        {warnings.map(({ rule, field, message, severity }, index) => (
-          <SeverityNotice key={index} severity={severity === "info" ? "info" : "warn"} variant="plain">
-            <Chip>{humanizeLabel(rule)}</Chip>{" "}
-            {field && <span className="hvk-note">{fieldLabel(field)}</span>}
-            <p>{withEntryNames(message)}</p>
-          </SeverityNotice>
-        ))}
+        <Warnings open={open} ignored={ignored} fieldLabel={fieldLabel} />
       </CollapsibleSection>
     </div>
+  );
+}
+
+interface WarningsProps {
+  open: readonly EntryWarning[];
+  ignored: readonly EntryWarning[];
+  fieldLabel: (path: string) => string;
+}
+
+function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
+  const [showsIgnored, setShowsIgnored] = useState(false);
+  const ignoredButton = useRef<HTMLButtonElement>(null);
+  const hasPressed = useRef(false);
+  // The pressed button has gone with its warning; the keyboard goes on from here.
+  useEffect(() => {
+    if (hasPressed.current) ignoredButton.current?.focus();
+    hasPressed.current = false;
+  }, [ignored.length]);
+
+  const row = (warning: EntryWarning, isIgnored: boolean) => {
+    const { rule, field, message, severity } = warning;
+    return (
+      <SeverityNotice
+        key={`${rule} ${field} ${message}`}
+        severity={severity === "info" ? "info" : "warn"}
+        variant="plain"
+      >
+        <Chip>{humanizeLabel(rule)}</Chip> {field && <span className="hvk-note">{fieldLabel(field)}</span>}
+        <p>{withEntryNames(message)}</p>
+        {canBeIgnored(warning) && (
+          <IgnoreButton
+            warning={warning}
+            isIgnored={isIgnored}
+            onPress={() => {
+              hasPressed.current = true;
+            }}
+          />
+        )}
+      </SeverityNotice>
+    );
+  };
+  return (
+    <>
+      {open.map((warning) => row(warning, false))}
+      {ignored.length > 0 && (
+        <Button
+          ref={ignoredButton}
+          look="quiet"
+          size="small"
+          className="canon-issues__ignored"
+          icon={showsIgnored ? "chevron-down" : "chevron-right"}
+          aria-expanded={showsIgnored}
+          onClick={() => setShowsIgnored(!showsIgnored)}
+        >
+          {ignored.length} ignored
+        </Button>
+      )}
+      {showsIgnored && ignored.map((warning) => row(warning, true))}
+    </>
+  );
+}
+
+interface IgnoreButtonProps {
+  warning: EntryWarning;
+  isIgnored: boolean;
+  onPress: () => void;
+}
+
+function IgnoreButton({ warning, isIgnored, onPress }: IgnoreButtonProps) {
+  const [isBusy, setBusy] = useState(false);
+  const change = async () => {
+    setBusy(true);
+    onPress();
+    try {
+      await setWarningIgnored(warning, { ignored: !isIgnored });
+    } catch (error) {
+      await alertDialog(`Nothing was changed: ${messageOf(error)}`);
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <Button
+      look="link"
+      className="canon-issues__ignore"
+      title={warning.rule === "broken-link" ? "In every entry of this world" : undefined}
+      busy={isBusy}
+      onClick={() => void change()}
+    >
+      {isIgnored ? "Stop ignoring" : "Ignore"}
+    </Button>
   );
 }
 

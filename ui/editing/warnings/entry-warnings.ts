@@ -3,7 +3,11 @@ import { entryTextFields } from "../../store/rules/entry-texts.ts";
 import type { EntryWarning, WarningSeverity } from "../../store/rules/entry-warning.ts";
 import type { NamingIssue, NamingIssueType } from "../../store/rules/naming-issues.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import type { FindingSeverity, LoreReviewFinding, RuleContradictionFinding } from "./findings.ts";
+import type {
+  FindingSeverity,
+  LoreReviewFinding,
+  RuleContradictionFinding,
+} from "../../../common/review-findings.ts";
 
 export type EntriesById = ReadonlyMap<string, LoadedEntry>;
 

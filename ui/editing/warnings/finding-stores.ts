@@ -1,8 +1,22 @@
+import type { SingletonFamily } from "../../../common/one-file.ts";
+import type { ByteToken } from "../../../common/persistence.ts";
+import type {
+  CrossRefIgnore,
+  FindingIgnore,
+  FindingsFile,
+  LoreReviewFinding,
+  NewIgnore,
+  RuleContradictionFinding,
+} from "../../../common/review-findings.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import {
+  fetchSingletonWithToken,
+  singletonDraftFor,
+  singletonExpectedToken,
+} from "../../store/singleton-reads.ts";
 import { createWorldData, messageOf } from "../../store/world-data.ts";
-import type { FindingIgnore, LoreReviewFinding, RuleContradictionFinding } from "./findings.ts";
 
-export interface FindingsFile<Finding> {
+interface FoundData<Finding> {
   findings: readonly Finding[];
   /** When the last scan began; null when there was none. */
   last_scan_at: string | null;
@@ -14,24 +28,24 @@ interface FindingsActions<Finding> {
   /** Throws when the findings could not be removed. */
   clear(): Promise<void>;
   /** Takes over the file that another part of the application has answered. */
-  setFile(file: FindingsFile<Finding>): void;
+  setFile(file: FoundData<Finding>): void;
 }
 
 interface FindingsChannels<Finding> {
-  read: () => Promise<unknown>;
-  write: (scanId: string, findings: readonly Finding[]) => Promise<unknown>;
-  clear: () => Promise<unknown>;
+  read: () => Promise<FindingsFile<Finding>>;
+  write: (scanId: string, findings: readonly Finding[]) => Promise<FindingsFile<Finding>>;
+  clear: () => Promise<FindingsFile<Finding>>;
 }
 
 function createFindingsStore<Finding>(channels: FindingsChannels<Finding>) {
-  return createWorldData<FindingsFile<Finding>, FindingsActions<Finding>>({
+  return createWorldData<FoundData<Finding>, FindingsActions<Finding>>({
     empty: { findings: [], last_scan_at: null },
-    read: async () => pickFile(await channels.read()),
+    read: async () => withoutVersion(await channels.read()),
     actions({ get, set, markWorld }) {
-      async function change(request: () => Promise<unknown>): Promise<void> {
+      async function change(request: () => Promise<FindingsFile<Finding>>): Promise<void> {
         const isSameWorld = markWorld();
         try {
-          const file = pickFile<Finding>(await request());
+          const file = await request();
           if (isSameWorld()) get().setFile(file);
         } catch (error) {
           if (isSameWorld()) set({ error: messageOf(error) });
@@ -41,15 +55,13 @@ function createFindingsStore<Finding>(channels: FindingsChannels<Finding>) {
       return {
         replaceFromScan: (scanId, findings) => change(() => channels.write(scanId, findings)),
         clear: () => change(channels.clear),
-        setFile: (file) => set({ ...pickFile<Finding>(file), status: "ready", error: null }),
+        setFile: (file) => set({ ...withoutVersion(file), status: "ready", error: null }),
       };
     },
   });
 }
 
-/** The core has checked every record of the file; beside them it answers the file's version. */
-function pickFile<Finding>(answer: unknown): FindingsFile<Finding> {
-  const { findings, last_scan_at } = answer as FindingsFile<Finding>;
+function withoutVersion<Finding>({ findings, last_scan_at }: FoundData<Finding>): FoundData<Finding> {
   return { findings, last_scan_at };
 }
 
@@ -65,14 +77,69 @@ export const useRuleContradictionFindingsStore = createFindingsStore<RuleContrad
   clear: () => bridge().ruleContradictionFindingsClear(),
 });
 
-function createIgnoresStore(list: () => Promise<unknown[]>) {
-  return createWorldData<{ ignores: readonly FindingIgnore[] }, object>({
-    empty: { ignores: [] },
-    read: async () => ({ ignores: (await list()) as FindingIgnore[] }),
-    actions: () => ({}),
+interface IgnoresData<Ignore> {
+  ignores: readonly Ignore[];
+  token: ByteToken | null;
+}
+
+interface IgnoresActions<Ignore extends { ignored_at: string }> {
+  /** Throws the refusal, as does `deleteIgnore`; the list is read again then. */
+  upsertIgnore(ignore: NewIgnore<Ignore>): Promise<void>;
+  deleteIgnore(key: string): Promise<void>;
+}
+
+function createIgnoresStore<Ignore extends { ignored_at: string }>(
+  family: SingletonFamily,
+  channels: {
+    save: (ignore: NewIgnore<Ignore>, token: ByteToken) => Promise<unknown>;
+    remove: (key: string, token: ByteToken) => Promise<unknown>;
+  },
+) {
+  return createWorldData<IgnoresData<Ignore>, IgnoresActions<Ignore>>({
+    empty: { ignores: [], token: null },
+    async read() {
+      const { items, token } = await fetchSingletonWithToken<Ignore[]>(family);
+      return { ignores: items, token };
+    },
+    actions({ get, markWorld }) {
+      let earlier: Promise<unknown> = Promise.resolve();
+
+      /** Each change is made over the file that the one before it has left. */
+      function change(request: (token: ByteToken) => Promise<unknown>): Promise<void> {
+        const isSameWorld = markWorld();
+        const changing = earlier.then(async () => {
+          if (isSameWorld()) await get().load();
+          if (!isSameWorld()) throw new Error("Another world was opened meanwhile.");
+          try {
+            await request(singletonExpectedToken(family, singletonDraftFor(family, get().token)));
+          } finally {
+            if (isSameWorld()) await get().refresh();
+          }
+        });
+        earlier = changing.catch(() => undefined);
+        return changing;
+      }
+      return {
+        upsertIgnore: (ignore) => change((token) => channels.save(ignore, token)),
+        deleteIgnore: (key) => change((token) => channels.remove(key, token)),
+      };
+    },
   });
 }
 
-export const useLoreReviewIgnoresStore = createIgnoresStore(() => bridge().loreReviewIgnoresList());
+/** Links to nothing that are meant to be so. */
+export const useCrossRefIgnoresStore = createIgnoresStore<CrossRefIgnore>("ignores:crossref", {
+  save: (ignore, token) => bridge().crossrefIgnoresSave(ignore, token),
+  remove: (key, token) => bridge().crossrefIgnoresDelete(key, token),
+});
+
+export const useLoreReviewIgnoresStore = createIgnoresStore<FindingIgnore>("ignores:lore-review", {
+  save: (ignore, token) => bridge().loreReviewIgnoresSave(ignore, token),
+  remove: (key, token) => bridge().loreReviewIgnoresDelete(key, token),
+});
+
 /** One list for both kinds of finding about rules. */
-export const useRuleIntegrityIgnoresStore = createIgnoresStore(() => bridge().ruleIntegrityIgnoresList());
+export const useRuleIntegrityIgnoresStore = createIgnoresStore<FindingIgnore>("ignores:rule-integrity", {
+  save: (ignore, token) => bridge().ruleIntegrityIgnoresSave(ignore, token),
+  remove: (key, token) => bridge().ruleIntegrityIgnoresDelete(key, token),
+});

@@ -5,7 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { listOrNone, ownValue } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/wiki-links.ts";
-import type { FindingIgnore } from "./findings.ts";
+import type { FindingIgnore } from "../../../common/review-findings.ts";
 import { isActiveQuery, matchLiveQuery, readLiveQuery } from "./live-query.ts";
 
 export interface RuleIntegrityFinding {
@@ -38,8 +38,9 @@ export function ruleTargetIds(
 export function ruleIntegrityFindings(
   entries: readonly LoadedEntry[],
   schemas: readonly Schema[],
+  checked = entries,
 ): RuleIntegrityFinding[] {
-  return entries.filter(({ type }) => type === "rule").flatMap((rule) => checkRule(rule, entries, schemas));
+  return checked.filter(({ type }) => type === "rule").flatMap((rule) => checkRule(rule, entries, schemas));
 }
 
 function checkRule(
@@ -89,11 +90,12 @@ export function ruleIntegrityWarnings(
   entries: readonly LoadedEntry[],
   schemas: readonly Schema[],
   ignores: readonly FindingIgnore[],
-  { includeIgnored = false }: { includeIgnored?: boolean } = {},
+  /** `checked` are the rows whose rules are wanted; all of them unless it is given. */
+  options: { includeIgnored?: boolean; checked?: readonly LoadedEntry[] } = {},
 ): EntryWarning[] {
-  const ignored = new Set(includeIgnored ? [] : ignores.map(({ finding_id }) => finding_id));
+  const ignored = new Set(options.includeIgnored ? [] : ignores.map(({ finding_id }) => finding_id));
   const { byId } = entryIndexOf(entries);
-  return ruleIntegrityFindings(entries, schemas)
+  return ruleIntegrityFindings(entries, schemas, options.checked)
     .filter(({ id }) => !ignored.has(id))
     .map(({ id, entryId, rule, field, message }) => ({
       entryId,

@@ -5,7 +5,7 @@ import { afterEach, expect, test } from "vitest";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { useLoreReviewFindingsStore } from "./finding-stores.ts";
-import type { LoreReviewFinding } from "./findings.ts";
+import type { LoreReviewFinding } from "../../../common/review-findings.ts";
 import { useWorldWarnings } from "./use-world-warnings.ts";
 
 let core: FakeBridge;
@@ -32,12 +32,12 @@ const finding = (id: string): LoreReviewFinding => ({
 test("gathers what was found and leaves out what is ignored", async () => {
   core = installFakeBridge({ entries: [{ type: "place", fields: { id: "town", near: "[[gone]]" } }] });
   const file = {
-    version: 1,
+    version: 1 as const,
     last_scan_at: "2026-01-01T00:00:00.000Z",
     findings: [finding("a"), finding("b")],
   };
   core.answer("loreReviewFindingsRead", () => () => Promise.resolve(file));
-  core.answer("loreReviewIgnoresList", () => () => Promise.resolve([{ kind: "finding", finding_id: "b" }]));
+  core.openWorld().singletons["ignores:lore-review"] = [{ kind: "finding", finding_id: "b" }];
   await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
 
   const { result } = renderHook(useWorldWarnings);

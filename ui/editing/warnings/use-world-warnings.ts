@@ -13,7 +13,7 @@ import {
   useRuleContradictionFindingsStore,
   useRuleIntegrityIgnoresStore,
 } from "./finding-stores.ts";
-import type { FindingIgnore } from "./findings.ts";
+import type { FindingIgnore } from "../../../common/review-findings.ts";
 import { ruleIntegrityWarnings } from "./rule-integrity.ts";
 
 export interface WorldWarnings {

@@ -370,6 +370,8 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       current().eventTypes = structuredClone(types);
       return { ok: true, token: tokenOf(types) };
     },
+    loreReviewFindingsRead: () => ({ version: 1, last_scan_at: null, findings: [] }),
+    ruleContradictionFindingsRead: () => ({ version: 1, last_scan_at: null, findings: [] }),
     relationshipTypesList: () => structuredClone(current().relationshipTypes),
     assetManifestLoad: () => ({ state: "absent" }),
 

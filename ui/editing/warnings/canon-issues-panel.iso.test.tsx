@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+
+import type { CrossRefIgnore } from "../../../common/review-findings.ts";
+import { DialogHost } from "../../shell/dialogs.tsx";
+import {
+  FAKE_WORLD,
+  fakeSchema,
+  installFakeBridge,
+  type FakeBridge,
+} from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { CanonIssuesPanel } from "./canon-issues-panel.tsx";
+
+let core: FakeBridge;
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const FAMILY = "ignores:crossref";
+const kept = () => (core.openWorld().singletons[FAMILY] ?? []) as CrossRefIgnore[];
+
+async function showRule() {
+  core = installFakeBridge({
+    entries: [{ type: "rule", fields: { id: "no-magic" }, body: "Not in [[keep]] nor in [[tower]]." }],
+    schemas: [fakeSchema("rule")],
+  });
+  core.answer("crossrefIgnoresSave", () => async (ignore) => {
+    core.openWorld().singletons[FAMILY] = [...kept(), { ...ignore, ignored_at: "now" }];
+    return kept();
+  });
+  core.answer("crossrefIgnoresDelete", () => async (key) => {
+    core.openWorld().singletons[FAMILY] = kept().filter((one) => `${one.linkText}::*::*` !== key);
+    return kept();
+  });
+  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  render(
+    <>
+      <CanonIssuesPanel entryId="no-magic" entryType="rule" />
+      <DialogHost />
+    </>,
+  );
+  expect(await screen.findAllByText(/which does not exist/)).toHaveLength(2);
+}
+const buttons = (name: string) => screen.queryAllByRole("button", { name });
+
+test("a warning can be ignored, and be brought back", async () => {
+  await showRule();
+  // Both at once: the second must not be refused for the change of the first.
+  for (const button of buttons("Ignore")) fireEvent.click(button);
+  const ignored = await screen.findByRole("button", { name: "2 ignored" });
+  expect(screen.queryByText(/which does not exist/)).toBeNull();
+  expect(document.activeElement).toBe(ignored);
+  expect(kept().map(({ linkText }) => linkText)).toEqual(["keep", "tower"]);
+
+  fireEvent.click(ignored);
+  fireEvent.click(buttons("Stop ignoring")[0]!);
+  await screen.findByRole("button", { name: "1 ignored" });
+  expect(buttons("Ignore")).toHaveLength(1);
+});
+
+test("a warning that could not be ignored stays, and the person is told", async () => {
+  await showRule();
+  core.answer("crossrefIgnoresSave", () => () => Promise.reject(new Error("The disk is full.")));
+  fireEvent.click(buttons("Ignore")[0]!);
+  expect(await screen.findByText("Nothing was changed: The disk is full.")).toBeDefined();
+  await waitFor(() => expect(screen.getAllByText(/which does not exist/)).toHaveLength(2));
+});

@@ -1,0 +1,128 @@
+import { useMemo } from "react";
+
+import { crossRefIgnoreKey, findingIgnoreKey } from "../../../common/review-findings.ts";
+import type { CrossRefIgnore } from "../../../common/review-findings.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import type { EntryWarning } from "../../store/rules/entry-warning.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { extractWikiLinks } from "../../store/wiki-links.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { findingToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";
+import {
+  useCrossRefIgnoresStore,
+  useLoreReviewFindingsStore,
+  useLoreReviewIgnoresStore,
+  useRuleContradictionFindingsStore,
+  useRuleIntegrityIgnoresStore,
+} from "./finding-stores.ts";
+import { ruleIntegrityWarnings } from "./rule-integrity.ts";
+
+export interface EntryIssues {
+  open: readonly EntryWarning[];
+  ignored: readonly EntryWarning[];
+}
+
+const none: readonly EntryWarning[] = [];
+const findingIgnores = { lore: useLoreReviewIgnoresStore, rule: useRuleIntegrityIgnoresStore };
+
+/** What the rules and the reviews have to say about one entry. */
+export function useEntryIssues(entryId: string, entryType: string): EntryIssues {
+  const found = useDoverodizStore((world) => world.report?.warningsByEntryId.get(entryId)) ?? none;
+  const reviewed = useReviewWarnings(entryId, entryType);
+  const loreIgnores = useIgnores(useLoreReviewIgnoresStore);
+  const ruleIgnores = useIgnores(useRuleIntegrityIgnoresStore);
+  const linkIgnores = useIgnores(useCrossRefIgnoresStore);
+
+  return useMemo(() => {
+    const isIgnored = (warning: EntryWarning): boolean => {
+      const { source } = warning;
+      if (source?.kind !== "lore" && source?.kind !== "rule") {
+        return linkIgnores?.some((ignore) => isAbout(ignore, warning)) ?? false;
+      }
+      const ignores = source.kind === "lore" ? loreIgnores : ruleIgnores;
+      return ignores?.some((ignore) => ignore.finding_id === source.findingId) ?? false;
+    };
+    // What is ignored must not flash up before the lists are there.
+    if (!loreIgnores || !ruleIgnores || !linkIgnores) return { open: none, ignored: none };
+    // Entries of two types can share an id.
+    const all = [...found.filter((warning) => warning.entryType === entryType), ...reviewed];
+    return { open: all.filter((warning) => !isIgnored(warning)), ignored: all.filter(isIgnored) };
+  }, [entryType, found, reviewed, loreIgnores, ruleIgnores, linkIgnores]);
+}
+
+function useReviewWarnings(entryId: string, entryType: string): readonly EntryWarning[] {
+  useLoaded(useLoreReviewFindingsStore);
+  useLoaded(useRuleContradictionFindingsStore);
+  const entries = useDoverodizStore((world) => world.entries);
+  const schemas = useSchemasStore((state) => state.schemas);
+  const lore = useLoreReviewFindingsStore((state) => state.findings);
+  const contradictions = useRuleContradictionFindingsStore((state) => state.findings);
+
+  return useMemo(() => {
+    const rows = entryIndexOf(entries).byId.get(entryId) ?? [];
+    const row = rows.find(({ type }) => type === entryType);
+    if (!row) return none;
+    const ofRule = ruleIntegrityWarnings(entries, schemas, [], { includeIgnored: true, checked: [row] })
+      // The rules for all entries have said so already.
+      .filter(({ rule }) => rule !== "rule-references-missing-entity");
+    // Scans name an entry by its id alone. Of several with one id, the last is meant, here as in the world's list.
+    if (rows.at(-1) !== row) return ofRule;
+    const byId = new Map([[entryId, row]]);
+    const isMeant = (finding: { entry_id: string }): boolean => finding.entry_id === entryId;
+    return [
+      ...ofRule,
+      ...lore.filter(isMeant).map((finding) => findingToWarning(finding, byId)),
+      ...contradictions.filter(isMeant).map((finding) => ruleContradictionToWarning(finding, byId)),
+    ];
+  }, [entryId, entryType, entries, schemas, lore, contradictions]);
+}
+
+type IgnoresStore = typeof useCrossRefIgnoresStore | typeof useLoreReviewIgnoresStore;
+type IgnoresOf<Store extends IgnoresStore> = ReturnType<Store["getState"]>["ignores"];
+
+/** Null until the list has been read. One that cannot be read hides nothing. */
+function useIgnores<Store extends IgnoresStore>(store: Store): IgnoresOf<Store> | null {
+  const anyStore = store as typeof useCrossRefIgnoresStore;
+  const status = useLoaded(anyStore);
+  const isKnown = anyStore((state) => state.token !== null) || status === "error";
+  const ignores = anyStore((state) => state.ignores);
+  return isKnown ? (ignores as IgnoresOf<Store>) : null;
+}
+
+/** The id that a link to nothing names; undefined for any other warning. */
+function brokenLinkOf({ rule, message }: EntryWarning): string | undefined {
+  return rule === "broken-link" ? extractWikiLinks(message)[0]?.id : undefined;
+}
+
+function isAbout(ignore: CrossRefIgnore, warning: EntryWarning): boolean {
+  const { linkText, sourceEntryType = warning.entryType, sourceField = warning.field } = ignore;
+  return (
+    linkText === brokenLinkOf(warning) &&
+    sourceEntryType === warning.entryType &&
+    sourceField === warning.field
+  );
+}
+
+/** Other warnings stay until what they say is mended. */
+export function canBeIgnored(warning: EntryWarning): boolean {
+  const { source } = warning;
+  return source?.kind === "lore" || source?.kind === "rule" || brokenLinkOf(warning) !== undefined;
+}
+
+/** Throws when the choice could not be saved. A link is ignored wherever it stands. */
+export async function setWarningIgnored(warning: EntryWarning, choice: { ignored: boolean }): Promise<void> {
+  const { source } = warning;
+  if (source?.kind === "lore" || source?.kind === "rule") {
+    const { upsertIgnore, deleteIgnore } = findingIgnores[source.kind].getState();
+    const finding = { kind: "finding", finding_id: source.findingId } as const;
+    return choice.ignored ? upsertIgnore(finding) : deleteIgnore(findingIgnoreKey(finding));
+  }
+  const linkText = brokenLinkOf(warning);
+  if (linkText === undefined) return;
+  const { ignores, upsertIgnore, deleteIgnore } = useCrossRefIgnoresStore.getState();
+  if (choice.ignored) return upsertIgnore({ linkText });
+  for (const ignore of ignores.filter((one) => isAbout(one, warning))) {
+    await deleteIgnore(crossRefIgnoreKey(ignore));
+  }
+}
