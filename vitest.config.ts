@@ -33,6 +33,8 @@ export default defineConfig({
           exclude: never,
           pool: "forks",
           maxWorkers: 3,
+          // After the others, so that a window has the machine nearly to itself.
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -162,7 +162,7 @@ test("findings stay ignored when the entry that they are about gets a new id", a
     `ignored_at: '${EARLIER}'`,
   ]);
   expect(await plan([{ from: "other", to: "new" }])).toBeNull();
-  expect(() => plan([{ from: "a", to: "b" }], "ignores:naming")).toThrow();
+  expect(() => plan([{ from: "a", to: "b" }], "ignores:naming")).toThrow("no such change of this list");
 });
 
 // ---- Findings ----------------------------------------------------------------------------------------------

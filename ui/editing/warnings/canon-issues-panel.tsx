@@ -84,11 +84,16 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
     hasPressed.current = false;
   }, [ignored.length]);
 
+  const timesShown = new Map<string, number>();
   const row = (warning: EntryWarning, isIgnored: boolean) => {
     const { rule, field, message, severity } = warning;
+    // Nothing else tells two warnings with the same words apart.
+    const words = `${rule} ${field} ${message}`;
+    const times = (timesShown.get(words) ?? 0) + 1;
+    timesShown.set(words, times);
     return (
       <SeverityNotice
-        key={`${rule} ${field} ${message}`}
+        key={`${words} ${times}`}
         severity={severity === "info" ? "info" : "warn"}
         variant="plain"
       >

@@ -16,6 +16,7 @@ import {
   useRuleContradictionFindingsStore,
   useRuleIntegrityIgnoresStore,
 } from "./finding-stores.ts";
+import type { IgnoresStore } from "./finding-stores.ts";
 import { ruleIntegrityWarnings } from "./rule-integrity.ts";
 
 export interface EntryIssues {
@@ -78,16 +79,14 @@ function useReviewWarnings(entryId: string, entryType: string): readonly EntryWa
   }, [entryId, entryType, entries, schemas, lore, contradictions]);
 }
 
-type IgnoresStore = typeof useCrossRefIgnoresStore | typeof useLoreReviewIgnoresStore;
-type IgnoresOf<Store extends IgnoresStore> = ReturnType<Store["getState"]>["ignores"];
-
 /** Null until the list has been read. One that cannot be read hides nothing. */
-function useIgnores<Store extends IgnoresStore>(store: Store): IgnoresOf<Store> | null {
-  const anyStore = store as typeof useCrossRefIgnoresStore;
-  const status = useLoaded(anyStore);
-  const isKnown = anyStore((state) => state.token !== null) || status === "error";
-  const ignores = anyStore((state) => state.ignores);
-  return isKnown ? (ignores as IgnoresOf<Store>) : null;
+function useIgnores<Ignore extends { ignored_at: string }>(
+  store: IgnoresStore<Ignore>,
+): readonly Ignore[] | null {
+  const status = useLoaded(store);
+  const isKnown = store((state) => state.token !== null) || status === "error";
+  const ignores = store((state) => state.ignores);
+  return isKnown ? ignores : null;
 }
 
 /** The id that a link to nothing names; undefined for any other warning. */

@@ -88,6 +88,10 @@ interface IgnoresActions<Ignore extends { ignored_at: string }> {
   deleteIgnore(key: string): Promise<void>;
 }
 
+export type IgnoresStore<Ignore extends { ignored_at: string }> = ReturnType<
+  typeof createIgnoresStore<Ignore>
+>;
+
 function createIgnoresStore<Ignore extends { ignored_at: string }>(
   family: SingletonFamily,
   channels: {
