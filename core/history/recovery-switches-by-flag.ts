@@ -1,4 +1,4 @@
-import { PACKS_FOLDER } from "../authoring/authoring-removal.ts";
+import { PACKS_FOLDER } from "../studio/authoring-removal.ts";
 import { restorePreStage6_2aCalendars } from "../schemas/calendars.ts";
 import { restoreRelationshipTypesPreStage7_2a } from "../schemas/relationship-types.ts";
 import { restoreSchemasPreStage32 } from "../schemas/schema-store.ts";

@@ -8,8 +8,8 @@ import {
   planAuthoringRemovalLocked,
   single,
   statusOf,
-} from "../authoring/authoring-removal.ts";
-import { campaignFileRelativePath, CampaignPathRefused } from "../campaigns/campaign-paths.ts";
+} from "../studio/authoring-removal.ts";
+import { campaignFileRelativePath, CampaignPathRefused } from "../campaign/campaign-paths.ts";
 import type { AuthoringScope, FileScope } from "../entries/cross-family-types.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { identityFamilyOf } from "../identity/identity-families.ts";

@@ -6,7 +6,7 @@ import { join } from "node:path";
 
 import type { CrossFamilyMemberResult } from "../../common/cross-family.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { digestOf } from "../authoring/authoring-removal.ts";
+import { digestOf } from "../studio/authoring-removal.ts";
 import { confinedTarget } from "../entries/cross-family-paths.ts";
 import type { FileScope } from "../entries/cross-family-types.ts";
 import { hashFileContent } from "../entries/file-content-hash.ts";

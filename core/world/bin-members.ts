@@ -1,5 +1,5 @@
 /** Where the planners of the Bin meet an intent across families: each plans one member, the rules judge them together. */
-import { planAuthoringRemovalLocked } from "../authoring/authoring-removal.ts";
+import { planAuthoringRemovalLocked } from "../studio/authoring-removal.ts";
 import type {
   CompletenessRule,
   RemovalContext,
