@@ -1,4 +1,3 @@
-import type { FrontMatter } from "./entries.ts";
 import type {
   ByteToken,
   IntentDerivation,
@@ -21,11 +20,6 @@ export interface OneFileObjectAddress {
 
 /** Who prepares an object's new text. Two of them write the same family. */
 export type OneFileWriter = OneFileObjectKind | "schema-reset-to-bundled";
-
-export interface VocabularyPayload {
-  frontmatter: FrontMatter;
-  body: string;
-}
 
 export interface OneFileIntentMember {
   writer: OneFileWriter;

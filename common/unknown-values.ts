@@ -11,12 +11,36 @@ export function isMapping(value: unknown): value is Record<string, unknown> {
   );
 }
 
+export function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+/** Text that is not empty. Blanks count: they may be part of an id. */
+export function isFilledText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
 /** Text with something besides blanks in it. */
 export function hasText(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }
 
+/** Whether a value is one of the permitted ones. */
+export function isOneOf<const Value>(permitted: readonly Value[], value: unknown): value is Value {
+  return (permitted as readonly unknown[]).includes(value);
+}
+
+/** A value of any kind inside a sentence. */
+export function shown(value: unknown): string {
+  return typeof value === "string" ? value : (JSON.stringify(value) ?? "undefined");
+}
+
 /** What a failure says. Anything can be thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
+}
+
+/** The system's word for a failure, such as ENOENT, or else what the failure says. */
+export function codeOrMessage(error: unknown): string {
+  return (error as { code?: string } | null)?.code ?? messageOf(error);
 }

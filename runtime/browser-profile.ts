@@ -1,4 +1,5 @@
 /** The browser's own folder: what must lie in it before the browser starts. */
+import { isMapping } from "../common/unknown-values.ts";
 import { readlinkSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { hostname } from "node:os";
@@ -33,7 +34,8 @@ export async function prepareProfile(folder: string, wishes: ProfileWishes): Pro
   preferences["credentials_enable_service"] = false;
   branch(preferences, "autofill")["profile_enabled"] = false;
   branch(preferences, "translate")["enabled"] = false;
-  branch(preferences, "browser")["enable_spellchecking"] = wishes.spellingLanguages.length > 0;
+  // On macOS the system knows the language itself, and none is named here.
+  browser["enable_spellchecking"] = true;
   branch(preferences, "spellcheck")["dictionaries"] = [...wishes.spellingLanguages];
   await writeFile(file, JSON.stringify(preferences));
 }
@@ -42,7 +44,7 @@ export async function prepareProfile(folder: string, wishes: ProfileWishes): Pro
 async function readPreferences(file: string): Promise<Json> {
   try {
     const value: unknown = JSON.parse(await readFile(file, "utf8"));
-    return isRecord(value) ? value : {};
+    return isMapping(value) ? value : {};
   } catch {
     return {};
   }
@@ -104,12 +106,8 @@ function ownerIsAlive(folder: string): boolean {
 
 function branch(parent: Json, name: string): Json {
   const found = parent[name];
-  if (isRecord(found)) return found;
+  if (isMapping(found)) return found;
   const made: Json = {};
   parent[name] = made;
   return made;
-}
-
-function isRecord(value: unknown): value is Json {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

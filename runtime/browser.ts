@@ -61,6 +61,7 @@ export interface BrowserEvents {
 
 interface Attached {
   readonly target: Target;
+  readonly sessionId: string;
   readonly address: string;
 }
 
@@ -90,6 +91,8 @@ export class Browser {
     });
     void this.ended.then(() => events.onEnd());
     this.devTools.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
+      const gone = this.attached.get(targetId);
+      if (gone !== undefined) this.devTools.forget(gone.sessionId);
       this.attached.delete(targetId);
       events.onTargetGone(targetId);
     });
@@ -213,7 +216,7 @@ export class Browser {
     if (!isPage || targetInfo.url.startsWith("devtools://")) return void run();
 
     const target = { id: targetInfo.targetId, session, run };
-    this.attached.set(target.id, { target, address: targetInfo.url });
+    this.attached.set(target.id, { target, sessionId, address: targetInfo.url });
     const place = this.expected.findIndex(({ address }) => address === targetInfo.url);
     if (place < 0) return this.closeStrangers();
     this.taken.add(target.id);

@@ -1,30 +1,19 @@
 import { execFileSync } from "node:child_process";
-import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { copyFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
-
-let folder: string;
-beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-copied-"))));
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+import { worldOnDisk } from "./world-on-disk.ts";
 
 test("a file copied outside Tavro becomes an entry of its own, by the person's answer or by its history", async () => {
-  const world = join(folder, "world");
-  const dataFolder = join(folder, "data");
-  const file = (name: string) => join(world, "characters", name);
   const uid = "0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
   const hero = `---\nid: hero\nname: Hero\nobject_uid: ${uid}\n---\nOnce upon a time.\n`;
-  await mkdir(join(world, "characters"), { recursive: true });
-  await mkdir(dataFolder);
-  await writeFile(file("hero.md"), hero);
-  await copyFile(file("hero.md"), file("hero copy.md"));
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+  await using home = await worldOnDisk({ "characters/hero.md": hero, "characters/hero copy.md": hero });
+  const file = (name: string) => join(home.world, "characters", name);
 
-  await using tavro = await launchTavro({ dataFolder });
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
   await page.goto(`${page.url().split("#")[0]}#/settings?topic=world`);
   const question = page.getByTestId("identity-settings-asks");
@@ -41,7 +30,7 @@ test("a file copied outside Tavro becomes an entry of its own, by the person's a
   await page.locator('[data-key="character|hero copy"]').waitFor();
 
   const git = (...args: string[]) =>
-    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: world });
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: home.world });
   git("init", "-q");
   git("add", "--all");
   git("commit", "-q", "-m", "All");

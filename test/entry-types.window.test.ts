@@ -1,16 +1,8 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
-
-let folder: string;
-beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-types-"))));
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+import { worldOnDisk } from "./world-on-disk.ts";
 
 async function openPlaceType(page: Page): Promise<void> {
   await page.getByRole("link", { name: "Entry types" }).click();
@@ -37,14 +29,9 @@ async function openMill(page: Page): Promise<void> {
 }
 
 test("a field comes into the form, and what was written in it outlives the field", async () => {
-  const world = join(folder, "world");
-  const dataFolder = join(folder, "data");
-  const file = join(world, "places", "old-mill.md");
-  await mkdir(join(world, "places"), { recursive: true });
-  await mkdir(dataFolder);
-  await writeFile(file, "---\nid: old-mill\nname: Old Mill\n---\nIt turns.\n");
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
-  await using tavro = await launchTavro({ dataFolder });
+  const file = "places/old-mill.md";
+  await using home = await worldOnDisk({ [file]: "---\nid: old-mill\nname: Old Mill\n---\nIt turns.\n" });
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
 
   await openPlaceType(page);
@@ -54,15 +41,15 @@ test("a field comes into the form, and what was written in it outlives the field
   await page.getByRole("button", { name: /Smell/ }).click();
   await page.getByRole("textbox", { name: "Smell" }).fill("Wet flour");
   await page.keyboard.press("Control+s");
-  await expect.poll(() => readFile(file, "utf8")).toContain("smell: Wet flour");
-  const written = await readFile(file, "utf8");
+  await expect.poll(() => home.read(file)).toContain("smell: Wet flour");
+  const written = await home.read(file);
 
   await openPlaceType(page);
   await page.getByRole("button", { name: "Delete field Smell" }).press("Enter");
   await page.getByRole("button", { name: "Delete field", exact: true }).click();
   await saveType(page);
-  expect(await readFile(join(world, "_schemas", "place.yaml"), "utf8")).not.toContain("smell");
-  expect(await readFile(file, "utf8")).toBe(written);
+  expect(await home.read("_schemas/place.yaml")).not.toContain("smell");
+  expect(await home.read(file)).toBe(written);
   await openMill(page);
   await page.getByText("Wet flour").waitFor();
 

@@ -46,7 +46,7 @@ test("a first evening: accept, make a world, write, choose a theme, and let the 
     await page.getByRole("button", { name: "Make a new world" }).click();
     await page.getByTestId("new-world-name").fill("The Tessmark");
     await page.getByTestId("new-world-tour").uncheck();
-    await page.getByTestId("new-world-create").click();
+    await page.getByTestId("new-world-confirm").click();
 
     await page.getByTestId("sidebar").waitFor();
     await page.keyboard.press("Control+n");

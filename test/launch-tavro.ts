@@ -167,6 +167,6 @@ async function freePort(): Promise<number> {
 }
 
 /** The browser's processes may still write for a moment after their parent is gone. */
-function removeFolder(folder: string): Promise<void> {
+export function removeFolder(folder: string): Promise<void> {
   return rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
 }

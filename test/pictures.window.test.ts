@@ -1,32 +1,22 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { deflateSync } from "node:zlib";
 
 import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
+import { worldOnDisk, type WorldOnDisk } from "./world-on-disk.ts";
 
-let folder: string;
-let world: string;
-let dataFolder: string;
+let home: WorldOnDisk;
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), "tavro-pictures-"));
-  world = join(folder, "world");
-  dataFolder = join(folder, "data");
-  await mkdir(join(world, "characters"), { recursive: true });
-  await mkdir(dataFolder);
-  for (const [id, name] of [
-    ["anna", "Anna Harbour"],
-    ["bo", "Bo Harbour"],
-  ]) {
-    await writeFile(join(world, `characters/${id}.md`), `---\nid: ${id}\nname: ${name}\n---\nBy the sea.\n`);
-  }
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+  const person = (id: string, name: string) => `---\nid: ${id}\nname: ${name}\n---\nBy the sea.\n`;
+  home = await worldOnDisk({
+    "characters/anna.md": person("anna", "Anna Harbour"),
+    "characters/bo.md": person("bo", "Bo Harbour"),
+  });
 });
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+afterEach(() => home[Symbol.asyncDispose]());
 
 /** A grey picture of one line. */
 function pngOf(width: number): Buffer {
@@ -59,7 +49,7 @@ function crc32(bytes: Buffer): number {
 }
 
 async function fileOf(name: string, content: string | Uint8Array): Promise<string> {
-  const file = join(folder, name);
+  const file = join(home.folder, name);
   await writeFile(file, content);
   return file;
 }
@@ -84,11 +74,11 @@ async function open(page: Page, address: string): Promise<void> {
 
 const isDrawn = (picture: Locator) =>
   picture.evaluate((element) => (element as HTMLImageElement).naturalWidth > 0, null, { timeout: 5000 });
-const filesIn = (place: string) => readdir(join(world, place)).catch(() => []);
+const filesIn = (place: string) => readdir(join(home.world, place)).catch(() => []);
 
 test("a picture that is dropped on an entry is seen at once and on its card, and stays one file", async () => {
   const harbour = await fileOf("Harbour at Dawn.png", pngOf(64));
-  await using tavro = await launchTavro({ dataFolder });
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
   await open(page, "#/entries/anna");
   await drop(page, page.getByRole("heading", { name: "Anna Harbour" }), [harbour]);
@@ -104,18 +94,16 @@ test("a picture that is dropped on an entry is seen at once and on its card, and
   await expect.poll(() => isDrawn(text.locator("img[src*=Harbour-at-Dawn]"))).toBe(true);
   await page.keyboard.press("Control+s");
   await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
-  expect(await readFile(join(world, "characters/bo.md"), "utf8")).toContain(
-    "By the sea.\n\n[[harbour-at-dawn]]",
-  );
+  expect(await home.read("characters/bo.md")).toContain("By the sea.\n\n[[harbour-at-dawn]]");
   expect(await filesIn("images/assets")).toEqual(["Harbour-at-Dawn.png"]);
   expect(await filesIn("assets")).toEqual(["harbour-at-dawn.md"]);
 }, 60_000);
 
 test("a picture that is none, or is gone, is told in a sentence and changes no entry", async () => {
-  const before = await readFile(join(world, "characters/anna.md"), "utf8");
+  const before = await home.read("characters/anna.md");
   const torn = await fileOf("torn.png", "this is no picture");
   const gone = await fileOf("gone.png", pngOf(3));
-  await using tavro = await launchTavro({ dataFolder });
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
   await open(page, "#/entries/anna");
   const title = page.getByRole("heading", { name: "Anna Harbour" });
@@ -127,7 +115,7 @@ test("a picture that is none, or is gone, is told in a sentence and changes no e
   await drop(page, title, [gone]);
   await told("“gone.png” was not added");
 
-  expect(await readFile(join(world, "characters/anna.md"), "utf8")).toBe(before);
+  expect(await home.read("characters/anna.md")).toBe(before);
   expect(await filesIn("images/assets")).toEqual([]);
   expect(await filesIn("assets")).toEqual([]);
 }, 60_000);

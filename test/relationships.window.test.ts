@@ -1,34 +1,26 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
 import type { RelationshipEdge } from "../common/relationships.ts";
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { yamlCompat } from "../core/shell/yaml.ts";
 import { launchTavro } from "./launch-tavro.ts";
-
-let folder: string;
-beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-relationships-"))));
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+import { worldOnDisk } from "./world-on-disk.ts";
 
 test("both sides of a relationship are made, changed, removed and brought back together", async () => {
-  const world = join(folder, "world");
-  const dataFolder = join(folder, "data");
-  await mkdir(join(world, "characters"), { recursive: true });
-  await mkdir(dataFolder);
-  for (const id of ["ann", "bo"]) {
-    await writeFile(join(world, `characters/${id}.md`), `---\nid: ${id}\nname: ${id}\n---\n`);
-  }
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+  await using home = await worldOnDisk({
+    "characters/ann.md": "---\nid: ann\nname: ann\n---\n",
+    "characters/bo.md": "---\nid: bo\nname: bo\n---\n",
+  });
   /** What each side's file says, the one of ann first. */
   const sides = async () => {
-    const place = join(world, "relationships");
-    const files = (await readdir(place)).filter((name) => /^[0-9a-f-]{36}\.yaml$/.test(name));
+    const files = (await readdir(join(home.world, "relationships"))).filter((name) =>
+      /^[0-9a-f-]{36}\.yaml$/.test(name),
+    );
     const edges = await Promise.all(
       files.map(
-        async (name) => yamlCompat.load(await readFile(join(place, name), "utf8")) as RelationshipEdge,
+        async (name) => yamlCompat.load(await home.read(`relationships/${name}`)) as RelationshipEdge,
       ),
     );
     return edges
@@ -40,7 +32,7 @@ test("both sides of a relationship are made, changed, removed and brought back t
     { from: "bo", type: "overlord", score, notes },
   ];
 
-  await using tavro = await launchTavro({ dataFolder });
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
   await page.waitForSelector(".hvk-main");
   await page.evaluate(() => void (location.hash = "#/entries/ann"));

@@ -1,18 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
-
-let folder: string;
-beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-typing-"))));
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+import { worldOnDisk } from "./world-on-disk.ts";
 
 /** Ends the core and every process of its browser in the same moment, as a power cut does. */
 function killEverythingOf(dataFolder: string): void {
@@ -34,18 +27,13 @@ async function openForEditing(page: Page, id: string): Promise<void> {
 }
 
 test("ten seconds of typing survive the death of all processes", { timeout: 120_000 }, async () => {
-  const world = join(folder, "world");
-  const dataFolder = join(folder, "data");
-  const file = join(world, "places", "harbour.md");
+  const file = "places/harbour.md";
   const before = "---\nid: harbour\nname: Harbour\n---\nThe sea was in.\n";
-  await mkdir(join(world, "places"), { recursive: true });
-  await mkdir(dataFolder);
-  await writeFile(file, before);
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+  await using home = await worldOnDisk({ [file]: before });
 
   const typed: string[] = [];
   {
-    await using tavro = await launchTavro({ dataFolder });
+    await using tavro = await launchTavro(home);
     const { page } = tavro;
     await openForEditing(page, "harbour");
     await page.getByTestId("entry-mode-edit").click();
@@ -59,12 +47,12 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
     }
     // What was typed in the very last second may be lost.
     await wait(1200);
-    killEverythingOf(dataFolder);
+    killEverythingOf(home.dataFolder);
     await tavro.ended;
   }
-  expect(await readFile(file, "utf8")).toBe(before);
+  expect(await home.read(file)).toBe(before);
 
-  await using again = await launchTavro({ dataFolder });
+  await using again = await launchTavro(home);
   const { page } = again;
   await page.getByTestId("kept-drafts").getByRole("link", { name: "Harbour" }).click();
   await expect.poll(() => page.getByTestId("entry-recovery").innerText()).toContain("Tavro kept changes");
@@ -75,7 +63,7 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
 
   await page.keyboard.press("Control+s");
   await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
-  const saved = await readFile(file, "utf8");
+  const saved = await home.read(file);
   expect(saved).toContain("name: Harbour of the Ninth Bell");
   expect(saved).toContain(`The sea was in. ${typed.join(" ")}`);
 });

@@ -1,29 +1,14 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { expect, test } from "vitest";
 
-import { afterEach, beforeEach, expect, test } from "vitest";
-
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
+import { worldOnDisk } from "./world-on-disk.ts";
 
-let folder: string;
-let world: string;
-let dataFolder: string;
-beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), "tavro-keys-"));
-  world = join(folder, "world");
-  dataFolder = join(folder, "data");
-  await mkdir(join(world, "places"), { recursive: true });
-  await mkdir(dataFolder);
-  const days = Array.from({ length: 60 }, (_, day) => `Day ${day} brings the tide.`).join("\n\n");
-  await writeFile(join(world, "places", "harbour.md"), `---\nid: harbour\nname: Harbour\n---\n${days}\n`);
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
-});
-afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+const days = Array.from({ length: 60 }, (_, day) => `Day ${day} brings the tide.`).join("\n\n");
+const harbour = { "places/harbour.md": `---\nid: harbour\nname: Harbour\n---\n${days}\n` };
 
 test("an entry is made, written and filled in without the mouse", async () => {
-  await using tavro = await launchTavro({ dataFolder });
+  await using home = await worldOnDisk(harbour);
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
   const focused = () =>
     page.evaluate(() => {
@@ -62,14 +47,15 @@ test("an entry is made, written and filled in without the mouse", async () => {
   await page.getByRole("button", { name: "Remove Wader" }).waitFor();
 
   await keyboard.press("Control+s");
-  const entry = () => readFile(join(world, "characters", "ann.md"), "utf8");
+  const entry = () => home.read("characters/ann.md");
   await expect.poll(entry, { timeout: 20_000 }).toContain("[[wader]]");
   expect(await entry()).toContain("She keeps the bells.");
-  expect(await readFile(join(world, "species", "wader.md"), "utf8")).toContain("name: Wader");
+  expect(await home.read("species/wader.md")).toContain("name: Wader");
 });
 
 test("whoever turns a long page to write goes on at the lines in sight", async () => {
-  await using tavro = await launchTavro({ dataFolder });
+  await using home = await worldOnDisk(harbour);
+  await using tavro = await launchTavro(home);
   const { page } = tavro;
   await page.getByRole("link", { name: /Harbour/ }).click();
   const heightOf = async (day: string) => (await page.getByText(day).boundingBox())?.y ?? 0;

@@ -55,7 +55,7 @@ async function takePictures(address, folder, themes) {
     const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } });
     tab.on("pageerror", (error) => console.error(String(error)));
     for (const theme of themes) {
-      for (const name of ["controls", "floating", "library", "entry"]) {
+      for (const name of ["controls", "floating", "library", "entry", "reading"]) {
         await tab.goto(`${address}?bare&theme=${theme}&page=${name}`);
         await tab.evaluate(() => document.fonts.ready);
         await tab.waitForTimeout(400);

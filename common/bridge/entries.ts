@@ -4,7 +4,15 @@ import type {
   RenameFollowUpReport,
 } from "../cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../entries.ts";
-import type { DraftResult, FileHistoryVersion, GitCommitResult, GitStatus, NamedDraft } from "../git.ts";
+import type {
+  DraftResult,
+  FileHistoryVersion,
+  GitCommitResult,
+  GitRestoreResult,
+  GitStatus,
+  HistoricalEntry,
+  NamedDraft,
+} from "../git.ts";
 import type {
   ByteToken,
   EntryIntentRequest,
@@ -82,7 +90,13 @@ export const entryMembers = {
   gitFileAtCommit: request<[relativePath: string, hash: string], string | null>("git:fileAtCommit"),
   gitMarkDraft: request<[relativePath: string, name: string], DraftResult>("git:markDraft"),
   gitDraftsForFile: request<[relativePath: string], NamedDraft[]>("git:draftsForFile"),
-  gitRestoreFileToCommit: request<[relativePath: string, hash: string, expected: string], unknown>(
-    "git:restoreFileToCommit",
+  /** The same as `gitFileAtCommit`, taken apart for a screen. */
+  gitEntryAtCommit: request<[relativePath: string, hash: string], HistoricalEntry | null>(
+    "git:entryAtCommit",
   ),
+  /** `expected` stands for the version that the person was looking at. */
+  gitRestoreFileToCommit: request<
+    [relativePath: string, hash: string, expected: ByteToken],
+    GitRestoreResult
+  >("git:restoreFileToCommit"),
 };

@@ -1,14 +1,53 @@
 import { expect, test } from "vitest";
+import { accountMembers } from "./account.ts";
+import { applicationMembers } from "./application.ts";
+import { assistantMembers } from "./assistant.ts";
+import { authoringMembers } from "./authoring.ts";
+import { campaignMembers } from "./campaigns.ts";
+import { captureMembers } from "./capture.ts";
+import { collaborationMembers } from "./collaboration.ts";
+import { communityMembers } from "./community.ts";
+import { discordMembers } from "./discord.ts";
+import { documentMembers } from "./documents.ts";
+import { entryMembers } from "./entries.ts";
+import { languageMembers } from "./languages.ts";
 import { bridgeMembers } from "./members.ts";
+import { oneFileMembers } from "./one-file.ts";
+import { packMembers } from "./packs.ts";
+import { schemaMembers } from "./schemas.ts";
+import { settingsMembers } from "./settings.ts";
+import { viewMembers } from "./views.ts";
+import { worldMembers } from "./world.ts";
 
 const members = Object.entries(bridgeMembers);
 
-test("the bridge has all its members, and each its own channel", () => {
-  const counts: Record<string, number> = {};
-  for (const [, { kind }] of members) counts[kind] = (counts[kind] ?? 0) + 1;
+test("no family's member takes the name of another's", () => {
   // The families spread into one record, where a name used twice would silently replace a member.
-  expect(counts).toEqual({ request: 497, listener: 21, send: 4, facts: 1, "dropped-file-path": 1 });
+  const families = [
+    accountMembers,
+    applicationMembers,
+    assistantMembers,
+    authoringMembers,
+    campaignMembers,
+    captureMembers,
+    collaborationMembers,
+    communityMembers,
+    discordMembers,
+    documentMembers,
+    entryMembers,
+    languageMembers,
+    oneFileMembers,
+    packMembers,
+    schemaMembers,
+    settingsMembers,
+    viewMembers,
+    worldMembers,
+  ];
+  const names = families.flatMap((family) => Object.keys(family));
+  expect(names.toSorted()).toEqual(Object.keys(bridgeMembers).toSorted());
+});
 
+test("each member has its own channel", () => {
   const users = new Map<string, string[]>();
   for (const [name, member] of members) {
     if ("channel" in member) users.set(member.channel, [...(users.get(member.channel) ?? []), name]);

@@ -1,8 +1,8 @@
+import type { TreeFilters, TreeJunction, TreeLayout, TreePosition } from "../tree-layouts.ts";
 import { ask, request } from "./kinds.ts";
 
 /** A tree view's layout is addressed by the kind of tree and what it is centred on. */
 type Tree = [treeType: string, focusId: string];
-type Position = { readonly x: number; readonly y: number };
 
 export const viewMembers = {
   writeMapDrawing: request<
@@ -18,40 +18,43 @@ export const viewMembers = {
     { saved: true; path: string } | { saved: false; reason?: string }
   >("doverodiz:exportMapPicture"),
 
-  treeLayoutLoad: request<[...Tree], unknown>("tree-layout:load"),
-  treeLayoutSave: request<[...Tree, layout: unknown], unknown>("tree-layout:save"),
-  treeLayoutAddJunction: request<[...Tree, junction: unknown], unknown>("tree-layout:addJunction"),
-  treeLayoutRemoveJunction: request<[...Tree, junctionId: string], unknown>("tree-layout:removeJunction"),
-  treeLayoutUpdateJunctionPosition: request<[...Tree, junctionId: string, position: Position], unknown>(
-    "tree-layout:updateJunctionPosition",
-  ),
-  treeLayoutUpdateNodePosition: request<[...Tree, nodeId: string, position: Position], unknown>(
+  treeLayoutLoad: request<[...Tree], TreeLayout>("tree-layout:load"),
+  treeLayoutSave: request<[...Tree, layout: TreeLayout], { ok: true }>("tree-layout:save"),
+  treeLayoutAddJunction: request<[...Tree, junction: TreeJunction], TreeLayout>("tree-layout:addJunction"),
+  treeLayoutRemoveJunction: request<[...Tree, junctionId: string], TreeLayout>("tree-layout:removeJunction"),
+  treeLayoutUpdateJunctionPosition: request<
+    [...Tree, junctionId: string, position: TreePosition],
+    TreeLayout
+  >("tree-layout:updateJunctionPosition"),
+  treeLayoutUpdateNodePosition: request<[...Tree, nodeId: string, position: TreePosition], TreeLayout>(
     "tree-layout:updateNodePosition",
   ),
-  treeLayoutClearNodePosition: request<[...Tree, nodeId: string], unknown>("tree-layout:clearNodePosition"),
-  treeLayoutClearNodePositions: request<[...Tree], unknown>("tree-layout:clearNodePositions"),
+  treeLayoutClearNodePosition: request<[...Tree, nodeId: string], TreeLayout>(
+    "tree-layout:clearNodePosition",
+  ),
+  treeLayoutClearNodePositions: request<[...Tree], TreeLayout>("tree-layout:clearNodePositions"),
   treeLayoutSetConnectionRoute: request<
     [...Tree, source: string, target: string, junctionIds: readonly string[]],
-    unknown
+    TreeLayout
   >("tree-layout:setConnectionRoute"),
-  treeLayoutRemoveConnectionRoute: request<[...Tree, source: string, target: string], unknown>(
+  treeLayoutRemoveConnectionRoute: request<[...Tree, source: string, target: string], TreeLayout>(
     "tree-layout:removeConnectionRoute",
   ),
-  treeLayoutUpdateRolePosition: request<[...Tree, roleId: string, position: Position], unknown>(
+  treeLayoutUpdateRolePosition: request<[...Tree, roleId: string, position: TreePosition], TreeLayout>(
     "tree-layout:updateRolePosition",
   ),
-  treeLayoutClearRolePositions: request<[...Tree], unknown>("tree-layout:clearRolePositions"),
-  treeLayoutSetLeaderPromptDismissed: request<[...Tree, dismissed: boolean], unknown>(
+  treeLayoutClearRolePositions: request<[...Tree], TreeLayout>("tree-layout:clearRolePositions"),
+  treeLayoutSetLeaderPromptDismissed: request<[...Tree, dismissed: boolean], TreeLayout>(
     "tree-layout:setLeaderPromptDismissed",
   ),
-  treeLayoutSetPropagationEnabled: request<[...Tree, enabled: boolean], unknown>(
+  treeLayoutSetPropagationEnabled: request<[...Tree, enabled: boolean], TreeLayout>(
     "tree-layout:setPropagationEnabled",
   ),
-  treeLayoutSetFilters: request<[...Tree, filters: unknown], unknown>("tree-layout:setFilters"),
-  treeLayoutAddPinnedCharacter: request<[...Tree, characterId: string], unknown>(
+  treeLayoutSetFilters: request<[...Tree, filters: TreeFilters], TreeLayout>("tree-layout:setFilters"),
+  treeLayoutAddPinnedCharacter: request<[...Tree, characterId: string], TreeLayout>(
     "tree-layout:addPinnedCharacter",
   ),
-  treeLayoutRemovePinnedCharacter: request<[...Tree, characterId: string], unknown>(
+  treeLayoutRemovePinnedCharacter: request<[...Tree, characterId: string], TreeLayout>(
     "tree-layout:removePinnedCharacter",
   ),
 

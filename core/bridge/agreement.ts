@@ -6,8 +6,8 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgreementStatus, applicationMembers } from "../../common/bridge/application.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { writeFileAtomically } from "../shell/state-files.ts";
-import { isRecord } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 const ACCEPTANCE_FILE = "halvek-agreement.json";
@@ -38,7 +38,7 @@ export async function readEulaText(path: string): Promise<string | null> {
 export async function readAcceptance(dataFolder: string): Promise<string | null> {
   try {
     const stored: unknown = JSON.parse(await readFile(join(dataFolder, ACCEPTANCE_FILE), "utf8"));
-    return isRecord(stored) && typeof stored["version"] === "string" ? stored["version"] : null;
+    return isMapping(stored) && typeof stored["version"] === "string" ? stored["version"] : null;
   } catch {
     return null;
   }

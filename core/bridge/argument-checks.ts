@@ -1,16 +1,9 @@
+import { isMapping } from "../../common/unknown-values.ts";
+
 /**
  * What a page sends is of unknown type until a handler has looked at it. These are the usual looks;
  * a handler refuses, in the words of its family, whatever they do not accept.
  */
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-/** Text that must be there. */
-export function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
-}
 
 /** Optional text; the feature refuses an empty one where it cannot do without. */
 export function textOrEmpty(value: unknown): string {
@@ -34,5 +27,5 @@ export function choicesAmong<Choice extends string>(
 ): Record<string, Choice> {
   const isPermitted = (pair: [string, unknown]): pair is [string, Choice] =>
     (permitted as readonly unknown[]).includes(pair[1]);
-  return isRecord(value) ? Object.fromEntries(Object.entries(value).filter(isPermitted)) : {};
+  return isMapping(value) ? Object.fromEntries(Object.entries(value).filter(isPermitted)) : {};
 }

@@ -1,10 +1,9 @@
 /** What the page asks about the pictures and attachments of the open world, and how it brings new ones in. */
-import { access } from "node:fs/promises";
-import path from "node:path";
 
 import type { AssetImportResult, AssetLane, ImportedFile } from "../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
 import { bridgeMembers } from "../../common/bridge/members.ts";
+import { isFilledText } from "../../common/unknown-values.ts";
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { readAssetImportRequest } from "../entries/asset-import-request.ts";
 import {
@@ -13,10 +12,15 @@ import {
   persistAssetImport,
 } from "../entries/asset-import.ts";
 import { loadAssetManifest } from "../entries/asset-manifest.ts";
-import { PathEscapeError, readEntryFile, readEntryFileBytes } from "../entries/world-file-access.ts";
+import {
+  confinedFullPath,
+  PathEscapeError,
+  readEntryFile,
+  readEntryFileBytes,
+} from "../entries/world-file-access.ts";
+import { canReach } from "../shell/file-presence.ts";
 import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
-import { isFilledText } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface AssetChannelServices {
@@ -137,17 +141,12 @@ function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelSer
   registry.handle(members.openAssetFile, async (relativePath) => {
     const root = requireDoverodizRoot();
     if (!isFilledText(relativePath)) return { error: "No file path was given." };
-    const file = path.resolve(root, relativePath);
-    const fromRoot = path.relative(root, file);
-    if (fromRoot.startsWith("..") || path.isAbsolute(fromRoot)) {
+    const file = confinedFullPath(root, relativePath);
+    if (file === null) {
       console.warn(`[devadidov] refused to open a file outside the doverodiz: ${relativePath}`);
       return { error: "That file is not inside this world folder." };
     }
-    try {
-      await access(file);
-    } catch {
-      return { error: "That file is no longer where Tavro left it." };
-    }
+    if (!(await canReach(file))) return { error: "That file is no longer where Tavro left it." };
     const problem = await system.openFile(file);
     if (problem === "") return { opened: true };
     console.warn(`[devadidov] could not open ${file}: ${problem}`);

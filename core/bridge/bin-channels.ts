@@ -1,5 +1,6 @@
 /** The Bin as the page sees it: that of the open world and that of this computer together. */
 import { worldMembers } from "../../common/bridge/world.ts";
+import { isFilledText } from "../../common/unknown-values.ts";
 import type { Messages } from "../../runtime/index.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
@@ -19,7 +20,7 @@ import {
   restoreWorldTrashItem,
 } from "../world/world-bin.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
-import { isFilledText, textOrUndefined } from "./argument-checks.ts";
+import { textOrUndefined } from "./argument-checks.ts";
 import { type BridgeRegistry, pushToAll } from "./registry.ts";
 
 export interface BinChannelServices {

@@ -1,10 +1,11 @@
 /** What the page asks of the open world's calendars. None is deleted here: a calendar leaves with a larger change. */
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { getActiveCalendar, setActiveCalendar } from "../schemas/active-calendar.ts";
 import { listCalendars, upsertCalendar } from "../schemas/calendars.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
-import { isRecord, textOrUndefined } from "./argument-checks.ts";
+import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerCalendarChannels(registry: BridgeRegistry): void {
@@ -14,7 +15,7 @@ export function registerCalendarChannels(registry: BridgeRegistry): void {
 
   registry.handle(members.calendarsSave, (calendar, token) => {
     const root = requireDoverodizRoot();
-    if (!isRecord(calendar)) throw new Error("No calendar was saved: none was described.");
+    if (!isMapping(calendar)) throw new Error("No calendar was saved: none was described.");
     return upsertCalendar(root, calendar as unknown as CalendarDefinition, textOrUndefined(token));
   });
 

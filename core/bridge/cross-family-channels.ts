@@ -1,6 +1,7 @@
 /** What the page asks that reaches beyond one kind of file: an action across several, and what follows a rename. */
 import { entryMembers } from "../../common/bridge/entries.ts";
 import type { CrossFamilySaveAnswer, EntryRenameFollowUpRequest } from "../../common/cross-family.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
 import { readCrossFamilyIntentRequest } from "../entries/cross-family-request.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../entries/cross-family-types.ts";
@@ -11,7 +12,6 @@ import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
 import { followEntryRename } from "../singletons/entry-rename-follow-up.ts";
 import { tokenOfExpectedPrior } from "../singletons/singleton-save.ts";
-import { isRecord } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerCrossFamilyChannels(
@@ -91,7 +91,7 @@ function readTokenFamily(member: CrossFamilyMember): ReadTokenFamily | null {
 }
 
 function readFollowUpRequest(raw: unknown): EntryRenameFollowUpRequest | null {
-  if (!isRecord(raw)) return null;
+  if (!isMapping(raw)) return null;
   const { type, fromId, toId, ambiguous } = raw;
   if (typeof type !== "string" || typeof fromId !== "string" || typeof toId !== "string") return null;
   return typeof ambiguous === "boolean" ? { type, fromId, toId, ambiguous } : null;

@@ -1,13 +1,13 @@
 /** What the page asks of entries: loading them, and saving one or several of one action. */
 import { entryMembers } from "../../common/bridge/entries.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { entryExists, loadAllEntries, loadEntry } from "../entries/entry-file-format.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
 import { PathEscapeError, writeReadmeIfMissing } from "../entries/world-file-access.ts";
 import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
 import { readLeasedWorld } from "../world/world-lease.ts";
-import { isRecord } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 /** Neither fails, and no save waits for them. */
@@ -45,7 +45,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
 
   registry.handle(members.saveEntry, async (type, id, frontmatter, body, expectedByteHash) => {
     const root = requireDoverodizRoot();
-    if (!isRecord(frontmatter) || typeof body !== "string") {
+    if (!isMapping(frontmatter) || typeof body !== "string") {
       throw new Error("The entry was not saved: its content was not described.");
     }
     const member = {

@@ -2,8 +2,11 @@
 import { entryMembers } from "../../common/bridge/entries.ts";
 import { draftsForFile, markDraft } from "../git/drafts.ts";
 import { logForFile } from "../git/file-history.ts";
+import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
 import { fileAtCommit } from "../git/historical-blob.ts";
 import { commitPaths, getGitStatus, initRepo } from "../git/repository.ts";
+import { restoreFileToCommit } from "../git/restore.ts";
+import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -25,6 +28,17 @@ export function registerGitChannels(registry: BridgeRegistry): void {
   registry.handle(members.gitFileAtCommit, (relativePath, hash) =>
     fileAtCommit(requireDoverodizRoot(), relativePath as string, hash as string),
   );
+  registry.handle(members.gitEntryAtCommit, async (relativePath, hash) => {
+    const text = await fileAtCommit(requireDoverodizRoot(), relativePath as string, hash as string);
+    if (text === null) return null;
+    const { data: frontmatter, content: body, parseErrors } = parseMarkdownUncached(text);
+    return { frontmatter, body, parseErrors };
+  });
+  registry.handle(members.gitRestoreFileToCommit, async (relativePath, hash, expected) => {
+    const root = requireDoverodizRoot();
+    const maps = await buildSchemaFolderMaps(root);
+    return restoreFileToCommit(root, relativePath as string, hash as string, expected as string, maps);
+  });
   registry.handle(members.gitMarkDraft, (relativePath, name) =>
     markDraft(requireDoverodizRoot(), relativePath as string, name as string),
   );

@@ -1,6 +1,7 @@
 /** What the page asks of objects stored one to a file, and of settings files, with the tokens its saves hand back. */
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
-import type { OneFileListing, SingletonFamily } from "../../common/one-file.ts";
+import type { EnumList, OneFileListing, SingletonFamily } from "../../common/one-file.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { listCalendars } from "../schemas/calendars.ts";
 import { listRelationshipEdges } from "../schemas/relationship-edges.ts";
 import { ensureSchemasMigrated } from "../schemas/schema-migration.ts";
@@ -14,7 +15,6 @@ import {
 } from "../singletons/ignore-lists.ts";
 import { listWithTokens } from "../singletons/one-file-intent.ts";
 import { listEnumLists } from "../singletons/pick-list-format.ts";
-import type { EnumList } from "../singletons/pick-list-format.ts";
 import { upsertEnumList } from "../singletons/pick-list-save.ts";
 import { readNamePatterns } from "../singletons/name-patterns.ts";
 import { listPresets } from "../singletons/sim-presets.ts";
@@ -22,7 +22,7 @@ import { isSingletonFamily } from "../singletons/singleton-keys.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
 import { listVariables } from "../singletons/variables.ts";
 import { readWorldProfile } from "../singletons/world-profile.ts";
-import { isRecord, textOrUndefined } from "./argument-checks.ts";
+import { textOrUndefined } from "./argument-checks.ts";
 import { readActiveCalendar } from "./calendar-channels.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -94,7 +94,7 @@ export function registerOneFileChannels(registry: BridgeRegistry): void {
 
   registry.handle(members.enumListsSave, (list, token) => {
     const root = requireDoverodizRoot();
-    if (!isRecord(list)) throw new Error("No pick list was saved: none was described.");
+    if (!isMapping(list)) throw new Error("No pick list was saved: none was described.");
     return upsertEnumList(root, list as unknown as EnumList, textOrUndefined(token));
   });
 }

@@ -12,8 +12,9 @@ import type { SettingsStore } from "../shell/settings.ts";
 import type { AppUpdates } from "../shell/update-controller-start.ts";
 import type { Spellcheck } from "../shell/spellcheck.ts";
 import { worldDeleteProtectedPaths } from "../shell/world-helpers.ts";
-import { createDeviceBin } from "../world/device-bin.ts";
+import type { DeviceBin } from "../world/device-bin.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
+import { createTreeLayouts } from "../world/tree-layouts.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import { eulaTextPath, registerAgreementChannels } from "./agreement.ts";
 import { registerAssetChannels } from "./asset-channels.ts";
@@ -40,6 +41,7 @@ import { registerSettingsFilesChannels } from "./settings-files-channels.ts";
 import { registerLinkChannels, registerShellChannels } from "./shell-channels.ts";
 import type { LinkChannelServices, ShellChannelServices } from "./shell-channels.ts";
 import { registerSpellcheckIpc } from "./spelling-channels.ts";
+import { registerTreeLayoutChannels } from "./tree-layout-channels.ts";
 import { registerUnbuiltFeatures } from "./unbuilt-features.ts";
 import { registerAppUpdateChannels } from "./update-channels.ts";
 import { registerWorldChannels } from "./world-channels.ts";
@@ -56,10 +58,11 @@ export interface CoreServices extends ShellChannelServices, LinkChannelServices 
   settings: SettingsStore;
   recentFolders: RecentFolders;
   worldLocations: WorldLocations;
+  deviceBin: DeviceBin;
 }
 
 export function registerIpcHandlers(services: CoreServices): void {
-  const { desktop, log, spellcheck, settings, recentFolders, worldLocations } = services;
+  const { desktop, log, spellcheck, settings, recentFolders, worldLocations, deviceBin } = services;
   const { application, dialogs, system } = desktop;
   const registry = createBridgeRegistry(desktop.messages, noOwnerService);
 
@@ -94,7 +97,6 @@ export function registerIpcHandlers(services: CoreServices): void {
   registerCrossFamilyChannels(registry, application);
   registerLinkChannels(registry, services);
   registerDevFlagsChannel(registry);
-  const deviceBin = createDeviceBin(application.dataFolder);
   const presets = createPresetLibrary({ dataFolder: application.dataFolder, ...deviceBin });
   registerSchemaChannels(registry, {
     protectedPaths: () => worldDeleteProtectedPaths(application),
@@ -125,7 +127,8 @@ export function registerIpcHandlers(services: CoreServices): void {
     readLocalAccountId: async () => null,
   });
 
-  registerBinChannels(registry, { ...services, deviceBin });
+  registerBinChannels(registry, services);
+  registerTreeLayoutChannels(registry, createTreeLayouts(application.dataFolder));
 
   registerUnbuiltFeatures(registry);
 }

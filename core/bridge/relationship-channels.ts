@@ -2,6 +2,7 @@
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { OneFileIntentRequest, OneFileIntentResult } from "../../common/one-file.ts";
 import type { RelationshipEdgeDraft } from "../../common/relationships.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { entryFileExists } from "../entries/world-file-access.ts";
 import {
   listRelationshipEdges,
@@ -12,7 +13,7 @@ import { listRelationshipTypesFromDisk } from "../schemas/relationship-types.ts"
 import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
 import { persistOneFileIntent, readOneFileIntentRequest } from "../singletons/one-file-intent.ts";
-import { isRecord, textOrUndefined } from "./argument-checks.ts";
+import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface NewRelationship {
@@ -52,7 +53,7 @@ export function registerRelationshipChannels(
 
   registry.handle(members.relationshipsSave, async (sent, token) => {
     const root = requireDoverodizRoot();
-    if (!isRecord(sent)) throw new Error("No relationship was saved: none was described.");
+    if (!isMapping(sent)) throw new Error("No relationship was saved: none was described.");
     const edge = sent as unknown as RelationshipEdgeDraft;
     const isNew = !(await relationshipEdgeExists(root, edge));
     const edges = await upsertRelationshipEdge(root, edge, textOrUndefined(token));
@@ -82,7 +83,7 @@ export function landedNewRelationships(
 ): NewRelationship[] {
   return members.flatMap(({ derivation, address, data }) => {
     const wasCreated = results.some(({ id, created }) => id === address.id && created);
-    if (derivation !== "authored" || !wasCreated || !isRecord(data)) return [];
+    if (derivation !== "authored" || !wasCreated || !isMapping(data)) return [];
     const { from_entry_id: fromEntryId, to_entry_id: toEntryId } = data;
     if (typeof fromEntryId !== "string" || typeof toEntryId !== "string") return [];
     return [{ fromEntryId, toEntryId }];

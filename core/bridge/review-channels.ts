@@ -4,14 +4,11 @@
  */
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
-import type {
-  LoreReviewFinding,
-  NamingIgnore,
-  NewIgnore,
-  RuleContradictionFinding,
-} from "../../common/review-findings.ts";
+import type { NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
 import { loreReviewFindings, ruleContradictionFindings } from "../singletons/findings.ts";
+import type { FindingsStore } from "../singletons/findings.ts";
 import {
   crossRefIgnores,
   loreReviewIgnores,
@@ -21,7 +18,7 @@ import {
 import type { IgnoreList } from "../singletons/ignore-lists.ts";
 import { listPinned, pinEntry, unpinEntry } from "../singletons/pinned-context.ts";
 import { deleteSet, listSets, upsertSet } from "../singletons/random-filter-sets.ts";
-import { isRecord, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { textOrEmpty, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerReviewChannels(registry: BridgeRegistry): void {
@@ -40,7 +37,7 @@ export function registerReviewChannels(registry: BridgeRegistry): void {
   registry.handle(members.randomFilterSetsList, () => listSets(requireDoverodizRoot()));
   registry.handle(members.randomFilterSetsSave, (filterSet) => {
     const root = requireDoverodizRoot();
-    if (!isRecord(filterSet)) throw new Error("No filter set was saved: none was described.");
+    if (!isMapping(filterSet)) throw new Error("No filter set was saved: none was described.");
     return upsertSet(root, filterSet as unknown as RandomFilterSet);
   });
   registry.handle(members.randomFilterSetsDelete, (id) => deleteSet(requireDoverodizRoot(), textOrEmpty(id)));
@@ -86,36 +83,26 @@ function deleteFrom<Ignore extends Stamped>(list: IgnoreList<Ignore>) {
 
 function registerFindings(registry: BridgeRegistry): void {
   const members = oneFileMembers;
-  registry.handle(members.loreReviewFindingsRead, () =>
-    loreReviewFindings.listFindings(requireDoverodizRoot()),
-  );
-  registry.handle(members.loreReviewFindingsWrite, (scanId, findings) =>
-    loreReviewFindings.replaceFindings(
-      requireDoverodizRoot(),
-      textOrEmpty(scanId),
-      foundOnes<LoreReviewFinding>(findings),
-    ),
-  );
-  registry.handle(members.loreReviewFindingsClear, () =>
-    loreReviewFindings.clearFindings(requireDoverodizRoot()),
-  );
-  registry.handle(members.ruleContradictionFindingsRead, () =>
-    ruleContradictionFindings.listFindings(requireDoverodizRoot()),
-  );
-  registry.handle(members.ruleContradictionFindingsWrite, (scanId, findings) =>
-    ruleContradictionFindings.replaceFindings(
-      requireDoverodizRoot(),
-      textOrEmpty(scanId),
-      foundOnes<RuleContradictionFinding>(findings),
-    ),
-  );
-  registry.handle(members.ruleContradictionFindingsClear, () =>
-    ruleContradictionFindings.clearFindings(requireDoverodizRoot()),
-  );
+  registry.handle(members.loreReviewFindingsRead, findingsOf(loreReviewFindings));
+  registry.handle(members.loreReviewFindingsWrite, replaceIn(loreReviewFindings));
+  registry.handle(members.loreReviewFindingsClear, clear(loreReviewFindings));
+  registry.handle(members.ruleContradictionFindingsRead, findingsOf(ruleContradictionFindings));
+  registry.handle(members.ruleContradictionFindingsWrite, replaceIn(ruleContradictionFindings));
+  registry.handle(members.ruleContradictionFindingsClear, clear(ruleContradictionFindings));
+}
+
+function findingsOf<Finding>(store: FindingsStore<Finding>) {
+  return () => store.listFindings(requireDoverodizRoot());
+}
+
+function clear<Finding>(store: FindingsStore<Finding>) {
+  return () => store.clearFindings(requireDoverodizRoot());
 }
 
 /** Of the findings themselves nothing is checked before the next read. */
-function foundOnes<Finding>(findings: unknown): Finding[] {
-  if (!Array.isArray(findings)) throw new Error("The findings were not saved: they are no list.");
-  return findings as Finding[];
+function replaceIn<Finding>(store: FindingsStore<Finding>) {
+  return (scanId: unknown, findings: unknown) => {
+    if (!Array.isArray(findings)) throw new Error("The findings were not saved: they are no list.");
+    return store.replaceFindings(requireDoverodizRoot(), textOrEmpty(scanId), findings as Finding[]);
+  };
 }

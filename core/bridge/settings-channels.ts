@@ -1,6 +1,7 @@
 /** What the page asks of the settings, the app log and the development switches. */
 import { settingsMembers } from "../../common/bridge/settings.ts";
 import type { AccessibilitySettings, AppSettings } from "../../common/settings.ts";
+import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { recentLog } from "../shell/app-log.ts";
 import type { AppLog, SystemFacts } from "../shell/app-log.ts";
@@ -8,7 +9,6 @@ import { readDevFlags, testSwitch } from "../shell/development-switches.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import { closeActiveWorldInMain } from "../shell/world-helpers.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
-import { isFilledText, isRecord } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 const FOLDER_CHOOSER_TITLE = "Choose your world’s folder, or where Tavro should make a new one";
@@ -101,7 +101,7 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
  * would break every read until then.
  */
 function sectionAsSent<Section>(value: unknown): Section {
-  if (!isRecord(value)) throw new Error("The settings were not saved: the changed part was missing.");
+  if (!isMapping(value)) throw new Error("The settings were not saved: the changed part was missing.");
   return value as Section;
 }
 

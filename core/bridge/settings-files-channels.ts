@@ -1,6 +1,7 @@
 /** What the page asks of the open world's settings files: variables, presets, event types, anchors, names, profile. */
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { ExpectedPrior } from "../../common/one-file.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import type { EventTypeConfig, SimPreset, TimelineAnchor } from "../../common/world-settings.ts";
 import { issueReadToken, redeemReadToken, type ReadTokenFamily } from "../entries/read-tokens.ts";
 import { requireDoverodizRoot } from "../shell/world-helpers.ts";
@@ -11,7 +12,7 @@ import { SingletonWriteRefused } from "../singletons/singleton-write-gate.ts";
 import { readAnchorsWithBytes, readCalendarConfig, writeAnchors } from "../singletons/timeline-anchors.ts";
 import { deleteVariable, listVariables, upsertVariable } from "../singletons/variables.ts";
 import { setWorldProfile } from "../singletons/world-profile.ts";
-import { isRecord, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { textOrEmpty, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
@@ -29,7 +30,7 @@ export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
   registry.handle(members.simPresetsSave, (preset, token) => {
     const root = requireDoverodizRoot();
     // Every field is checked on the way; what is no record has no name, which is the first thing it lacks.
-    const given = (isRecord(preset) ? preset : {}) as unknown as SimPreset;
+    const given = (isMapping(preset) ? preset : {}) as unknown as SimPreset;
     return upsertPreset(root, given, textOrUndefined(token));
   });
   registry.handle(members.simPresetsDelete, (id, token) =>
@@ -79,7 +80,7 @@ async function saveOverRead(
   write: (root: string, list: unknown[], expected: ExpectedPrior) => Promise<string>,
 ): Promise<{ ok: true; token: string } | { ok: false; reason: string }> {
   const root = requireDoverodizRoot();
-  const request = isRecord(payload) ? payload : {};
+  const request = isMapping(payload) ? payload : {};
   const redeemed = redeemReadToken(family, root, request["token"]);
   if (!redeemed.ok) return redeemed;
   const list = request[key];

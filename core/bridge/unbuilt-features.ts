@@ -3,8 +3,7 @@
  * waits. A hosted service answers as it would in a build that has no address for it; a lenient reader
  * answers with nothing; whatever would have changed something says that it did not.
  *
- * Whoever builds a feature removes its rows here. Until then a row that is not needed does no harm:
- * a member that has its handler never gets here.
+ * Whoever builds a feature removes its rows here; a member that has its handler never gets here.
  */
 import type { RequestMember } from "../../common/bridge/kinds.ts";
 import { type BridgeMembers, bridgeMembers } from "../../common/bridge/members.ts";
@@ -155,15 +154,9 @@ const answers: Answers = {
       "provingGroundSessionRead",
       "accountRecoveryPending",
       "dictationOffer",
-      "spellStatus",
     ],
     null,
   ),
-  spellLearnWords: { added: 0, total: 0 },
-
-  ...same(["appUpdateStatus", "appUpdateCheckNow"], { state: "disabled", reason: "not-installed" } as const),
-  appUpdateRestart: { outcome: "not-ready" },
-
   accountStatus: { configured: false, canPersistSession: false, runtime: "desktop" },
   accountRestoreSession: { status: "not-configured" },
   accountSnapshot: { userId: "", accountStatus: "active", platformRoles: [] },
@@ -219,8 +212,6 @@ const answers: Answers = {
     reason: "not-configured",
     message: "Tavro cannot reach your account just now. Update Tavro, then try again.",
   },
-  // Nothing is ever queued, so a page that says it is ready misses nothing.
-  ...same(["openEntryLinkReady", "invitationLinkReady"], { outcome: "ok" } as const),
 
   ...same(
     [
@@ -301,7 +292,6 @@ const answers: Answers = {
     ],
     noCollaboration,
   ),
-  ...same(["openedInvitation", "dismissOpenedInvitation"], { outcome: "ok", pending: false, rejected: null }),
   listReviewable: [],
   submitProposal: {
     outcome: "not-submitted",

@@ -1,5 +1,5 @@
 import { worldMembers } from "../../common/bridge/world.ts";
-import { clearWorldRootDeleted } from "../entries/world-transaction.ts";
+import { isFilledText } from "../../common/unknown-values.ts";
 import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
 import { recoverWorldForLoad, type WorldLoadSteps } from "../world/recovery-before-load.ts";
 import {
@@ -9,15 +9,9 @@ import {
   resolveWorldIdentity,
   useThisLocation,
 } from "../world/world-identity.ts";
-import {
-  activeWorldRoot,
-  issueWorldLease,
-  onWorldChanged,
-  requireActiveWorldRoot,
-} from "../world/world-lease.ts";
+import { issueWorldLease, requireActiveWorldRoot } from "../world/world-lease.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import { loadManifest } from "../world/world-manifest.ts";
-import { isFilledText } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface WorldChannelServices extends Pick<WorldLoadSteps, "trackedRecovery" | "activationResume"> {
@@ -60,17 +54,6 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
       issueLease: issueWorldLease,
     }),
   );
-}
-
-/**
- * A world opened at a path that Delete World emptied is a new one, and may be written again.
- * Returns the undo.
- */
-export function reviveDeletedRootsOnOpen(): () => void {
-  return onWorldChanged(() => {
-    const root = activeWorldRoot();
-    if (root) clearWorldRootDeleted(root);
-  });
 }
 
 function folderPath(value: unknown): string {

@@ -1,5 +1,6 @@
 /** Removing worlds from the list, deleting them and showing them. The page names a folder; the core judges it. */
 import { worldMembers } from "../../common/bridge/world.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { type WorldDeletionServices, worldDeletionContext } from "../shell/world-helpers.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
@@ -11,7 +12,7 @@ import {
   revealWorld,
   type WorldRemovalContext,
 } from "../world/world-removal.ts";
-import { isRecord, textItems, textOrUndefined } from "./argument-checks.ts";
+import { textItems, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface WorldRemovalChannelServices extends Omit<WorldDeletionServices, "listRecentFolders"> {
@@ -34,7 +35,7 @@ export function registerWorldRemovalChannels(
     previewWorldDeletion(folder, removalContext()),
   );
   registry.handle(worldMembers.worldsDelete, async (folder, described) => {
-    const options = isRecord(described) ? described : {};
+    const options = isMapping(described) ? described : {};
     const token = textOrUndefined(options["token"]);
     const result = await deleteWorld(folder, removalContext(), {
       acknowledged: textItems(options["acknowledged"]),

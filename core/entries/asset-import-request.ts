@@ -2,14 +2,14 @@
 import path from "node:path";
 
 import type { AssetEntryRequest, AssetImportRequest } from "../../common/assets.ts";
+import { isMapping, isText } from "../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD } from "../identity/object-uid.ts";
-import { isRecord, isText } from "./cross-family-request.ts";
 
 /** What the import writes into the new entry itself. */
 const DECIDED_BY_IMPORT = ["id", "file_path", "filename"];
 
 export function readAssetImportRequest(raw: unknown): AssetImportRequest | { error: string } {
-  if (!isRecord(raw)) return { error: "no import was described" };
+  if (!isMapping(raw)) return { error: "no import was described" };
   const { lane, sourcePath, destSubfolder, preferredFilename, entry } = raw;
   if (lane !== "image" && lane !== "attachment") return { error: "an import is an image or an attachment" };
   if (!isText(sourcePath) || !path.isAbsolute(sourcePath)) {
@@ -32,9 +32,9 @@ export function readAssetImportRequest(raw: unknown): AssetImportRequest | { err
 
 function readEntry(raw: unknown): AssetEntryRequest | { error: string } {
   const incomplete = { error: "the Entry this import creates is not described completely" };
-  if (!isRecord(raw)) return incomplete;
+  if (!isMapping(raw)) return incomplete;
   const { type, idBase, avoidIds, describedFiles = [], frontmatter, body } = raw;
-  if (!isText(type) || !isText(idBase) || !isText(body) || !isRecord(frontmatter)) return incomplete;
+  if (!isText(type) || !isText(idBase) || !isText(body) || !isMapping(frontmatter)) return incomplete;
   if (!isListOfTexts(avoidIds) || !isListOfTexts(describedFiles)) return incomplete;
   if (Object.hasOwn(frontmatter, OBJECT_UID_FIELD)) {
     return { error: `'${OBJECT_UID_FIELD}' is minted by the Entry boundary and cannot be supplied` };

@@ -16,6 +16,7 @@ import {
   SUPPORTED_IMAGE_EXTS,
 } from "../../common/assets.ts";
 import { ABSENT, type ByteToken, type PersistenceStatus } from "../../common/persistence.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { generateObjectUid } from "../identity/object-uid.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
 import { importedFileName, numberedFileNames, sanitiseSegment } from "./asset-file-names.ts";
@@ -184,8 +185,7 @@ async function readRegister(root: string): Promise<Register | BuiltIntentRefusal
   try {
     text = await readPriorBytes(assetManifestPath(root));
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
-    return refuse("unreadable-target", `the asset manifest could not be read (${code ?? message})`);
+    return refuse("unreadable-target", `the asset manifest could not be read (${codeOrMessage(error)})`);
   }
   if (text === null) return { rows: [], token: ABSENT };
   const token = entryByteHash(text);

@@ -10,6 +10,7 @@ import path from "node:path";
 
 import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
 import type { FrontMatter } from "../../common/entries.ts";
+import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { WORLD_DIRNAME } from "../world/world-identity-file.ts";
@@ -38,11 +39,6 @@ export function assetManifestPath(root: string): string {
 
 export function sha256OfBytes(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
-}
-
-/** The provenance of a picture that came out of a content pack. */
-export function packAssetSource(packId: string, archivePath: string): string {
-  return `pack:${packId}:${archivePath}`;
 }
 
 export async function loadAssetManifest(root: string): Promise<AssetManifestState> {
@@ -200,12 +196,4 @@ function withImages(frontMatter: FrontMatter, change: (image: Mapping) => Mappin
     ...frontMatter,
     images: images.map((image: unknown) => (isMapping(image) ? change(image) : image)),
   };
-}
-
-function isMapping(value: unknown): value is Mapping {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }

@@ -6,6 +6,7 @@ import path from "node:path";
 
 import { ASSET_HOST, ASSET_SCHEME, CATALOGUE_ART_HOST } from "../../common/asset-url.ts";
 import type { AssetAnswer, AssetHandler, AssetRequest, Assets } from "../../runtime/index.ts";
+import { confinedFullPath } from "./world-file-access.ts";
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".png": "image/png",
@@ -53,7 +54,7 @@ export async function answerAssetRequest(
   if (!root) return { status: 404 };
   const named = assetUrlToRelative(request.url);
   if (!named.ok) return { status: named.reason === "escapes-world" ? 403 : 404 };
-  const target = resolveInsideRoot(root, named.relative);
+  const target = confinedFullPath(root, named.relative);
   if (target === null) return { status: 403 };
 
   try {
@@ -63,6 +64,7 @@ export async function answerAssetRequest(
     if (!facts.isFile()) return { status: 404 };
     return await answerFile(request, realFile, facts.size);
   } catch {
+    // For an element, a file that cannot be read is as good as none.
     return { status: 404 };
   }
 }
@@ -125,11 +127,6 @@ export function assetUrlToRelative(text: string): AssetPath {
   return segments.length === 0
     ? { ok: false, reason: "bad-url" }
     : { ok: true, relative: segments.join("/") };
-}
-
-function resolveInsideRoot(root: string, relative: string): string | null {
-  const target = path.resolve(root, ...relative.split("/"));
-  return isInside(root, target) ? target : null;
 }
 
 /** Strictly below the root: the root itself is not inside. */

@@ -9,7 +9,7 @@ import { join } from "node:path";
 import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import type { OneFileObjectAddress, OneFileWriter } from "../../common/one-file.ts";
 import { ABSENT, type PersistenceFamily, type PersistenceStatus } from "../../common/persistence.ts";
-import { readLineageActivation } from "../history/lineage-fence.ts";
+import { lineageDoubt, readLineageActivation } from "../history/lineage-fence.ts";
 import { afterOneFileLanding } from "../singletons/one-file-writers.ts";
 import { notifyTrashChanged } from "../world/trash-announcements.ts";
 import { planCrossFamilyLocked, plannedWrites } from "./cross-family-planning.ts";
@@ -23,7 +23,7 @@ import type { FolderMap } from "./entry-file-format.ts";
 import { commitPreparedWrites } from "./landing.ts";
 import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "./persistence-types.ts";
-import { unresolvedRecoveryState } from "./recovery-records.ts";
+import { unfinishedLandingProblem } from "./recovery-records.ts";
 
 /** What changes the rows of the world's Bin, by whichever road it lands. */
 export const TRASH_LIFECYCLE_FAMILIES: readonly PersistenceFamily[] = [
@@ -97,25 +97,15 @@ export async function persistBuiltCrossFamilyIntentLocked(
 async function historyRefusal(root: string): Promise<CrossFamilyRefusal | null> {
   const activation = await readLineageActivation(root);
   if (activation.state === "not-activated") return null;
-  const why =
-    activation.state === "activated"
-      ? "revision lineage is active for this world"
-      : `Tavro could not confirm revision lineage is off for this world (${activation.detail})`;
   return refuse(
     "lineage-active-fenced",
-    `this change was not saved: ${why}, and this action has no tracked save route in this build. Nothing was written.`,
+    `this change was not saved: ${lineageDoubt(activation)}, and this action has no tracked save route in this build. Nothing was written.`,
   );
 }
 
 async function unfinishedLandingRefusal(root: string): Promise<CrossFamilyRefusal | null> {
-  const recovery = await unresolvedRecoveryState(root);
-  if (recovery.state === "none") return null;
-  return refuse(
-    "recovery-pending",
-    recovery.state === "pending"
-      ? "a previous save was interrupted before it finished, and Halvek has not been able to complete it yet. It will not write over those files until that is resolved."
-      : `Halvek could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`,
-  );
+  const problem = await unfinishedLandingProblem(root);
+  return problem === null ? null : refuse("recovery-pending", problem);
 }
 
 function refusalOfLanding(

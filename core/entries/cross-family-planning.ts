@@ -12,6 +12,7 @@ import { join, posix } from "node:path";
 import type { CrossFamilyRefusal, SingletonAction } from "../../common/cross-family.ts";
 import type { OneFileIntentRequest } from "../../common/one-file.ts";
 import { ABSENT, type PersistenceFamily, type PersistenceStatus } from "../../common/persistence.ts";
+import { codeOrMessage, messageOf } from "../../common/unknown-values.ts";
 import { oneFileIntentProblems, planOneFileMembersLocked } from "../singletons/one-file-intent.ts";
 import { planReidentifyLocked } from "../identity/reidentify-plan.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
@@ -19,7 +20,6 @@ import { planSingletonAction } from "../singletons/singleton-action-planner.ts";
 import { planSingletonMemberLocked } from "../singletons/singleton-save.ts";
 import { assetManifestRelativePath, prepareAssetManifestBytes, sha256OfBytes } from "./asset-manifest.ts";
 import { entryByteHash } from "./byte-token.ts";
-import { confinedTarget } from "./cross-family-paths.ts";
 import { planRemovalsLocked } from "./cross-family-removals.ts";
 import type {
   CrossFamilyIntent,
@@ -35,6 +35,7 @@ import { planEntryRenameLocked } from "./entry-rename-planning.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { prepareTransaction } from "./ordinary-entry-save.ts";
 import type { EntryMutationPlan, PreparedWrite } from "./persistence-types.ts";
+import { confinedFullPath } from "./world-file-access.ts";
 
 export type CrossFamilyPlanning = { ok: true; plan: CrossFamilyPlan } | CrossFamilyRefusal;
 
@@ -257,7 +258,7 @@ async function planSingletons({ root, intent, planned }: Planning) {
 async function planCopies({ root, intent, planned }: Planning) {
   for (const { index, member } of membersOf(intent, "opaque")) {
     const { relativePath, expected, contentHash, size, media } = member;
-    const destination = confinedTarget(root, relativePath);
+    const destination = confinedFullPath(root, relativePath);
     if (destination === null) {
       const where = `member ${index}: ${relativePath} is not a path inside this world`;
       return refuse("invalid-intent", where, index);
@@ -322,10 +323,9 @@ async function planAssetManifest({ root, intent, planned }: Planning) {
   try {
     priorRaw = await readPriorBytes(join(root, assetManifestRelativePath));
   } catch (error) {
-    const why = (error as NodeJS.ErrnoException).code ?? messageOf(error);
     return refuse(
       "unreadable-target",
-      `the asset manifest could not be read (${why}); nothing was written`,
+      `the asset manifest could not be read (${codeOrMessage(error)}); nothing was written`,
       index,
     );
   }
@@ -397,8 +397,4 @@ function sharedTarget(members: readonly PlannedCrossFamilyMember[]): CrossFamily
 
 function refuse(status: PersistenceStatus, error: string, member?: number): CrossFamilyRefusal {
   return { ok: false, status, error, ...(member !== undefined && { member }) };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -6,9 +6,10 @@
  * a member that has no planner is refused whole.
  */
 import type { CrossFamilyRefusal, TrashItemHint } from "../../common/cross-family.ts";
+import { isMapping, isText } from "../../common/unknown-values.ts";
 import { BIN_COMPLETENESS_RULES, BIN_PLANNERS } from "../world/bin-members.ts";
 import { type BinItemGroup, mintTombstoneUid } from "../world/tombstone-record.ts";
-import { isRecord, isText } from "./cross-family-request.ts";
+import { REMOVAL_FAMILIES } from "./cross-family-types.ts";
 import type {
   CrossFamilyIntent,
   MemberOf,
@@ -16,7 +17,6 @@ import type {
   PlannedRemoval,
   RemovalFamily,
 } from "./cross-family-types.ts";
-import { REMOVAL_FAMILIES } from "./cross-family-types.ts";
 import type { IntentProblem } from "./cross-family-validation.ts";
 import { buildRelativePath, type FolderMap } from "./entry-file-format.ts";
 
@@ -132,7 +132,7 @@ function withReattachTokens(
   const copy = structuredClone(extra);
   if (!Array.isArray(copy["reattach"])) return copy;
   copy["reattach"] = copy["reattach"].map((item: unknown) => {
-    if (!isRecord(item) || !isText(item["type"]) || !isText(item["id"])) return item;
+    if (!isMapping(item) || !isText(item["type"]) || !isText(item["id"])) return item;
     const path = entryPath(item["type"], item["id"], typeToFolder);
     const written = planned.find((member) => member?.family === "entry" && member.relativePath === path);
     return { ...item, afterByteHash: written?.proposedByteHash ?? null };
@@ -144,6 +144,7 @@ function entryPath(type: string, id: string, typeToFolder: FolderMap): string | 
   try {
     return buildRelativePath(type, id, typeToFolder);
   } catch {
+    // An entry of a type that is gone is written by nobody.
     return null;
   }
 }

@@ -11,6 +11,7 @@ import {
   type PageCrossFamilyMember,
 } from "../../common/cross-family.ts";
 import type { OneFileIntentRequest } from "../../common/one-file.ts";
+import { isMapping, isText, shown } from "../../common/unknown-values.ts";
 import type { CrossFamilyIntent } from "./cross-family-types.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -19,7 +20,7 @@ type Fields = Readonly<Record<string, unknown>>;
 type Reading = Fields | string;
 
 export function readCrossFamilyIntentRequest(raw: unknown): CrossFamilyIntent | { error: string } {
-  if (!isRecord(raw)) return { error: "no intent was described" };
+  if (!isMapping(raw)) return { error: "no intent was described" };
   for (const field of ["origin", "source", "author"]) {
     if (field in raw) {
       return { error: `'${field}' cannot be supplied: an intent is always the local user's action` };
@@ -43,7 +44,7 @@ export function readCrossFamilyIntentRequest(raw: unknown): CrossFamilyIntent | 
 
 /** What is wrong follows the member's number directly, with a colon of its own where the sentence needs one. */
 function readMember(raw: unknown): PageCrossFamilyMember | string {
-  if (!isRecord(raw)) return " is not a member";
+  if (!isMapping(raw)) return " is not a member";
   const { family, derivation, expected, causedByIndex, producedBy } = raw;
   if (derivation !== "authored" && derivation !== "generated") return " states no user derivation";
   if (typeof expected !== "string") return " carries no expected token";
@@ -71,7 +72,7 @@ const COMMON_FIELDS = ["family", "expected", "derivation", "causedByIndex", "pro
 
 const READERS: Readonly<Record<string, (raw: Fields) => Reading>> = {
   entry: ({ type, id, frontmatter, body }) =>
-    isText(type) && isText(id) && isRecord(frontmatter) && isText(body)
+    isText(type) && isText(id) && isMapping(frontmatter) && isText(body)
       ? { type, id, frontmatter, body }
       : " is not an Entry",
 
@@ -79,15 +80,15 @@ const READERS: Readonly<Record<string, (raw: Fields) => Reading>> = {
     const foreign = foreignField(raw, ["type", "fromId", "toId", "frontmatter", "body"]);
     if (foreign !== undefined) return `: '${foreign}' cannot be supplied for an Entry rename`;
     const { type, fromId, toId, frontmatter, body } = raw;
-    return isText(type) && isText(fromId) && isText(toId) && isRecord(frontmatter) && isText(body)
+    return isText(type) && isText(fromId) && isText(toId) && isMapping(frontmatter) && isText(body)
       ? { type, fromId, toId, frontmatter, body }
       : " is not an Entry rename";
   },
 
   "one-file": ({ writer, address, data }) =>
-    isText(writer) && isRecord(address) ? { writer, address, data } : " is not a one-file object",
+    isText(writer) && isMapping(address) ? { writer, address, data } : " is not a one-file object",
 
-  singleton: ({ action }) => (isRecord(action) ? { action } : " carries no singleton action"),
+  singleton: ({ action }) => (isMapping(action) ? { action } : " carries no singleton action"),
 
   "entry-lifecycle": (raw) => {
     const foreign = foreignField(raw, [
@@ -118,7 +119,7 @@ const READERS: Readonly<Record<string, (raw: Fields) => Reading>> = {
     if (foreign !== undefined) return `: '${foreign}' cannot be supplied for a lifecycle change`;
     const { action, address, tombstoneUid, trashItem } = raw;
     if (isRemoval(action)) {
-      const named = isRecord(address) ? addressOf(address) : null;
+      const named = isMapping(address) ? addressOf(address) : null;
       if (!named) return " does not name the object it removes";
       const problem = trashItem === undefined ? null : trashItemHintProblem(trashItem);
       return problem === null ? given({ action, address: named, trashItem }) : `: ${problem}`;
@@ -168,7 +169,7 @@ const MAX_LABEL_LENGTH = 500;
 
 /** Why this names no item of the Bin, or null when it does. */
 export function trashItemHintProblem(hint: unknown): string | null {
-  if (!isRecord(hint)) return "a Bin item names its key, kind and label";
+  if (!isMapping(hint)) return "a Bin item names its key, kind and label";
   const { key, kind, label, extra, ...others } = hint;
   if (Object.keys(others).length > 0) return "a Bin item carries only its key, kind, label and extra";
   if (!isText(key) || key === "" || key.length > MAX_KEY_LENGTH) return "a Bin item has a key";
@@ -180,7 +181,7 @@ export function trashItemHintProblem(hint: unknown): string | null {
 }
 
 function extraProblem(extra: unknown): string | null {
-  if (!isRecord(extra)) return "a Bin item's extra is an object";
+  if (!isMapping(extra)) return "a Bin item's extra is an object";
   let text: string;
   try {
     text = JSON.stringify(extra);
@@ -208,17 +209,4 @@ export function crossFamilyIntentFromOneFileRequest(
     converted.push({ family: "one-file", ...others, expected, derivation });
   }
   return { intent, subsystem, members: converted };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-export function isText(value: unknown): value is string {
-  return typeof value === "string";
-}
-
-/** A value of any kind inside a sentence. */
-export function shown(value: unknown): string {
-  return typeof value === "string" ? value : (JSON.stringify(value) ?? "undefined");
 }

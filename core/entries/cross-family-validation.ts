@@ -6,18 +6,13 @@ import { isAbsolute } from "node:path";
 
 import { isListItemList } from "../../common/cross-family.ts";
 import { ABSENT, type PersistenceFamily } from "../../common/persistence.ts";
+import { isMapping, isText, isFilledText, hasText, shown } from "../../common/unknown-values.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
 import { isSingletonFamily } from "../singletons/singleton-keys.ts";
 import { isContentToken } from "./byte-token.ts";
-import {
-  isRecord,
-  isRemoval,
-  isReturn,
-  isText,
-  shown,
-  trashItemHintProblem,
-} from "./cross-family-request.ts";
+import { isRemoval, isReturn, trashItemHintProblem } from "./cross-family-request.ts";
 import type { AuthoringScope, CrossFamilyIntent, CrossFamilyMember, MemberOf } from "./cross-family-types.ts";
+import { REMOVAL_FAMILIES } from "./cross-family-types.ts";
 
 export interface IntentProblem {
   problem: string;
@@ -33,18 +28,13 @@ const FAMILIES: readonly PersistenceFamily[] = [
   "singleton",
   "opaque",
   "asset-manifest",
-  "entry-lifecycle",
-  "one-file-lifecycle",
-  "authoring-removal",
-  "file-lifecycle",
-  "interim-trash",
-  "list-item-lifecycle",
+  ...REMOVAL_FAMILIES,
 ];
 
 /** The first reason why the intent cannot be planned at all; null when it can. */
 export function crossFamilyIntentProblems(intent: CrossFamilyIntent): IntentProblem | null {
-  if (!isFilledText(intent.intent)) return { problem: "every intent states the user action it serves" };
-  if (!isFilledText(intent.subsystem)) return { problem: "every intent names the subsystem acting" };
+  if (!hasText(intent.intent)) return { problem: "every intent states the user action it serves" };
+  if (!hasText(intent.subsystem)) return { problem: "every intent names the subsystem acting" };
   const { members } = intent;
   if (!Array.isArray(members) || members.length === 0) {
     return { problem: "an intent carries at least one member" };
@@ -150,14 +140,14 @@ const SHAPE_RULES: readonly ShapeRule[] = [
       sourceBytes === undefined
         ? isText(sourcePath) && isAbsolute(sourcePath)
         : sourceBytes instanceof Uint8Array && sourcePath === undefined;
-    const isSound = isContentToken(contentHash) && isNonEmpty(media) && Number.isInteger(size) && size >= 0;
+    const isSound = isContentToken(contentHash) && isFilledText(media) && Number.isInteger(size) && size >= 0;
     return hasOneSource && isSound
       ? null
       : "an opaque member names exactly one source (a file or bytes), its content hash, its size and its media class";
   }),
   ruleOf("entry-lifecycle", ({ action, type, id, tombstoneUid, legacyPath, expected }) => {
     if (isRemoval(action)) {
-      return isNonEmpty(type) && isNonEmpty(id) && expected !== ABSENT
+      return isFilledText(type) && isFilledText(id) && expected !== ABSENT
         ? null
         : `a ${action} names a live Entry and the token of its bytes`;
     }
@@ -170,7 +160,7 @@ const SHAPE_RULES: readonly ShapeRule[] = [
   ruleOf("one-file-lifecycle", (member) => {
     const { action, address, expected } = member;
     if (isRemoval(action)) {
-      return isRecord(address) && expected !== ABSENT
+      return isMapping(address) && expected !== ABSENT
         ? null
         : `a ${action} names the object and the token of its bytes`;
     }
@@ -197,7 +187,7 @@ const SHAPE_RULES: readonly ShapeRule[] = [
   ruleOf("file-lifecycle", (member) => {
     const { action, scope, expected } = member;
     if (action === "trash") {
-      return isRecord(scope) && expected !== ABSENT
+      return isMapping(scope) && expected !== ABSENT
         ? null
         : "a file Bin names what it takes and the digest of its bytes";
     }
@@ -211,7 +201,7 @@ const SHAPE_RULES: readonly ShapeRule[] = [
   ruleOf("list-item-lifecycle", (member) => {
     const { action, list, id } = member;
     if (action === "trash") {
-      return isListItemList(list) && isNonEmpty(id)
+      return isListItemList(list) && isFilledText(id)
         ? null
         : "a move to the Bin names the list and the item it moves";
     }
@@ -248,7 +238,7 @@ export function entryRenameProblem(member: MemberOf<"entry-rename">): string | n
   const { derivation, expected, type, fromId, toId, frontmatter, producedBy } = member;
   if (derivation !== "authored") return "a rename is the user's own action, never a consequence";
   if (!isContentToken(expected)) return "a rename carries the token of the old file's bytes";
-  if (!isNonEmpty(type)) return "a rename names the Entry type";
+  if (!isFilledText(type)) return "a rename names the Entry type";
   if (RENAME_BLOCKED_TYPES.includes(type)) {
     return `a ${type} cannot be renamed yet: its other files are named after its file name`;
   }
@@ -315,7 +305,7 @@ function packScope(member: CrossFamilyMember): AuthoringScope | null {
 function deletedPack(member: CrossFamilyMember): { id: unknown } | null {
   if (member.family !== "singleton" || member.action.family !== "pack-registry") return null;
   const action = member.action["action"];
-  return isRecord(action) && action["kind"] === "delete" && "pack_id" in action
+  return isMapping(action) && action["kind"] === "delete" && "pack_id" in action
     ? { id: action["pack_id"] }
     : null;
 }
@@ -375,12 +365,4 @@ function recordedBy(change: MemberOf<"asset-manifest">["changes"][number]): {
     default:
       return change satisfies never;
   }
-}
-
-function isNonEmpty(value: unknown): value is string {
-  return isText(value) && value !== "";
-}
-
-function isFilledText(value: unknown): value is string {
-  return isText(value) && value.trim() !== "";
 }

@@ -78,6 +78,7 @@ function chosenCalendar(json: string): string | null {
     const id = isMapping(config) ? config["active_calendar_id"] : null;
     return typeof id === "string" ? id : null;
   } catch {
+    // Then the change chooses no other calendar, and is refused.
     return null;
   }
 }
@@ -98,6 +99,7 @@ async function mirrorOf(root: string, edgePath: string): Promise<string | null> 
     const partner = isMapping(edge) ? edge["mirror_of"] : null;
     return typeof partner === "string" && partner !== "" ? partner : null;
   } catch {
+    // A damaged relationship must still be removable, and it names no partner.
     return null;
   }
 }

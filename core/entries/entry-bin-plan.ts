@@ -6,6 +6,7 @@ import { createHash } from "node:crypto";
 
 import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../identity/object-uid.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import type { BinRefusal } from "../world/bin-planning.ts";
@@ -65,8 +66,7 @@ export async function readConfined(
   } catch (error) {
     if (isNothingThere(error)) return { ok: true, file: null };
     if (error instanceof PathEscapeError) return { ok: false, detail: `${path} is not inside this world` };
-    const { code, message } = error as NodeJS.ErrnoException;
-    return { ok: false, detail: `${path} could not be read (${code ?? message})` };
+    return { ok: false, detail: `${path} could not be read (${codeOrMessage(error)})` };
   }
   if (bytes === null) return { ok: true, file: null };
   const text = bytes.toString("utf8");

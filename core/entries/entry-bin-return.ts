@@ -231,6 +231,7 @@ function pathOf({ address }: OneFileTombstone): string | null {
   try {
     return oneFileObjectPath(address);
   } catch {
+    // An address without a place is not where the object lived.
     return null;
   }
 }

@@ -170,6 +170,7 @@ async function canReach(worldRoot: string, relativePath: string): Promise<boolea
     await access(resolveInsideRoot(worldRoot, relativePath));
     return true;
   } catch {
+    // An id may be any text, one that leads out of the world too.
     return false;
   }
 }
@@ -234,6 +235,7 @@ export async function entryExists(
   try {
     return await canReach(worldRoot, buildRelativePath(type, id, typeToFolder));
   } catch {
+    // A type without a folder has no entries.
     return false;
   }
 }

@@ -12,7 +12,7 @@ import {
   type EntryIntentRequest,
   type EntryIntentResult,
 } from "../../common/persistence.ts";
-import { hasText } from "../../common/unknown-values.ts";
+import { hasText, isMapping } from "../../common/unknown-values.ts";
 import { entryByteHash } from "./byte-token.ts";
 import type { FolderMap } from "./entry-file-format.ts";
 import { EntryMutationPlanError, plannedEntryPath, planEntryMutations } from "./entry-mutation-plan.ts";
@@ -67,16 +67,6 @@ export function planAndPersistEntryIntent(
   });
 }
 
-/** For a caller that routed the save itself; a world with revision history is still refused. */
-export async function planAndPersistEntryIntentLocked(
-  root: string,
-  request: EntryIntentRequest,
-  typeToFolder: FolderMap,
-): Promise<PlannedEntrySave> {
-  const plan = await planEntryIntentLocked(root, request, typeToFolder);
-  return { plan, outcome: await persistEntryMutationLocked(root, plan) };
-}
-
 export async function planEntryIntentLocked(
   root: string,
   request: EntryIntentRequest,
@@ -119,7 +109,7 @@ export async function currentToken(
  * may ask for (the bytes of an earlier version) can arrive this way.
  */
 export function readEntryIntentRequest(raw: unknown): EntryIntentRequest | { error: string } {
-  if (!isObject(raw)) return { error: "no intent was described" };
+  if (!isMapping(raw)) return { error: "no intent was described" };
   const { intent, subsystem, members } = raw;
   if (!hasText(intent)) return { error: "every intent states the user action it serves" };
   if (!hasText(subsystem)) return { error: "every intent names the subsystem acting" };
@@ -136,10 +126,10 @@ export function readEntryIntentRequest(raw: unknown): EntryIntentRequest | { err
 }
 
 function readMember(raw: unknown): EntryIntentMember | string {
-  if (!isObject(raw)) return "is not an Entry";
+  if (!isMapping(raw)) return "is not an Entry";
   const { type, id, frontmatter, body, expectedByteHash, derivation, causedByIndex } = raw;
   if (typeof type !== "string" || typeof id !== "string") return "names no type and id";
-  if (!isObject(frontmatter) || Array.isArray(frontmatter)) return "carries no frontmatter";
+  if (!isMapping(frontmatter) || Array.isArray(frontmatter)) return "carries no frontmatter";
   if (typeof body !== "string") return "carries no body";
   if (expectedByteHash !== undefined && typeof expectedByteHash !== "string") {
     return "carries an invalid expected-bytes token";
@@ -155,10 +145,6 @@ function readMember(raw: unknown): EntryIntentMember | string {
     ...(expectedByteHash === undefined ? {} : { expectedByteHash }),
     ...(causedByIndex === undefined ? {} : { causedByIndex: causedByIndex as number }),
   };
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
 
 // ---- The answer --------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
  * that records a world's history both plan and serialise here, so they write the same bytes for the same intent.
  */
 import { ABSENT } from "../../common/persistence.ts";
+import { isFilledText } from "../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD, type ObjectIdentityFields } from "../identity/object-uid.ts";
 import { isContentToken } from "./byte-token.ts";
 import {
@@ -55,10 +56,10 @@ export function planEntryMutations(
   const targets = new Set<string>();
   const planned = mutations.map((mutation, index): EntryMutation => {
     const { type, id } = mutation;
-    if (!isNonEmptyText(type)) {
+    if (!isFilledText(type)) {
       throw new EntryMutationPlanError("invalid-target", `mutation ${index}: an Entry mutation needs a type`);
     }
-    if (!isNonEmptyText(id)) {
+    if (!isFilledText(id)) {
       throw new EntryMutationPlanError("invalid-target", `mutation ${index}: an Entry mutation needs an id`);
     }
     const key = `${type}/${id}`;
@@ -147,8 +148,4 @@ function restoreProblem(mutation: EntryMutationRequest["mutations"][number]): st
     producedBy === "historical";
   if (isSound) return null;
   return "a historical restore is an authored update of a live Entry whose content is the restored version";
-}
-
-function isNonEmptyText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }

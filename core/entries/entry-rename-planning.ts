@@ -10,12 +10,11 @@ import type { PersistenceStatus } from "../../common/persistence.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { entryByteHash, persistedIdentityOf } from "./byte-token.ts";
-import { confinedTarget } from "./cross-family-paths.ts";
 import type { MemberOf, PlannedEntryRename } from "./cross-family-types.ts";
 import { buildRelativePath, type FolderMap, parseMarkdownUncached } from "./entry-file-format.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
 import { UndecodableTextError } from "./utf8-text.ts";
-import { entrySlotOccupancy, readEntryFileStrictly } from "./world-file-access.ts";
+import { confinedFullPath, entrySlotOccupancy, readEntryFileStrictly } from "./world-file-access.ts";
 
 export type EntryRenamePlanning =
   | { ok: true; planned: Omit<PlannedEntryRename, "index"> }
@@ -36,8 +35,8 @@ export async function planEntryRenameLocked(
   } catch (error) {
     return refuse("invalid-intent", (error as Error).message);
   }
-  const toFull = confinedTarget(root, toPath);
-  if (toFull === null || confinedTarget(root, fromPath) === null) {
+  const toFull = confinedFullPath(root, toPath);
+  if (toFull === null || confinedFullPath(root, fromPath) === null) {
     return refuse("invalid-intent", "a rename stays inside the world folder");
   }
 

@@ -4,8 +4,9 @@
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 
-import { messageOf } from "../../common/unknown-values.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
+import { isSameOrInside } from "../world/folder-relations.ts";
 
 export const EXPORT_DESTINATION_REFUSAL = {
   folder:
@@ -32,8 +33,7 @@ export async function exportDestinationProblem(
     targets = [await resolveLikeTheOs(destination), path.resolve(destination)];
     worlds = [await realpath(worldRoot), path.resolve(worldRoot)];
   } catch (error) {
-    const why = (error as NodeJS.ErrnoException).code ?? messageOf(error);
-    return `Tavro could not check that destination (${why}). Nothing was written.`;
+    return `Tavro could not check that destination (${codeOrMessage(error)}). Nothing was written.`;
   }
   const isTooNear = (target: string, world: string): boolean =>
     isSameOrInside(target, world) || (shape === "folder" && isSameOrInside(world, target));
@@ -62,11 +62,4 @@ export async function resolveLikeTheOs(absolutePath: string): Promise<string> {
     }
   }
   return current;
-}
-
-function isSameOrInside(child: string, parent: string): boolean {
-  const ignoresCase = process.platform === "win32" || process.platform === "darwin";
-  const [from, to] = ignoresCase ? [parent.toLowerCase(), child.toLowerCase()] : [parent, child];
-  const way = path.relative(from, to);
-  return !path.isAbsolute(way) && way !== ".." && !way.startsWith(`..${path.sep}`) && !way.startsWith("../");
 }

@@ -1,3 +1,4 @@
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isNothingThere } from "../shell/state-files.ts";
@@ -21,8 +22,7 @@ export async function hashFileContent(absolutePath: string): Promise<FileContent
     }
   } catch (error) {
     if (isNothingThere(error)) return { state: "absent" };
-    const { code, message } = error as NodeJS.ErrnoException;
-    return { state: "unreadable", detail: code ?? message };
+    return { state: "unreadable", detail: codeOrMessage(error) };
   }
   return { state: "present", hash: digest.digest("hex"), size };
 }

@@ -19,7 +19,7 @@ import { lstat, readFile, rename, rm, unlink } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { codeOrMessage, messageOf } from "../../common/unknown-values.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
@@ -27,12 +27,12 @@ import { hashFileContent } from "./file-content-hash.ts";
 import { CREATE_CLAIMED_CODE, publishExclusively } from "./landing.ts";
 import {
   clearRecoveryIntent,
-  confinedFullPath,
   listRecoveryIntentPaths,
   readRecoveryIntent,
   type RecoveryMember,
   syncDirectory,
 } from "./recovery-records.ts";
+import { confinedFullPath } from "./world-file-access.ts";
 
 export type MemberRecoveryState =
   /** The destination holds what the landing was to leave there. */
@@ -219,7 +219,9 @@ export async function readFileState(path: string): Promise<FileState<{ text: str
   try {
     return { state: "present", text: await readFile(path, "utf8") };
   } catch (error) {
-    return isNothingThere(error) ? { state: "absent" } : { state: "unreadable", detail: codeOf(error) };
+    return isNothingThere(error)
+      ? { state: "absent" }
+      : { state: "unreadable", detail: codeOrMessage(error) };
   }
 }
 
@@ -227,7 +229,7 @@ async function ordinaryFileAt(path: string): Promise<"ordinary" | "other" | "abs
   try {
     return (await lstat(path)).isFile() ? "ordinary" : "other";
   } catch (error) {
-    return isNothingThere(error) ? "absent" : { error: codeOf(error) };
+    return isNothingThere(error) ? "absent" : { error: codeOrMessage(error) };
   }
 }
 
@@ -315,8 +317,4 @@ function thirdState(detail: string): MemberRecoveryState {
 
 function evidenceMissing(detail: string): MemberRecoveryState {
   return { state: "evidence-missing", detail };
-}
-
-function codeOf(error: unknown): string {
-  return (error as NodeJS.ErrnoException).code ?? "unknown error";
 }

@@ -45,6 +45,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isSomethingAt } from "../shell/file-presence.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
@@ -386,15 +387,6 @@ export async function finaliseStagedWrites(staged: StagedWrite[]): Promise<Publi
   return result;
 }
 
-/** One text file replaced whole, for a caller that keeps its own record of what it does. */
-export async function writeThroughTemp(root: string, relativePath: string, bytes: string): Promise<void> {
-  const staged = await stageWrites(root, [{ relativePath, bytes }]);
-  const published = await finaliseStagedWrites(staged);
-  if (published.ok) return;
-  await discardStaged(published.pending);
-  throw published.error;
-}
-
 async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
   const order = [
     ...staged.filter((write) => write.exclusiveCreate),
@@ -500,6 +492,7 @@ async function hashMovedAside(path: string, { raw }: { raw: boolean }): Promise<
     }
     return entryByteHash(await readFile(path, "utf8"));
   } catch {
+    // What cannot be read is not proven to be the planned file, so it is put back.
     return null;
   }
 }
@@ -515,7 +508,7 @@ export async function publishExclusively(from: string, to: string): Promise<void
     await unlink(from);
     return;
   }
-  if (await somethingIsAt(to)) {
+  if (await isSomethingAt(to)) {
     throw withCode(
       CREATE_CLAIMED_CODE,
       `${to} was created by something else just before this save published it`,
@@ -533,16 +526,6 @@ async function hardLink(from: string, to: string): Promise<boolean> {
     return true;
   } catch (error) {
     if (WITHOUT_HARD_LINKS.has((error as NodeJS.ErrnoException).code ?? "")) return false;
-    throw error;
-  }
-}
-
-async function somethingIsAt(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if (isNothingThere(error)) return false;
     throw error;
   }
 }

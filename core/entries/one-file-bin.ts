@@ -75,6 +75,7 @@ function uidIn(kind: OneFileObjectAddress["kind"], text: string): string | null 
     const uid = identityInBytes(kind, text);
     return isValidObjectUid(uid) ? uid : null;
   } catch {
+    // A damaged file must still be removable. It has no identity to keep from being used again.
     return null;
   }
 }

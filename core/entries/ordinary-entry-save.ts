@@ -3,6 +3,7 @@
  * editor saw and given its identity from disk before one byte is staged; any refusal refuses the whole intent.
  */
 import { ABSENT } from "../../common/persistence.ts";
+import { shown } from "../../common/unknown-values.ts";
 import { ordinaryPersistenceAllowed } from "../history/lineage-fence.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { entryByteHash, persistedIdentityOf } from "./byte-token.ts";
@@ -270,7 +271,7 @@ function restoreFinalised(
     versionId !== undefined &&
     (typeof versionId !== "string" || namedEntry(version.data, mutation.id) !== liveId)
   ) {
-    return { reason: `that version is the Entry "${asText(versionId)}", not "${liveId}"` };
+    return { reason: `that version is the Entry "${shown(versionId)}", not "${liveId}"` };
   }
   const versionUid = version.data[OBJECT_UID_FIELD] ?? null;
   const liveUid = live.data[OBJECT_UID_FIELD] ?? null;
@@ -293,8 +294,4 @@ function restoreFinalised(
 function namedEntry(frontmatter: Record<string, unknown>, fallback: string): string {
   const id = frontmatter["id"];
   return typeof id === "string" && id.trim() !== "" ? id : fallback;
-}
-
-function asText(value: unknown): string {
-  return typeof value === "string" ? value : JSON.stringify(value);
 }

@@ -11,13 +11,15 @@
  */
 import { randomUUID } from "node:crypto";
 import { open, readdir, readFile, rename, rm } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { codeOrMessage, isMapping, messageOf, shown } from "../../common/unknown-values.ts";
+import type { RecoveryRecordCounts } from "../../common/world.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
+import { confinedFullPath } from "./world-file-access.ts";
 
 export const RECOVERY_PREFIX = ".halvek-recovery-";
 export const RECOVERY_SUFFIX = ".json";
@@ -65,13 +67,6 @@ export type UnresolvedRecoveryState =
   | { state: "pending"; count: number }
   | { state: "unknown"; detail: string };
 
-export interface RecoveryRecordCounts {
-  ordinary: number;
-  legacy: number;
-  tracked: number;
-  unreadable: number;
-}
-
 // ---- Names -------------------------------------------------------------------------------------------------
 
 export function newTransactionUid(): string {
@@ -101,15 +96,6 @@ export function worldSignatureFor(root: string): string {
 
 export function recoveryProvenanceOf(intent: RecoveryIntent): RecoveryProvenance {
   return intent.executor ?? "legacy";
-}
-
-/** The absolute path, or null for anything but a relative path that stays inside the root. */
-export function confinedFullPath(root: string, relativePath: unknown): string | null {
-  if (typeof relativePath !== "string" || relativePath === "") return null;
-  if (isAbsolute(relativePath) || /^[a-z]:/i.test(relativePath) || relativePath.includes("\0")) return null;
-  const base = resolve(root);
-  const full = resolve(base, relativePath);
-  return full === base || full.startsWith(base.endsWith(sep) ? base : base + sep) ? full : null;
 }
 
 // ---- Flushing ----------------------------------------------------------------------------------------------
@@ -231,11 +217,11 @@ function refused(reason: string): RecoveryRecordReading {
 }
 
 function recordProblem(root: string, recordPath: string, record: unknown): string | null {
-  if (!isObject(record)) return "the recovery record is not a record";
+  if (!isMapping(record)) return "the recovery record is not a record";
   const intent = record["intent"];
-  if (!isObject(intent)) return "the recovery record carries no intent";
+  if (!isMapping(intent)) return "the recovery record carries no intent";
   if (intent["recordVersion"] !== RECORD_VERSION) {
-    return `the recovery record is version ${asText(intent["recordVersion"])}, which this version of Tavro cannot read`;
+    return `the recovery record is version ${shown(intent["recordVersion"])}, which this version of Tavro cannot read`;
   }
   const uid = intent["transactionUid"];
   if (!isRecoveryTransactionUid(uid)) {
@@ -275,7 +261,7 @@ function recordProblem(root: string, recordPath: string, record: unknown): strin
 }
 
 function memberProblem(member: unknown): string | null {
-  if (!isObject(member)) return "the recovery record has a malformed entry";
+  if (!isMapping(member)) return "the recovery record has a malformed entry";
   const { relativePath, tempRelativePath, expectedBefore, intendedAfter, content, hashing } = member;
   if (typeof relativePath !== "string" || typeof tempRelativePath !== "string") {
     return "the recovery record has an entry with no file";
@@ -341,7 +327,7 @@ export async function listRecoveryIntents(root: string): Promise<RecoveryListing
     return { state: "known", paths: records.sort().map((name) => join(base, name)) };
   } catch (error) {
     if (isNothingThere(error)) return { state: "known", paths: [] };
-    return { state: "unknown", detail: (error as NodeJS.ErrnoException).code ?? "unknown error" };
+    return { state: "unknown", detail: codeOrMessage(error) };
   }
 }
 
@@ -358,6 +344,19 @@ export async function unresolvedRecoveryState(root: string): Promise<UnresolvedR
   return listing.paths.length === 0 ? { state: "none" } : { state: "pending", count: listing.paths.length };
 }
 
+/** The sentence that refuses a settings file or an intent across families; null when nothing is left to finish. */
+export async function unfinishedLandingProblem(root: string): Promise<string | null> {
+  const recovery = await unresolvedRecoveryState(root);
+  switch (recovery.state) {
+    case "none":
+      return null;
+    case "pending":
+      return "a previous save was interrupted before it finished, and Halvek has not been able to complete it yet. It will not write over those files until that is resolved.";
+    case "unknown":
+      return `Halvek could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`;
+  }
+}
+
 export async function classifyPendingRecovery(
   root: string,
 ): Promise<{ state: "known"; counts: RecoveryRecordCounts } | { state: "unknown"; detail: string }> {
@@ -369,32 +368,4 @@ export async function classifyPendingRecovery(
     counts[reading.ok ? recoveryProvenanceOf(reading.intent) : "unreadable"] += 1;
   }
   return { state: "known", counts };
-}
-
-/** Asked before a world's history is turned on, and before an interrupted switch-on is rolled back. */
-export async function noUnresolvedOrdinaryLanding(
-  root: string,
-): Promise<{ ok: true } | { ok: false; state: "pending" | "unknown"; detail: string }> {
-  const recovery = await unresolvedRecoveryState(root);
-  switch (recovery.state) {
-    case "none":
-      return { ok: true };
-    case "pending":
-      return {
-        ok: false,
-        state: "pending",
-        detail: `${recovery.count} interrupted save(s) must be finished first`,
-      };
-    case "unknown":
-      return { ok: false, state: "unknown", detail: recovery.detail };
-  }
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
-}
-
-/** A damaged record can hold anything, objects without a text form included. */
-function asText(value: unknown): string {
-  return typeof value === "string" ? value : `${JSON.stringify(value)}`;
 }

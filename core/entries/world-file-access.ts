@@ -1,6 +1,7 @@
 // The core's door to a file that a caller names by a world-relative path. The path is confined before the disk is
 // touched, and "no file there" is never confused with "the file could not be read".
 
+import { isFilledText } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import {
@@ -19,6 +20,7 @@ import {
 import path from "node:path";
 import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
+import { canReach } from "../shell/file-presence.ts";
 import { decodeUtf8Strictly } from "./utf8-text.ts";
 
 export class PathEscapeError extends Error {
@@ -38,6 +40,20 @@ export function resolveInsideRoot(worldRoot: string, relativePath: string): stri
   const inside = root.endsWith(path.sep) ? root : root + path.sep;
   if (target !== root && !target.startsWith(inside)) throw new PathEscapeError(relativePath);
   return target;
+}
+
+/**
+ * The absolute path of a file that an intent, a record or the page names; null for whatever is no file below the world's
+ * root. Nothing is presumed of its type.
+ */
+export function confinedFullPath(worldRoot: string, relativePath: unknown): string | null {
+  if (!isFilledText(relativePath) || relativePath.includes("\0")) return null;
+  if (path.isAbsolute(relativePath) || /^[a-z]:/i.test(relativePath)) return null;
+  const root = path.resolve(worldRoot);
+  const target = path.resolve(root, relativePath);
+  const way = path.relative(root, target);
+  // A name such as "..notes.png" is refused with the ways out: nothing of ours begins like that.
+  return way === "" || way.startsWith("..") || path.isAbsolute(way) ? null : target;
 }
 
 /** For showing a file. Bytes that are not UTF-8 become U+FFFD, so no save may be built on this text. */
@@ -167,13 +183,6 @@ async function writtenThroughLinks(destination: string): Promise<{ target: strin
     if (isNotFound(error)) return { target: destination };
     throw error;
   }
-}
-
-async function canReach(absolutePath: string): Promise<boolean> {
-  return access(absolutePath).then(
-    () => true,
-    () => false,
-  );
 }
 
 function isNotFound(error: unknown): boolean {

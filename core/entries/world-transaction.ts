@@ -5,8 +5,9 @@
  * It is the outermost lock and not re-entrant: code that already runs inside a world's transaction and asks for
  * another waits for itself forever. Such code calls the operations whose names end in `Locked`.
  */
-import { lstat } from "node:fs/promises";
 import { resolve } from "node:path";
+
+import { canReach } from "../shell/file-presence.ts";
 
 /** For each resolved world root, the end of its last transaction; it never rejects. */
 const lastTransactions = new Map<string, Promise<void>>();
@@ -45,18 +46,9 @@ export function clearWorldRootDeleted(root: string): void {
 
 async function refuseDeletedWorld(world: string): Promise<void> {
   if (!deletedRoots.has(world)) return;
-  if (!(await somethingIsAt(world))) throw new WorldDeletedError(world);
+  if (!(await canReach(world))) throw new WorldDeletedError(world);
   // A new world stands there now, or the folder was brought back.
   deletedRoots.delete(world);
-}
-
-async function somethingIsAt(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 function ignore(): void {}

@@ -4,7 +4,7 @@
  */
 import path from "node:path/posix";
 
-import type { DraftResult, NamedDraft } from "../../common/git.ts";
+import { draftNameProblem, type DraftResult, type NamedDraft } from "../../common/git.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { entryFileExists } from "../entries/world-file-access.ts";
 import { HISTORY_SCAN_LIMIT, logForFile } from "./file-history.ts";
@@ -12,17 +12,7 @@ import { commitPaths, isRepo, toRepoPath } from "./repository.ts";
 import { askGit, gitText, runGit } from "./run-git.ts";
 
 const DRAFT_TAG_PREFIX = "tavro-draft";
-const DRAFT_NAME_MAX = 120;
 const LAST_SUFFIX = 19;
-
-/** Why the text cannot be a draft's name, in one sentence. */
-export function draftNameProblem(name: unknown): string | null {
-  if (typeof name !== "string" || name.trim() === "") return "Give the draft a name.";
-  if (name.trim().length > DRAFT_NAME_MAX) return `Keep the name to ${DRAFT_NAME_MAX} characters or fewer.`;
-  // oxlint-disable-next-line no-control-regex -- these are what is looked for
-  if (/[\u0000-\u001f\u007f]/.test(name)) return "The name cannot hold tabs or line breaks.";
-  return null;
-}
 
 /** The path of a document as git writes it; null for anything that is no plain path to one. */
 export function draftPathOf(relativePath: unknown): string | null {

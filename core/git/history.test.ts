@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { draftNameProblem } from "../../common/git.ts";
 import {
   commitPrecedes,
   commitRemovesAHolderOf,
@@ -11,7 +12,7 @@ import {
   resolveCommitOid,
   topLevelObjectUid,
 } from "./commit-questions.ts";
-import { draftFileKey, draftNameProblem, draftPathOf, draftsForFile, markDraft } from "./drafts.ts";
+import { draftFileKey, draftPathOf, draftsForFile, markDraft } from "./drafts.ts";
 import { firstAddOfFile, logForFile } from "./file-history.ts";
 import { fileAtCommit, historicalBlob } from "./historical-blob.ts";
 import { commitPaths, initRepo } from "./repository.ts";

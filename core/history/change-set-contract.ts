@@ -378,7 +378,7 @@ export function producedByFor(
 export function provenanceProblem(sourceClass: unknown, producedBy: unknown): string | null {
   if (producedBy === undefined) return null;
   if ((sourceClass === "system" || sourceClass === "migration") && producedBy !== "mechanical") {
-    return `a ${sourceClass} ChangeSet carries only mechanically produced content, never '${shown(producedBy)}'`;
+    return `a ${sourceClass} ChangeSet carries only mechanically produced content, never '${inWords(producedBy)}'`;
   }
   if (producedBy === "ai" && sourceClass !== "user") {
     return "AI-produced content lands only in a set the user started (source class 'user')";
@@ -390,7 +390,7 @@ export function provenanceProblem(sourceClass: unknown, producedBy: unknown): st
 }
 
 /** A value inside a sentence. Unlike a template string it takes any value without throwing. */
-export function shown(value: unknown): string {
+export function inWords(value: unknown): string {
   if (typeof value === "string") return value;
   if (Array.isArray(value)) return "a list";
   if (typeof value === "symbol" || typeof value === "function") return `a ${typeof value}`;

@@ -2,6 +2,7 @@
 // throws, and answers every problem it finds as a sentence, in a fixed order; an empty list means valid.
 // A value is judged as it will be read back: a key outside a record's exact set is a problem, never ignored.
 
+import { isFilledText, isOneOf } from "../../common/unknown-values.ts";
 import { isSingletonKey } from "../singletons/singleton-keys.ts";
 import { hiddenMember, isPlainObject } from "./canonical-hash.ts";
 import {
@@ -37,7 +38,7 @@ import {
   provenanceProblem,
   RESERVED_OPERATION_TYPES,
   REVISION_CONTRACT_VERSION,
-  shown,
+  inWords,
   SINGLETON_OBJECT_KIND,
   SINGLETON_TARGET_KEYS,
   TOMBSTONE_PAYLOAD_KEYS,
@@ -89,7 +90,7 @@ export function validateOperation(value: unknown): string[] {
   const { type, payload, target } = value;
   problems.expect(isValidRevisionUid(value.operation_uid), "operation_uid is not a UUIDv4");
   if (!isOneOf(OPERATION_TYPES, type)) {
-    problems.add(`unknown operation type '${shown(type)}'`);
+    problems.add(`unknown operation type '${inWords(type)}'`);
     return problems.sentences;
   }
   problems.expect(!isOneOf(RESERVED_OPERATION_TYPES, type), "operation type 'move' is reserved (post-V1)");
@@ -238,7 +239,7 @@ function validateTargetShape(target: unknown, problems: Problems): void {
       checkExactKeys(target, GENERATED_OBJECT_TARGET_KEYS, "object target", problems.sentences);
       problems.expect(isOneOf(GENERATED_OBJECT_KINDS, target.object_kind), "unknown object kind");
       problems.expect(isValidRevisionUid(target.object_uid), "object_uid is not a UUIDv4");
-      problems.expect(isText(target.logical_key), "object target requires a logical_key");
+      problems.expect(isFilledText(target.logical_key), "object target requires a logical_key");
       validateLocation();
       break;
     case "singleton":
@@ -270,10 +271,11 @@ function validateDerivationShape(record: Mapping, problems: Problems): void {
     problems.expect(isValidRevisionUid(caused_by), "generated operation requires caused_by (operation_uid)");
   } else if (derivation === "authored") {
     problems.expect(caused_by === undefined, "authored operation must not carry caused_by");
-  } else problems.add(`unknown derivation '${shown(derivation)}'`);
+  } else problems.add(`unknown derivation '${inWords(derivation)}'`);
 
   if (produced_by === undefined) return;
-  if (!isOneOf(PRODUCED_BY_VALUES, produced_by)) problems.add(`unknown produced_by '${shown(produced_by)}'`);
+  if (!isOneOf(PRODUCED_BY_VALUES, produced_by))
+    problems.add(`unknown produced_by '${inWords(produced_by)}'`);
   else if (derivation === "generated" && produced_by !== "mechanical") {
     problems.add(`a generated operation is produced by 'mechanical' derivation, never '${produced_by}'`);
   }
@@ -315,14 +317,18 @@ function validateChangeSetHeaderFields(header: Mapping, problems: Problems): voi
   problems.expect(isValidRevisionUid(header.changeset_uid), "changeset_uid is not a UUIDv4");
   problems.expect(
     header.schema_version === REVISION_CONTRACT_VERSION,
-    `schema_version ${shown(header.schema_version)} is not the supported ${REVISION_CONTRACT_VERSION}`,
+    `schema_version ${inWords(header.schema_version)} is not the supported ${REVISION_CONTRACT_VERSION}`,
   );
   problems.expect(isValidRevisionUid(header.world_uid), "world_uid is not a UUIDv4");
-  problems.expect(isText(header.intent), "intent is required");
-  if (isPlainObject(source) && isOneOf(CHANGE_SET_SOURCE_CLASSES, source.class) && isText(source.subsystem)) {
+  problems.expect(isFilledText(header.intent), "intent is required");
+  if (
+    isPlainObject(source) &&
+    isOneOf(CHANGE_SET_SOURCE_CLASSES, source.class) &&
+    isFilledText(source.subsystem)
+  ) {
     checkExactKeys(source, CHANGE_SET_SOURCE_KEYS, "change-set source", problems.sentences);
   } else problems.add("source requires a known class and a subsystem");
-  problems.expect(isText(header.author), "author is required");
+  problems.expect(isFilledText(header.author), "author is required");
   problems.expect(
     isValidRevisionTimestamp(header.timestamp),
     "timestamp must be full ISO-8601 with an explicit timezone (Z or ±HH:MM)",
@@ -430,7 +436,7 @@ export function validateChangeSet(value: unknown): string[] {
   const labelled = Array.from<unknown, { label: string; operation: unknown }>(
     operations,
     (operation, index) => ({
-      label: isPlainObject(operation) ? shown(operation.operation_uid) : `#${index}`,
+      label: isPlainObject(operation) ? inWords(operation.operation_uid) : `#${index}`,
       operation,
     }),
   );
@@ -447,7 +453,7 @@ export function validateChangeSet(value: unknown): string[] {
     problems.expect(!derivations.has(label), `duplicate operation_uid ${label}`);
     if (!isPlainObject(operation)) continue;
     if (operation.derivation === "generated") {
-      problems.add(causeProblem(label, shown(operation.caused_by), derivations));
+      problems.add(causeProblem(label, inWords(operation.caused_by), derivations));
     }
     derivations.set(label, operation.derivation);
   }
@@ -581,14 +587,6 @@ function validateAssetRecord(record: Mapping, problems: Problems): void {
 
 // ---- Small tests -------------------------------------------------------------------------------------------
 
-function isOneOf<const Value>(values: readonly Value[], value: unknown): value is Value {
-  return (values as readonly unknown[]).includes(value);
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
-}
-
 function isProposalUid(value: unknown): value is string {
-  return isText(value) && value.length <= MAX_PROPOSAL_UID_LENGTH;
+  return isFilledText(value) && value.length <= MAX_PROPOSAL_UID_LENGTH;
 }

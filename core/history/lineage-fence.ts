@@ -7,6 +7,7 @@ import { lstat, readFile, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNotFound, isNothingThere } from "../shell/state-files.ts";
 
 // These names belong to the journal, the revision state and the history folder. The fence repeats them, as
 // it must work, and refuse, without loading any of those modules.
@@ -149,7 +150,7 @@ export async function readLineageActivation(root: string): Promise<LineageActiva
       try {
         await lstat(onDisk);
       } catch (error) {
-        if (errorCode(error) !== "ENOENT") {
+        if (!isNotFound(error)) {
           consider(indeterminate("unreadable", `${where} could not be checked (${messageOf(error)})`));
         }
         continue;
@@ -184,8 +185,7 @@ async function listHistoryFolders(root: string): Promise<string[] | Indeterminat
   try {
     entries = await readdir(historyFolder, { withFileTypes: true });
   } catch (error) {
-    const code = errorCode(error);
-    if (code === "ENOENT" || code === "ENOTDIR") return [];
+    if (isNothingThere(error)) return [];
     return indeterminate("unreadable", `${HALVEK_DIR_NAME_MIRROR} could not be read (${messageOf(error)})`);
   }
   const folders: string[] = [];
@@ -198,7 +198,7 @@ async function listHistoryFolders(root: string): Promise<string[] | Indeterminat
     try {
       if ((await stat(path.join(historyFolder, entry.name))).isDirectory()) folders.push(entry.name);
     } catch (error) {
-      if (errorCode(error) === "ENOENT") continue;
+      if (isNotFound(error)) continue;
       return indeterminate(
         "unreadable",
         `${HALVEK_DIR_NAME_MIRROR}/${entry.name} could not be followed (${messageOf(error)})`,
@@ -242,6 +242,13 @@ export function ordinaryPersistenceRefusalMessage(
   return `Tavro could not confirm whether this world keeps a revision history (${activation.detail}), so it will not change the world until it can. Nothing was written.`;
 }
 
+/** The same inside a sentence that names the file or action it concerns. */
+export function lineageDoubt(activation: ActivatedLineage | IndeterminateLineage): string {
+  return activation.state === "activated"
+    ? "revision lineage is active for this world"
+    : `Tavro could not confirm revision lineage is off for this world (${activation.detail})`;
+}
+
 /** The ordinary executors ask this inside the world lock, before they stage a byte. */
 export async function ordinaryPersistenceAllowed(root: string): Promise<OrdinaryPersistenceDecision> {
   const activation = await readLineageActivation(root);
@@ -275,8 +282,4 @@ export async function worldWritePreview(root: string): Promise<WorldWritePreview
 
 function indeterminate(reason: IndeterminateReason, detail: string): IndeterminateLineage {
   return { state: "indeterminate", reason, detail };
-}
-
-function errorCode(error: unknown): string | undefined {
-  return (error as NodeJS.ErrnoException | null)?.code;
 }

@@ -4,6 +4,7 @@
 // A switch says which tool runs and nothing else. Each tool may move one registered path, never in a world that may have
 // a history, and never while an interrupted save waits that could need the files.
 
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { lstat, rename } from "node:fs/promises";
 import path from "node:path";
 
@@ -97,6 +98,13 @@ export interface OperatorRestoreResult {
   refused?: string;
 }
 
+/** The guarded move, as the owner of the moved data is given it. */
+export type MoveAside<Tool extends OperatorToolId> = (
+  root: string,
+  tool: Tool,
+  relativePath: string,
+) => Promise<OperatorRestoreResult>;
+
 const MOST_BACKUPS_OF_ONE_SECOND = 1000;
 
 /** Never throws. */
@@ -184,8 +192,7 @@ async function examineSource(
     return there(isOfShape ? null : `${folder} is not a ${shape}`);
   } catch (error) {
     if (isNotFound(error)) return { state: "missing" };
-    const { code, message } = error as NodeJS.ErrnoException;
-    return there(`${folder}/ could not be checked (${code ?? message})`);
+    return there(`${folder}/ could not be checked (${codeOrMessage(error)})`);
   }
 }
 

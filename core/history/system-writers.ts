@@ -2,7 +2,7 @@
 // conveniences, the raw route of personal sync. Each asks here after it has decided that a write is needed
 // and before its first byte moves, and holds a permit (system-write-quiesce.ts) around both.
 
-import { readLineageActivation } from "./lineage-fence.ts";
+import { lineageDoubt, readLineageActivation } from "./lineage-fence.ts";
 import { systemWritesQuiescing } from "./system-write-quiesce.ts";
 
 export type SystemWriterPolicyKind =
@@ -112,7 +112,7 @@ export async function systemWriteAllowed(root: string, writer: SystemWriterId): 
     case "activated":
       return refused(`revision lineage is active for this world (${activation.evidence.join(", ")})`);
     case "indeterminate":
-      return refused(`Tavro could not confirm revision lineage is off for this world (${activation.detail})`);
+      return refused(lineageDoubt(activation));
   }
 }
 

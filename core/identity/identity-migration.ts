@@ -17,7 +17,7 @@
  * Files that another program changes meanwhile are left out, and then the manifest does not move. Nothing is ever rolled
  * back from the backup, which would also undo what others have written since.
  */
-import { lstat, mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import type {
@@ -36,7 +36,7 @@ import { readEntryFileBytes } from "../entries/world-file-access.ts";
 import { withWorldTransaction } from "../entries/world-transaction.ts";
 import { commitPaths } from "../git/repository.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
-import { isNothingThere } from "../shell/state-files.ts";
+import { isSomethingAt } from "../shell/file-presence.ts";
 import { oneFileAddressOfPath } from "../singletons/one-file-address.ts";
 import { afterOneFileLanding } from "../singletons/one-file-writers.ts";
 import { worldFileText } from "../world/world-identity-file.ts";
@@ -342,6 +342,7 @@ async function planCompletion(world: MigratingWorld, given: readonly GivenIdenti
   );
   if (!check.complete) return { write: null, problem: describeUnfinished(check), recordFailed: false };
 
+  // When it cannot be read here, it cannot be read on the next line either, which says so.
   const before = await readFile(manifestPath(root)).catch(() => Buffer.alloc(0));
   const next = await manifestWithMigration(root, IDENTITY_MIGRATION_OBJECTS, expect);
   if (next.ok) {
@@ -365,7 +366,7 @@ export async function createVerifiedBackup(
 ): Promise<{ ok: true; backupPath: string } | { ok: false; message: string }> {
   const backupPath = join(root, BACKUP_PREFIX + now.toISOString().replaceAll(/[:.]/g, "-"));
   try {
-    if (await somethingIsAt(backupPath)) {
+    if (await isSomethingAt(backupPath)) {
       return { ok: false, message: `backup folder already exists: ${backupPath}` };
     }
     await mkdir(backupPath);
@@ -384,16 +385,6 @@ async function copyExactly(from: string, to: string): Promise<boolean> {
   await writeFlushed(to, await readFile(from));
   const [original, copy] = await Promise.all([readFile(from), readFile(to)]);
   return copy.equals(original);
-}
-
-async function somethingIsAt(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if (isNothingThere(error)) return false;
-    throw error;
-  }
 }
 
 // ---- The last check ----------------------------------------------------------------------------------------

@@ -71,18 +71,9 @@ export interface OccupancyScan {
   reserved: ReadonlyMap<string, UidReservation>;
 }
 
-const stats = { fullScans: 0, filesInspected: 0 };
-
-/** How often the whole world was read, for whoever looks into a slow save. */
-export function occupancyScanStats(): Readonly<typeof stats> {
-  return { ...stats };
-}
-
 /** The one full scan. Whatever answers for a world's identities begins with it. */
 export async function scanOccupancy(root: string, folderToType: FolderMap): Promise<OccupancyScan> {
   const { records, scanProblems } = await scanObjectIdentity(root, folderToType);
-  stats.fullScans += 1;
-  stats.filesInspected += records.length;
   try {
     return { records, scanProblems, reserved: await readReservations(root) };
   } catch (error) {

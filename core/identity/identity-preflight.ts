@@ -17,6 +17,7 @@ import { messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { readEntryFileBytes } from "../entries/world-file-access.ts";
+import { canReach } from "../shell/file-presence.ts";
 import { normalizeWorldPath, type WorldLocations } from "../world/world-locations.ts";
 import { IDENTITY_MIGRATION_OBJECTS, loadManifest } from "../world/world-manifest.ts";
 import { byText } from "./identity-families.ts";
@@ -116,7 +117,7 @@ export async function checkMigrationEligibility(
   const { world_uid: worldUid, identity_migration: identityMigration } = load.manifest;
   const known = await locations.getWorldLocation(worldUid);
   const otherPath = known && normalizeWorldPath(known.path);
-  if (otherPath !== undefined && otherPath !== normalizeWorldPath(root) && (await somethingIsAt(otherPath))) {
+  if (otherPath !== undefined && otherPath !== normalizeWorldPath(root) && (await canReach(otherPath))) {
     return {
       ok: false,
       reason: "duplicate-location",
@@ -126,13 +127,6 @@ export async function checkMigrationEligibility(
     };
   }
   return { ok: true, worldUid, identityMigration };
-}
-
-function somethingIsAt(path: string): Promise<boolean> {
-  return stat(path).then(
-    () => true,
-    () => false,
-  );
 }
 
 // ---- Free space --------------------------------------------------------------------------------------------

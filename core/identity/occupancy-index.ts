@@ -268,6 +268,7 @@ function watchOne(index: OccupancyIndexState, folder: string): void {
     );
     index.watches.push(watch);
   } catch {
+    // Every proof then reads the world anew.
     index.unwatched ??= folder;
   }
 }

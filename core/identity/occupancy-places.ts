@@ -36,6 +36,7 @@ export function stampOf(root: string, place: string): string {
     const { mtimeNs, ino } = lstatSync(join(root, place), { bigint: true });
     return `${mtimeNs}:${ino}`;
   } catch {
+    // Only compared with an earlier stamp: what has become unreadable has changed.
     return "absent";
   }
 }

@@ -14,15 +14,10 @@ import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { mergeUnknownContentTrees } from "../singletons/preserve-unknown-content.ts";
-import {
-  refuseUnlessDecisionHolds,
-  saveSingleton,
-  tokenOfExpectedPrior,
-} from "../singletons/singleton-save.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../singletons/singleton-save.ts";
 import {
   expectedPriorFrom,
   expectedPriorFromBytes,
-  requireWritablePriorState,
   SingletonWriteRefused,
   writablePriorFromBytes,
 } from "../singletons/singleton-write-gate.ts";
@@ -54,11 +49,6 @@ function configPath(root: string): string {
 }
 
 // ---- Reading -----------------------------------------------------------------------------------------------
-
-/** The default when the file is missing or damaged. */
-export async function readActiveCalendarConfig(root: string): Promise<ActiveCalendarConfig> {
-  return (await readActiveConfigSnapshot(root)).config;
-}
 
 /** For a change that removes calendars: it must know whether it removes the active one. */
 export async function readActiveCalendarChoice(
@@ -154,8 +144,7 @@ export function getActiveCalendar(root: string, calendars: readonly { id: string
 export async function setActiveCalendar(root: string, id: string, expected?: ByteToken): Promise<void> {
   const target = configPath(root);
   refuseUnlessText(id, target);
-  const prior = await requireWritablePriorState(target, LABEL, parseActiveCalendarStrict);
-  refuseUnlessDecisionHolds(prior, expected, LABEL, target);
+  const prior = await requirePriorOfDecision(target, LABEL, parseActiveCalendarStrict, expected);
   const chosen = { active_calendar_id: id };
   await writeActiveCalendarConfig(root, chosen, "refuse", expectedPriorFrom(prior), { kind: "user" });
 }

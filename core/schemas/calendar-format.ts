@@ -2,7 +2,7 @@
 // what a save makes of the text on disk. Touches no disk.
 
 import type { CalendarDefinition, LeapRule } from "../../common/calendars.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import {
@@ -157,10 +157,6 @@ function isMoon(value: unknown): boolean {
 
 function isStamp(value: unknown): boolean {
   return isFilledText(value) && !Number.isNaN(Date.parse(value));
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
 }
 
 function isFilledList(value: unknown): value is unknown[] {

@@ -1,6 +1,6 @@
 // The calendars of one world, one file each. Nothing is cached, since the files may change at any time.
 
-import { readdir, readFile, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import path from "node:path";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
@@ -9,13 +9,14 @@ import { CREATE_CLAIMED_CODE, publishExclusively } from "../entries/landing.ts";
 import { stagedTempPathFor } from "../entries/staged-temp-names.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
 import { generateObjectUid } from "../identity/object-uid.ts";
-import { isNotFound } from "../shell/state-files.ts";
-import { saveOneFileObjects } from "../singletons/one-file-intent.ts";
+import { readObjectFiles } from "../singletons/one-file-folder.ts";
+import type { ObjectFileText } from "../singletons/one-file-folder.ts";
+import { saveOneFileObject } from "../singletons/one-file-intent.ts";
 import { BUNDLED_CALENDARS } from "../../common/built-in-calendars.ts";
+import type { MoveAside, OperatorRestoreResult } from "../history/recovery-switches.ts";
 import { readCalendarYaml, serialiseCalendarYaml } from "./calendar-format.ts";
 import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "./calendar-names.ts";
 import { installOnFirstRun } from "./first-run-install.ts";
-import type { MoveAside, RestoreResult } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 
 /** Installs the built-in calendars first where that has not happened. Never call it while holding the world lock. */
@@ -25,29 +26,13 @@ export async function listCalendars(root: string): Promise<CalendarDefinition[]>
 }
 
 /** Every valid calendar, by name. Never fails: a bad file is logged and passed over. */
-export async function readCalendars(root: string): Promise<CalendarDefinition[]> {
-  const folder = path.join(root, CALENDARS_DIRNAME);
-  let names: string[];
-  try {
-    names = await readdir(folder);
-  } catch (error) {
-    if (!isNotFound(error)) console.warn(`[devadidov] calendars: readdir failed (${folder}):`, error);
-    return [];
-  }
-  const wanted = names.filter((name) => name.endsWith(".yaml"));
-  const calendars = await Promise.all(wanted.map((name) => readCalendarFile(folder, name)));
+async function readCalendars(root: string): Promise<CalendarDefinition[]> {
+  const files = await readObjectFiles(path.join(root, CALENDARS_DIRNAME), "calendars");
   const { compare } = new Intl.Collator();
-  return calendars.filter((calendar) => calendar !== null).sort((a, b) => compare(a.name, b.name));
+  return files.flatMap((file) => calendarIn(file) ?? []).sort((a, b) => compare(a.name, b.name));
 }
 
-async function readCalendarFile(folder: string, name: string): Promise<CalendarDefinition | null> {
-  let text: string;
-  try {
-    text = await readFile(path.join(folder, name), "utf8");
-  } catch (error) {
-    console.warn(`[devadidov] calendars: read failed (${name}):`, error);
-    return null;
-  }
+function calendarIn({ name, text }: ObjectFileText): CalendarDefinition | null {
   const reading = readCalendarYaml(text);
   if (reading.ok) return reading.calendar;
   if (reading.fault === "yaml") {
@@ -67,18 +52,13 @@ export async function upsertCalendar(
   calendar: CalendarDefinition,
   expected?: ByteToken,
 ): Promise<CalendarDefinition[]> {
-  await saveOneFileObjects(root, {
+  await saveOneFileObject(root, {
     intent: `Save calendar ${calendar.id}`,
     subsystem: "calendars:save",
-    members: [
-      {
-        writer: "calendar",
-        address: { kind: "calendar", id: calendar.id },
-        data: calendar,
-        ...(expected !== undefined && { expected }),
-        derivation: "authored",
-      },
-    ],
+    writer: "calendar",
+    address: { kind: "calendar", id: calendar.id },
+    data: calendar,
+    expected,
   });
   return readCalendars(root);
 }
@@ -140,6 +120,6 @@ async function createIfAbsent(file: string, text: string): Promise<boolean> {
 export function restorePreStage6_2aCalendars(
   root: string,
   moveAside: MoveAside<"recovery:calendars-pre-stage6-2a">,
-): Promise<RestoreResult> {
+): Promise<OperatorRestoreResult> {
   return moveAside(root, "recovery:calendars-pre-stage6-2a", CALENDAR_MIGRATION_MARKER_PATH);
 }

@@ -42,19 +42,3 @@ export function installOnFirstRun<Result>(
     }),
   );
 }
-
-/** How a recovery switch of the command line ended, which moves such data aside so that it is installed anew. */
-export interface RestoreResult {
-  applied: boolean;
-  /** Where it went; null when nothing was moved. */
-  backupPath: string | null;
-  /** Why not, in one sentence. Absent when there was nothing to move. */
-  refused?: string;
-}
-
-/** The guarded move that all recovery switches share. */
-export type MoveAside<Tool extends string> = (
-  root: string,
-  tool: Tool,
-  relativePath: string,
-) => Promise<RestoreResult>;

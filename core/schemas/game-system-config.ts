@@ -13,9 +13,9 @@ import {
   loadTemplate,
   resolveTemplateSchemaSet,
   summariseTemplate,
-  TEMPLATE_ID_RE,
 } from "./system-templates.ts";
 import type { GameSystemTemplate, TemplateSchemaSet } from "./system-templates.ts";
+import { TEMPLATE_ID_RE } from "./template-manifest.ts";
 
 export const GAME_SYSTEM_CONFIG_DIRNAME = "_config";
 export const GAME_SYSTEM_CONFIG_FILENAME = "game-system.yaml";

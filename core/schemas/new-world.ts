@@ -14,6 +14,7 @@ import { messageOf } from "../../common/unknown-values.ts";
 import { HALVEK_DIR_NAME_MIRROR } from "../history/lineage-fence.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME } from "../singletons/pick-list-format.ts";
+import { isSameFolder } from "../world/folder-relations.ts";
 import { SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
 import { GAME_SYSTEM_CONFIG_DIRNAME } from "./game-system-config.ts";
 import { applyTemplateToFreshWorld } from "./schema-migration.ts";
@@ -97,7 +98,7 @@ export async function inspectNewWorldFolder(
 export function isComputersOwnFolder(folder: string, protectedPaths: readonly string[]): boolean {
   const resolved = path.resolve(folder);
   const isDriveTop = resolved === path.parse(resolved).root;
-  return isDriveTop || protectedPaths.some((own) => own !== "" && samePath(own, folder));
+  return isDriveTop || protectedPaths.some((own) => own !== "" && isSameFolder(own, folder));
 }
 
 /** Null when nothing of the name can be used. */
@@ -224,13 +225,4 @@ async function holdsMarkdown(folder: string, depth: number, budget: { left: numb
     if (await holdsMarkdown(path.join(folder, entry.name), depth + 1, budget)) return true;
   }
   return false;
-}
-
-function samePath(a: string, b: string): boolean {
-  const ignoresCase = process.platform === "win32" || process.platform === "darwin";
-  const comparable = (value: string): string => {
-    const resolved = path.resolve(value);
-    return ignoresCase ? resolved.toLowerCase() : resolved;
-  };
-  return comparable(a) === comparable(b);
 }

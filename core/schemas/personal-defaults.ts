@@ -10,8 +10,6 @@ import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { parseSchemaYaml, SCHEMA_DUMP_OPTIONS, schemaToMapping, SchemaShapeError } from "./schema-format.ts";
 
-export type { PersonalDefaultRecord };
-
 export const PERSONAL_DEFAULTS_DIRNAME = "halvek-personal-defaults";
 export const SCHEMAS_SUBDIR = "schemas";
 

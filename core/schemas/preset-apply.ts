@@ -5,7 +5,6 @@
 import { isDeepStrictEqual } from "node:util";
 
 import type { EnumList } from "../../common/one-file.ts";
-import { ABSENT } from "../../common/persistence.ts";
 import type {
   PresetApplyChoice,
   PresetApplyPlan,
@@ -18,7 +17,7 @@ import type { Schema } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
-import type { CrossFamilyMember } from "../entries/cross-family-types.ts";
+import { readEntryFile } from "../entries/world-file-access.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { oneFileObjectPath } from "../singletons/one-file-address.ts";
 import { parseEnumListYaml } from "../singletons/pick-list-format.ts";
@@ -39,11 +38,12 @@ import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
 import {
   backupKind,
   commitChange,
+  enumListWrite,
   fieldLabel,
   historyProblem,
   previewToken,
-  readIfPresent,
   readWorldSchemas,
+  schemaWrite,
   takeBackupPoint,
   typeFolders,
 } from "./world-type-changes.ts";
@@ -67,7 +67,7 @@ export async function savePresetFromWorld(
   });
   const enumLists: EnumList[] = [];
   for (const id of [...new Set(schemas.flatMap(enumListsUsedBy))].toSorted()) {
-    const text = await readIfPresent(root, enumListPath(id));
+    const text = await readEntryFile(root, enumListPath(id));
     const list = text === null ? null : parseEnumListYaml(text);
     // The field goes on naming a list that is not there.
     if (list) enumLists.push(withoutIdentity(list));
@@ -141,7 +141,11 @@ export async function applyPreset(
   }
 
   const act = `Apply the preset ${preview.preset.name}`;
-  const intent = { intent: act, subsystem: "schema-preset:apply", members: membersOf(schemas, plan) };
+  const members = [
+    ...schemas.map((schema) => schemaWrite(schema, files)),
+    ...plan.addedLists.map((list) => enumListWrite(list, null)),
+  ];
+  const intent = { intent: act, subsystem: "schema-preset:apply", members };
   const folders = {
     ...typeFolders(files),
     ...Object.fromEntries(schemas.map(({ id, folder }) => [id, folder])),
@@ -294,7 +298,7 @@ async function compareEnumLists(root: string, preset: SchemaPreset) {
   const kept: string[] = [];
   const tokens: string[] = [];
   for (const list of preset.enum_lists) {
-    const text = await readIfPresent(root, enumListPath(list.id));
+    const text = await readEntryFile(root, enumListPath(list.id));
     tokens.push(`enum:${list.id}:${text === null ? "absent" : entryByteHash(text)}`);
     if (text === null) addedLists.push(list);
     else kept.push(parseEnumListYaml(text)?.name ?? list.name);
@@ -302,32 +306,9 @@ async function compareEnumLists(root: string, preset: SchemaPreset) {
   return { addedLists, kept, tokens };
 }
 
-function membersOf(schemas: readonly Schema[], plan: ApplyPlan): CrossFamilyMember[] {
-  const types = schemas.map((schema): CrossFamilyMember => {
-    const file = plan.files.get(schema.id);
-    return {
-      family: "one-file",
-      writer: "schema",
-      address: { kind: "schema", id: schema.id },
-      data: withoutIdentity(schema),
-      expected: file ? entryByteHash(file.raw) : ABSENT,
-      derivation: "authored",
-    };
-  });
-  const lists = plan.addedLists.map((list): CrossFamilyMember => ({
-    family: "one-file",
-    writer: "enum_list",
-    address: { kind: "enum_list", id: list.id },
-    data: withoutIdentity(list),
-    expected: ABSENT,
-    derivation: "authored",
-  }));
-  return [...types, ...lists];
-}
-
 /** The template that the world's record names, whether it loads or not. */
 async function readGameSystem(root: string): Promise<string | null> {
-  const text = await readIfPresent(root, `${GAME_SYSTEM_CONFIG_DIRNAME}/${GAME_SYSTEM_CONFIG_FILENAME}`);
+  const text = await readEntryFile(root, `${GAME_SYSTEM_CONFIG_DIRNAME}/${GAME_SYSTEM_CONFIG_FILENAME}`);
   if (text === null) return null;
   try {
     const record = yamlCompat.load(text);

@@ -6,8 +6,8 @@ import path from "node:path";
 
 import type { RelationshipType } from "../../common/relationships.ts";
 import { withWorldTransaction } from "../entries/world-transaction.ts";
+import type { MoveAside, OperatorRestoreResult } from "../history/recovery-switches.ts";
 import { installOnFirstRun } from "./first-run-install.ts";
-import type { MoveAside, RestoreResult } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 import {
   MIGRATION_MARKER_FILENAME,
@@ -78,6 +78,6 @@ async function installTypes(folder: string): Promise<void> {
 export function restoreRelationshipTypesPreStage7_2a(
   root: string,
   moveAside: MoveAside<"recovery:relationship-types-pre-stage7-2a">,
-): Promise<RestoreResult> {
+): Promise<OperatorRestoreResult> {
   return moveAside(root, "recovery:relationship-types-pre-stage7-2a", RELATIONSHIPS_FOLDER_NAME);
 }

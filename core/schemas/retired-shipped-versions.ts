@@ -14,7 +14,7 @@ export type ShippedFileAddress = string & { readonly shippedFile: unique symbol 
 /** The earlier texts of delivered files, whole, by address. A file whose shipped text changes gains its old one here. */
 export type ShippedTexts = ReadonlyMap<ShippedFileAddress, readonly string[]>;
 
-export const EARLIER_SHIPPED_TEXTS: ShippedTexts = new Map(
+const EARLIER_SHIPPED_TEXTS: ShippedTexts = new Map(
   BUNDLED_SCHEMAS.filter(({ id }) => (ITEM_WORDING_SCHEMA_IDS as readonly string[]).includes(id)).map(
     ({ filename, yaml }) => [bundledSchemaAddress(filename), [withArtifactWording(yaml)]],
   ),

@@ -19,8 +19,6 @@ import type { Schema, SchemaFieldDef, SchemaFieldType, SchemaStatGrid } from "..
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 
-export { FIELD_GROUP_ID_RE, isMapping, messageOf };
-
 const SCHEMA_ID_RE = /^[a-z0-9][a-z0-9-]*$/;
 const MAX_DECIMAL_PLACES = 8;
 
@@ -131,6 +129,15 @@ export function parseSchemaYaml(text: string): Schema {
   }
   const id = new ValueReader(null).requiredString(document["id"], "id").trim();
   return new SchemaReader(id).read(document);
+}
+
+/** For whoever goes on without the type: whether the text was damaged or written by a newer version does not matter there. */
+export function parseIfSchema(text: string): Schema | null {
+  try {
+    return parseSchemaYaml(text);
+  } catch {
+    return null;
+  }
 }
 
 /** Reads single values. A value of null counts as absent everywhere. */

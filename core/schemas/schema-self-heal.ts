@@ -11,6 +11,7 @@ import type { Schema } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../history/system-writers.ts";
+import type { SystemWriterId } from "../history/system-writers.ts";
 import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
 import {
   ASSET_KIND_FIELD_MARKER_FILENAME,
@@ -108,23 +109,48 @@ export function selfHealMissingBundledSchemas(
   });
 }
 
+interface OneTimePass {
+  marker: string;
+  writer: SystemWriterId;
+  /** In the log. */
+  name: string;
+}
+
+/** A pass over the world's types that writes its marker itself, once nothing is left to do. Answers whether any changed. */
+function runOnce(
+  schemasDir: string,
+  io: MigrationIo,
+  { marker: markerName, writer, name }: OneTimePass,
+  knownSet: TemplateSchemaSet | undefined,
+  run: (set: TemplateSchemaSet, marker: string, root: string) => Promise<boolean>,
+): Promise<boolean> {
+  const root = path.dirname(schemasDir);
+  return withSystemWriteSlot(root, async () => {
+    const marker = path.join(schemasDir, markerName);
+    if (await io.fileExists(marker)) return false;
+    const decision = await systemWriteAllowed(root, writer);
+    if (!decision.allowed) {
+      warnOfPass(decision.reason);
+      return false;
+    }
+    const set = knownSet ?? (await activeSet(root, io, name));
+    return set ? run(set, marker, root) : false;
+  });
+}
+
 /** Adds the `kind` field to the world's assets, once. Answers whether it did. */
 export function selfHealAssetKindField(
   schemasDir: string,
   io: MigrationIo,
   knownSet?: TemplateSchemaSet,
 ): Promise<boolean> {
-  const root = path.dirname(schemasDir);
-  return withSystemWriteSlot(root, async () => {
-    const marker = path.join(schemasDir, ASSET_KIND_FIELD_MARKER_FILENAME);
-    if (await io.fileExists(marker)) return false;
-    const decision = await systemWriteAllowed(root, "schemas:asset-kind-backfill");
-    if (!decision.allowed) {
-      warnOfPass(decision.reason);
-      return false;
-    }
-    const set = knownSet ?? (await activeSet(root, io, 'asset "kind" backfill'));
-    const definition = set?.schemas.find((schema) => schema.id === "asset");
+  const pass: OneTimePass = {
+    marker: ASSET_KIND_FIELD_MARKER_FILENAME,
+    writer: "schemas:asset-kind-backfill",
+    name: 'asset "kind" backfill',
+  };
+  return runOnce(schemasDir, io, pass, knownSet, async (set, marker, root) => {
+    const definition = set.schemas.find((schema) => schema.id === "asset");
     const kindField =
       definition && parseSchemaYaml(definition.yaml).fields.find((field) => field.id === "kind");
     if (!definition || !kindField) return false;
@@ -175,18 +201,12 @@ export function selfHealItemLabels(
   io: MigrationIo,
   knownSet?: TemplateSchemaSet,
 ): Promise<boolean> {
-  const root = path.dirname(schemasDir);
-  return withSystemWriteSlot(root, async () => {
-    const marker = path.join(schemasDir, ITEM_LABEL_MARKER_FILENAME);
-    if (await io.fileExists(marker)) return false;
-    const decision = await systemWriteAllowed(root, "schemas:item-label-backfill");
-    if (!decision.allowed) {
-      warnOfPass(decision.reason);
-      return false;
-    }
-    const set = knownSet ?? (await activeSet(root, io, "Item label update"));
-    if (!set) return false;
-
+  const pass: OneTimePass = {
+    marker: ITEM_LABEL_MARKER_FILENAME,
+    writer: "schemas:item-label-backfill",
+    name: "Item label update",
+  };
+  return runOnce(schemasDir, io, pass, knownSet, async (set, marker, root) => {
     let changedAny = false;
     for (const id of ITEM_WORDING_SCHEMA_IDS) {
       const definition = set.schemas.find((schema) => schema.id === id);

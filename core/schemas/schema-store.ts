@@ -2,19 +2,20 @@
 // lands through the one-file boundary, which calls the preparers here under the world lock with the text that
 // the landing replaces. Nothing is cached, since the files may change at any time.
 
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { readEntryFiles } from "../entries/world-file-access.ts";
+import type { MoveAside, OperatorRestoreResult } from "../history/recovery-switches.ts";
 import {
   existingRecordIdentity,
   generateObjectUid,
   resolveObjectUidForWrite,
 } from "../identity/object-uid.ts";
 import { isNotFound } from "../shell/state-files.ts";
-import { saveOneFileObjects } from "../singletons/one-file-intent.ts";
+import { saveOneFileObject } from "../singletons/one-file-intent.ts";
 import { preserveUnknownContent, SCHEMA_ANCHORS } from "../singletons/preserve-unknown-content.ts";
 import { BUNDLED_SCHEMAS, SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
 import type { BundledSchema } from "./built-in-schemas.ts";
@@ -25,7 +26,7 @@ import {
   isShippedSchemaVersion,
   shippedSchemaAddress,
 } from "./retired-shipped-versions.ts";
-import { parseSchemaYaml, SchemaShapeError, serialiseSchemaYaml } from "./schema-format.ts";
+import { parseIfSchema, parseSchemaYaml, SchemaShapeError, serialiseSchemaYaml } from "./schema-format.ts";
 
 const UNKNOWN_CONTENT = "<unknown-content>";
 
@@ -56,18 +57,13 @@ export function isSchemaFileName(name: string): boolean {
 
 /** Throws on any refusal. Without `expected` the save does not notice that the file changed since it was read. */
 export async function saveSchemaToDisk(root: string, schema: Schema, expected?: ByteToken): Promise<void> {
-  await saveOneFileObjects(root, {
+  await saveOneFileObject(root, {
     intent: `Save schema ${schema.id}`,
     subsystem: "schemas:save",
-    members: [
-      {
-        writer: "schema",
-        address: { kind: "schema", id: schema.id },
-        data: schema,
-        ...(expected !== undefined && { expected }),
-        derivation: "authored",
-      },
-    ],
+    writer: "schema",
+    address: { kind: "schema", id: schema.id },
+    data: schema,
+    expected,
   });
 }
 
@@ -113,18 +109,13 @@ export async function activeTemplateBundle(root: string, id: string): Promise<Bu
 /** False when the type has no built-in version; nothing is written then. */
 export async function resetSchemaToBundled(root: string, id: string, expected?: ByteToken): Promise<boolean> {
   if (!(await activeTemplateBundle(root, id))) return false;
-  await saveOneFileObjects(root, {
+  await saveOneFileObject(root, {
     intent: `Reset schema ${id} to its bundled definition`,
     subsystem: "schemas:resetToBundled",
-    members: [
-      {
-        writer: "schema-reset-to-bundled",
-        address: { kind: "schema", id },
-        data: null,
-        ...(expected !== undefined && { expected }),
-        derivation: "authored",
-      },
-    ],
+    writer: "schema-reset-to-bundled",
+    address: { kind: "schema", id },
+    data: null,
+    expected,
   });
   return true;
 }
@@ -194,27 +185,15 @@ export async function listEarlierBuiltInSchemaIds(root: string): Promise<string[
   return ids.toSorted();
 }
 
-export interface SchemaRestoreResult {
-  applied: boolean;
-  /** Where the folder went; null when nothing was moved. */
-  backupPath: string | null;
-  /** Why not, in one sentence. Absent when there was nothing to move. */
-  refused?: string;
-}
-
 /**
- * The operator's way back from a damaged set of types: the whole folder is moved aside, and the next pass
- * writes the built-in types anew. `moveFolderAside` is the guarded move that all such tools share.
+ * The operator's way back from a damaged set of types: the whole folder is moved aside, and the next pass writes the
+ * built-in types anew.
  */
 export function restoreSchemasPreStage32(
   root: string,
-  moveFolderAside: (
-    root: string,
-    tool: "recovery:schemas-pre-stage32",
-    folder: string,
-  ) => Promise<SchemaRestoreResult>,
-): Promise<SchemaRestoreResult> {
-  return moveFolderAside(root, "recovery:schemas-pre-stage32", SCHEMAS_FOLDER_NAME);
+  moveAside: MoveAside<"recovery:schemas-pre-stage32">,
+): Promise<OperatorRestoreResult> {
+  return moveAside(root, "recovery:schemas-pre-stage32", SCHEMAS_FOLDER_NAME);
 }
 
 /** When two types share a folder, the later one has it. */
@@ -241,14 +220,7 @@ export async function dirExistsAndNonEmpty(folder: string): Promise<boolean> {
   try {
     return (await readdir(folder)).some((name) => !name.startsWith("."));
   } catch {
-    return false;
-  }
-}
-
-export async function fileExists(file: string): Promise<boolean> {
-  try {
-    return (await stat(file)).isFile();
-  } catch {
+    // The next start asks again, and until then a type is only missing from the list.
     return false;
   }
 }
@@ -268,20 +240,9 @@ function withoutIdentity(schema: Schema): Schema {
   return content;
 }
 
-function parseIfSchema(text: string): Schema | null {
-  try {
-    return parseSchemaYaml(text);
-  } catch {
-    return null;
-  }
-}
-
 async function readIfSchema(file: string): Promise<Schema | null> {
-  try {
-    return parseSchemaYaml(await readFile(file, "utf8"));
-  } catch {
-    return null;
-  }
+  const text = await readFile(file, "utf8").catch(() => null);
+  return text === null ? null : parseIfSchema(text);
 }
 
 async function activeDefinitions(root: string): Promise<readonly BundledSchema[]> {

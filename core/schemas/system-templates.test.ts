@@ -15,9 +15,9 @@ import {
   listBundledTemplates,
   loadOfferedTemplate,
   loadTemplate,
-  parseTemplateManifest,
   resolveTemplateSchemaSet,
 } from "./system-templates.ts";
+import { parseTemplateManifest } from "./template-manifest.ts";
 
 let root: string;
 beforeEach(async () => {

@@ -14,7 +14,7 @@ import { isNotFound } from "../shell/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME, parseEnumListYaml } from "../singletons/pick-list-format.ts";
 import { BUNDLED_SCHEMAS, ITEM_WORDING_SCHEMA_IDS, withArtifactWording } from "./built-in-schemas.ts";
 import type { BundledSchema } from "./built-in-schemas.ts";
-import { parseSchemaYaml } from "./schema-format.ts";
+import { parseIfSchema, parseSchemaYaml } from "./schema-format.ts";
 import {
   DEFAULT_TEMPLATE_ID,
   DEFAULT_TEMPLATE_MANIFEST,
@@ -24,9 +24,6 @@ import {
   TEMPLATE_MANIFEST_FILENAME,
 } from "./template-manifest.ts";
 import type { TemplateManifest } from "./template-manifest.ts";
-
-export { DEFAULT_TEMPLATE_ID, NO_LICENCE, parseTemplateManifest, TEMPLATE_ID_RE, TEMPLATE_MANIFEST_FILENAME };
-export type { TemplateManifest };
 
 export const TEMPLATE_SCHEMAS_DIRNAME = "_schemas";
 export const TEMPLATE_ENUMS_DIRNAME = ENUM_LISTS_FOLDER_NAME;
@@ -77,10 +74,6 @@ const loadedTemplates = new Map<string, TemplateLoadOutcome>();
 export function configureSystemTemplatesRoot(dir: string | null): void {
   templatesRoot = dir;
   loadedTemplates.clear();
-}
-
-export function systemTemplatesRoot(): string | null {
-  return templatesRoot;
 }
 
 /** For a world that already has the template, hidden ones included. To choose one, see `loadOfferedTemplate`. */
@@ -289,12 +282,7 @@ export function summariseTemplate(template: GameSystemTemplate): TemplateSummary
 
 function parsedTemplateSchema(template: GameSystemTemplate, id: string): Schema | null {
   const own = template.schemas.find((schema) => schema.id === id);
-  if (!own) return null;
-  try {
-    return parseSchemaYaml(own.yaml);
-  } catch {
-    return null;
-  }
+  return own ? parseIfSchema(own.yaml) : null;
 }
 
 export interface TemplateListing {

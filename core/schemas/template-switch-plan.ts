@@ -8,6 +8,7 @@ import type { TemplateSwitchPreview, TemplateSwitchRefusal } from "../../common/
 import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { loadAllEntries } from "../entries/entry-file-format.ts";
+import { readEntryFile } from "../entries/world-file-access.ts";
 import { ENUM_LISTS_FOLDER_NAME, parseEnumListYaml } from "../singletons/pick-list-format.ts";
 import {
   GAME_SYSTEM_CONFIG_DIRNAME,
@@ -31,13 +32,7 @@ import {
   TEMPLATE_ATTRIBUTION_FILENAME,
 } from "./system-templates.ts";
 import type { GameSystemTemplate, TemplateSchemaSet } from "./system-templates.ts";
-import {
-  backupKind,
-  fieldLabel,
-  previewToken,
-  readIfPresent,
-  readWorldSchemas,
-} from "./world-type-changes.ts";
+import { backupKind, fieldLabel, previewToken, readWorldSchemas } from "./world-type-changes.ts";
 import type { WorldSchemaFile, WorldSchemaFiles } from "./world-type-changes.ts";
 
 export const GAME_SYSTEM_RECORD = `${GAME_SYSTEM_CONFIG_DIRNAME}/${GAME_SYSTEM_CONFIG_FILENAME}`;
@@ -98,7 +93,7 @@ export async function buildPlan(
   const types = compareTypes({ files, entries, before, targetSet });
   const lists = await compareEnumLists(root, target, before.template);
   const notice = await compareAttribution(root, target);
-  const record = await readIfPresent(root, GAME_SYSTEM_RECORD);
+  const record = await readEntryFile(root, GAME_SYSTEM_RECORD);
 
   // The token is made of this record's JSON, so the order of its keys is part of it.
   const { added, changed, edited, removed, keptOld, stranded, reinterpreted, unreadable } = types.changes;
@@ -303,7 +298,7 @@ async function compareEnumLists(
   const tokens: string[] = [];
   for (const { id, filename, list } of target.enums) {
     const path = `${ENUM_LISTS_FOLDER_NAME}/${filename}`;
-    const prior = await readIfPresent(root, path);
+    const prior = await readEntryFile(root, path);
     tokens.push(`enum:${id}:${hashOrAbsent(prior)}`);
     if (prior === null) {
       changes.added.push(list.name);
@@ -338,7 +333,7 @@ async function compareAttribution(
   prior: string | null;
   text: string | null;
 }> {
-  const prior = await readIfPresent(root, TEMPLATE_ATTRIBUTION_FILENAME);
+  const prior = await readEntryFile(root, TEMPLATE_ATTRIBUTION_FILENAME);
   const notice = target.attribution;
   if (notice === null) return { attribution: prior === null ? "none" : "keep", prior, text: null };
   if (prior === null) return { attribution: "write", prior, text: notice };

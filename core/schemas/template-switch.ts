@@ -10,7 +10,6 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 
-import { ABSENT } from "../../common/persistence.ts";
 import { typesToDecide } from "../../common/template-switch.ts";
 import type {
   TemplateSwitchChoice,
@@ -19,21 +18,22 @@ import type {
   TemplateSwitchRefusal,
 } from "../../common/template-switch.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
 import type { CrossFamilyMember } from "../entries/cross-family-types.ts";
 import { writeFileAtomically } from "../shell/state-files.ts";
 import { serialiseGameSystemConfig } from "./game-system-config.ts";
-import { withoutIdentity } from "./preset-file.ts";
 import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
 import { TEMPLATE_ATTRIBUTION_FILENAME } from "./system-templates.ts";
 import { buildPlan, GAME_SYSTEM_RECORD } from "./template-switch-plan.ts";
 import type { TemplateSwitchWork } from "./template-switch-plan.ts";
 import {
   commitChange,
+  enumListWrite,
   existingPaths,
   historyProblem,
+  schemaWrite,
   takeBackupPoint,
+  tokenOfSchema,
   typeFolders,
 } from "./world-type-changes.ts";
 
@@ -168,27 +168,9 @@ function membersOf(
   schemas: TemplateSwitchWork["schemaWrites"],
 ): CrossFamilyMember[] {
   const { files, preview } = plan;
-  const expectedOf = (id: string): string => {
-    const file = files.get(id);
-    return file ? entryByteHash(file.raw) : ABSENT;
-  };
-  const written: CrossFamilyMember[] = [
-    ...schemas.map((schema): CrossFamilyMember => ({
-      family: "one-file",
-      writer: "schema",
-      address: { kind: "schema", id: schema.id },
-      data: withoutIdentity(schema),
-      expected: expectedOf(schema.id),
-      derivation: "authored",
-    })),
-    ...plan.enumWrites.map(({ list, prior }): CrossFamilyMember => ({
-      family: "one-file",
-      writer: "enum_list",
-      address: { kind: "enum_list", id: list.id },
-      data: withoutIdentity(list),
-      expected: prior === null ? ABSENT : entryByteHash(prior),
-      derivation: "authored",
-    })),
+  const written = [
+    ...schemas.map((schema) => schemaWrite(schema, files)),
+    ...plan.enumWrites.map(({ list, prior }) => enumListWrite(list, prior)),
   ];
   const removed = preview.removed.map(({ id, name }, index): CrossFamilyMember => {
     const isCaused = written.length + index > 0;
@@ -196,7 +178,7 @@ function membersOf(
       family: "one-file-lifecycle",
       action: "trash",
       address: { kind: "schema", id },
-      expected: expectedOf(id),
+      expected: tokenOfSchema(id, files),
       trashItem: { key: `template-switch:${id}`, kind: "entry-type", label: name },
       ...(isCaused
         ? { derivation: "generated" as const, causedByIndex: 0 }

@@ -1,16 +1,22 @@
 // What every change of a world's set of types shares, whether a preset or another game system brings it: reading the type
 // files as they stand, the history that such a change would miss, and the git commits before and after it.
 
+import type { EnumList } from "../../common/one-file.ts";
+import { type ByteToken, ABSENT } from "../../common/persistence.ts";
 import { createHash } from "node:crypto";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
+import { entryByteHash } from "../entries/byte-token.ts";
+import type { CrossFamilyMember } from "../entries/cross-family-types.ts";
 import { commitPaths, isRepo } from "../git/repository.ts";
 import { readLineageActivation } from "../history/lineage-fence.ts";
+import { isSomethingAt } from "../shell/file-presence.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
-import { parseSchemaYaml } from "./schema-format.ts";
+import { withoutIdentity } from "./preset-file.ts";
+import { parseIfSchema } from "./schema-format.ts";
 import { isSchemaFileName } from "./schema-store.ts";
 
 export interface WorldSchemaFile {
@@ -59,6 +65,34 @@ export async function historyProblem(
   return lineage.state === "activated" ? sentences.active : sentences.unsure(lineage.detail);
 }
 
+/** The writes of such a change, each over the very text that the preview saw. */
+export function schemaWrite(schema: Schema, files: WorldSchemaFiles): CrossFamilyMember {
+  return {
+    family: "one-file",
+    writer: "schema",
+    address: { kind: "schema", id: schema.id },
+    data: withoutIdentity(schema),
+    expected: tokenOfSchema(schema.id, files),
+    derivation: "authored",
+  };
+}
+
+export function enumListWrite(list: EnumList, prior: string | null): CrossFamilyMember {
+  return {
+    family: "one-file",
+    writer: "enum_list",
+    address: { kind: "enum_list", id: list.id },
+    data: withoutIdentity(list),
+    expected: prior === null ? ABSENT : entryByteHash(prior),
+    derivation: "authored",
+  };
+}
+
+export function tokenOfSchema(id: string, files: WorldSchemaFiles): ByteToken {
+  const file = files.get(id);
+  return file ? entryByteHash(file.raw) : ABSENT;
+}
+
 /** How much of a change git will keep: a folder inside somebody else's repository does not count. */
 export async function backupKind(root: string): Promise<"git" | "no-history"> {
   return (await isRepo(root)) ? "git" : "no-history";
@@ -93,34 +127,14 @@ export async function commitChange(
 
 export async function existingPaths(root: string, paths: readonly string[]): Promise<string[]> {
   const found = await Promise.all(
-    [...new Set(paths)].map(async (file) => ((await exists(root, file)) ? file : null)),
+    [...new Set(paths)].map(async (file) => ((await isSomethingAt(path.join(root, file))) ? file : null)),
   );
   return found.filter((file) => file !== null);
-}
-
-/** Null when there is no file. */
-export async function readIfPresent(root: string, relativePath: string): Promise<string | null> {
-  try {
-    return await readFile(path.join(root, relativePath), "utf8");
-  } catch (error) {
-    if (isNotFound(error)) return null;
-    throw error;
-  }
 }
 
 /** Stands for everything a preview read and decided: the change compares it with its own. */
 export function previewToken(lines: readonly string[]): string {
   return createHash("sha256").update(lines.join("\n"), "utf8").digest("hex");
-}
-
-async function exists(root: string, relativePath: string): Promise<boolean> {
-  try {
-    await stat(path.join(root, relativePath));
-    return true;
-  } catch (error) {
-    if (isNotFound(error)) return false;
-    throw error;
-  }
 }
 
 async function namesIn(folder: string): Promise<string[]> {
@@ -129,13 +143,5 @@ async function namesIn(folder: string): Promise<string[]> {
   } catch (error) {
     if (isNotFound(error)) return [];
     throw error;
-  }
-}
-
-function parseIfSchema(text: string): Schema | null {
-  try {
-    return parseSchemaYaml(text);
-  } catch {
-    return null;
   }
 }

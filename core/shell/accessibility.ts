@@ -1,5 +1,6 @@
 import { DEFAULT_ACCESSIBILITY } from "../../common/settings.ts";
 import type { AccessibilitySettings, CustomTheme } from "../../common/settings.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { coerceCustomThemes, migrateThemeValue, themeOfLegacyBackground } from "./themes.ts";
 
 /** Only a computer without any settings starts here; settings without a theme keep meaning "hearth". */
@@ -42,7 +43,7 @@ export interface LegacyThemeMigration {
  */
 export function migrateLegacyThemeRecord(record: unknown): LegacyThemeMigration {
   const unchanged = { changed: false, record };
-  if (!isPlainObject(record) || !isPlainObject(record.accessibility)) return unchanged;
+  if (!isMapping(record) || !isMapping(record.accessibility)) return unchanged;
   const { background: _retired, ...accessibility } = record.accessibility;
   const theme = currentTheme(record.accessibility, coerceCustomThemes(record.customThemes));
   if (theme === accessibility.theme && !("background" in record.accessibility)) return unchanged;
@@ -67,8 +68,4 @@ function textOr(otherwise: string, value: unknown): string {
 
 function numberWithin(least: number, most: number, value: unknown): number | undefined {
   return typeof value === "number" && value >= least && value <= most ? value : undefined;
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

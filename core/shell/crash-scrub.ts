@@ -4,6 +4,8 @@
  */
 import type { ErrorEvent } from "@sentry/core";
 
+import { isMapping } from "../../common/unknown-values.ts";
+
 type Loose = Readonly<Record<string, unknown>>;
 
 const ALLOWED_FIELDS = [
@@ -51,12 +53,12 @@ export function scrubCrashEvent(event: ErrorEvent): ErrorEvent | null {
       else output["message"] = scrubMessage(message);
     }
     const { exception } = input;
-    if (isRecord(exception) && Array.isArray(exception["values"]))
+    if (isMapping(exception) && Array.isArray(exception["values"]))
       output["exception"] = { values: exception["values"].map(scrubException) };
     // Any other form cannot be cleaned.
     else delete output["exception"];
     output["contexts"] = scrubContexts(input["contexts"]);
-    output["tags"] = isRecord(input["tags"]) ? pick(input["tags"], ALLOWED_TAGS, isPlain) : {};
+    output["tags"] = isMapping(input["tags"]) ? pick(input["tags"], ALLOWED_TAGS, isPlain) : {};
     return output as unknown as ErrorEvent;
   } catch {
     return null;
@@ -64,16 +66,16 @@ export function scrubCrashEvent(event: ErrorEvent): ErrorEvent | null {
 }
 
 function messageText(message: unknown): string | undefined {
-  const candidates = isRecord(message) ? [message["formatted"], message["message"]] : [message];
+  const candidates = isMapping(message) ? [message["formatted"], message["message"]] : [message];
   return candidates.find((text) => typeof text === "string");
 }
 
 function scrubContexts(contexts: unknown): Loose {
   const cleaned: Record<string, Loose> = {};
-  if (!isRecord(contexts)) return cleaned;
+  if (!isMapping(contexts)) return cleaned;
   for (const [name, fields] of Object.entries(ALLOWED_CONTEXTS)) {
     const context = contexts[name];
-    const kept = isRecord(context) ? pick(context, fields, isPlain) : {};
+    const kept = isMapping(context) ? pick(context, fields, isPlain) : {};
     if (Object.keys(kept).length > 0) cleaned[name] = kept;
   }
   return cleaned;
@@ -84,8 +86,8 @@ function scrubException(exception: Loose): Loose {
   return {
     ...(typeof type === "string" && { type: type.slice(0, MAX_NAME) }),
     ...(typeof value === "string" && { value: scrubMessage(value) }),
-    ...(isRecord(mechanism) && { mechanism: pick(mechanism, ["type", "handled"], isPresent) }),
-    ...(isRecord(stacktrace) &&
+    ...(isMapping(mechanism) && { mechanism: pick(mechanism, ["type", "handled"], isPresent) }),
+    ...(isMapping(stacktrace) &&
       Array.isArray(stacktrace["frames"]) && {
         stacktrace: { frames: stacktrace["frames"].map(scrubFrame) },
       }),
@@ -171,8 +173,4 @@ function isPresent(value: unknown): boolean {
 
 function isPlain(value: unknown): boolean {
   return ["string", "number", "boolean"].includes(typeof value);
-}
-
-function isRecord(value: unknown): value is Loose {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -24,10 +24,6 @@ export type InviteLinkOutcome =
 
 type ParsedInvitation = { readonly token: string } | { readonly reason: InvitationRejection };
 
-export function inviteDeepLinkUrl(token: string): string {
-  return `${HALVEK_PROTOCOL}://invite/accept/${token}`;
-}
-
 /** What a link brings besides the token is refused, never ignored: somebody tried to add to it. */
 export function parseInviteDeepLink(rawUrl: string): ParsedInvitation {
   const url = rawUrl.length > MAX_URL_LENGTH ? null : URL.parse(rawUrl);

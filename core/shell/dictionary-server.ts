@@ -24,7 +24,7 @@ export interface DictionaryServer {
   readonly counters: Readonly<DictionaryCounters>;
 }
 
-export const PUBLIC_DICTIONARY_HOST = "redirector.gvt1.com";
+const PUBLIC_DICTIONARY_HOST = "redirector.gvt1.com";
 const DICTIONARY_NAME = /^[a-z]{2,3}(?:-[a-z0-9]{1,12}){0,3}-\d{1,3}-\d{1,3}\.bdic$/i;
 
 export async function startDictionaryServer(

@@ -18,7 +18,6 @@ import { createDesktop } from "../../runtime/index.ts";
 import { createSystemServices } from "../../runtime/system/system-services.ts";
 import { registerIpcHandlers } from "../bridge/register-channels.ts";
 import { pushToAll } from "../bridge/registry.ts";
-import { reviveDeletedRootsOnOpen } from "../bridge/world-channels.ts";
 import { installAssetProtocol } from "../entries/asset-scheme.ts";
 import { RESTORE_TOOLS } from "../history/recovery-switches-by-flag.ts";
 import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
@@ -27,6 +26,7 @@ import { createDeviceBin } from "../world/device-bin.ts";
 import { createRecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { createWorldLocations } from "../world/world-locations.ts";
+import { reviveDeletedRootsOnOpen } from "../world/world-removal.ts";
 import { startAppLog } from "./app-log.ts";
 import type { PageMessage } from "./app-log.ts";
 import { bootInfo } from "./boot-info.ts";
@@ -195,7 +195,8 @@ async function start(): Promise<void> {
   await application.whenReady();
   await startSpelling();
   configureSystemTemplatesRoot(join(application.resourcesFolder, "system-templates"));
-  configurePersonalDefaults({ dataFolder, ...createDeviceBin(dataFolder) });
+  const deviceBin = createDeviceBin(dataFolder);
+  configurePersonalDefaults({ dataFolder, ...deviceBin });
   void registerHalvekProtocol(application, system);
   installAssetProtocol(desktop.assets, { activeWorldRoot, serveCatalogueArt: () => ({ status: 404 }) });
   reviveDeletedRootsOnOpen();
@@ -207,6 +208,7 @@ async function start(): Promise<void> {
     settings,
     recentFolders,
     worldLocations,
+    deviceBin,
     updates,
     closeGuard,
     quitSequence,

@@ -1,10 +1,10 @@
 /** Spelling in the text fields: one language at a time, and the names of the open world are known words. */
-import { access } from "node:fs/promises";
 
 import type { SpellStatus } from "../../common/bridge/settings.ts";
 import type { Spelling } from "../../runtime/index.ts";
 import { startDictionaryServer } from "./dictionary-server.ts";
 import type { DictionaryServer, FetchDictionary } from "./dictionary-server.ts";
+import { canReach } from "./file-presence.ts";
 
 /** Their dictionaries ship with the program. */
 export const BUNDLED_DICTIONARY_LANGUAGES = ["en-GB", "en-US", "en-AU", "en-CA"] as const;
@@ -47,7 +47,7 @@ export async function startSpellcheck(options: SpellcheckOptions): Promise<Spell
   }
 
   let server: DictionaryServer | undefined;
-  if (choosesLanguage && (await exists(dictionariesFolder))) {
+  if (choosesLanguage && (await canReach(dictionariesFolder))) {
     try {
       server = await startDictionaryServer(dictionariesFolder, fetchMissing);
       spelling.useDictionaries(server.address);
@@ -129,11 +129,4 @@ export function wordsToLearn(candidates: unknown, known: ReadonlySet<string>): s
     if (fits && !known.has(word)) picked.add(word);
   }
   return [...picked];
-}
-
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }

@@ -2,18 +2,12 @@
 import { stat } from "node:fs/promises";
 
 import { listMarkdownFiles } from "../entries/markdown-files.ts";
+import type { OperatorRestoreResult } from "../history/recovery-switches.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import type { SettingsStore } from "./settings.ts";
 
-/** What an operator's recovery tool did: moved its part of the world aside, found nothing to move, or refused. */
-export interface RestoreResult {
-  applied: boolean;
-  backupPath: string | null;
-  refused?: string;
-}
-
-export type RestoreTool = (root: string) => Promise<RestoreResult>;
+export type RestoreTool = (root: string) => Promise<OperatorRestoreResult>;
 
 /** In the order in which they run, whatever their order on the command line. */
 const RECOVERY_SWITCHES = [

@@ -4,6 +4,7 @@
  */
 import { BUILTIN_THEME_SLUGS, TEXTURE_KIND_IDS, THEME_PAGE_BG } from "../../common/settings.ts";
 import type { BuiltinThemeSlug, CustomTheme, ThemeTexture } from "../../common/settings.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 
 const MAX_CUSTOM_THEMES = 200;
 const MAX_NAME_LENGTH = 60;
@@ -31,7 +32,7 @@ export function themeOfLegacyBackground(background: unknown): string | undefined
 }
 
 export function coerceThemeTexture(value: unknown): ThemeTexture | undefined {
-  if (!isObject(value)) return undefined;
+  if (!isMapping(value)) return undefined;
   const kind = TEXTURE_KIND_IDS.find((known) => known === value.kind);
   if (!kind) return undefined;
   const strength = Number.isFinite(value.strength) ? (value.strength as number) : DEFAULT_TEXTURE_STRENGTH;
@@ -42,7 +43,7 @@ export function coerceCustomThemes(value: unknown, now: () => Date = () => new D
   if (!Array.isArray(value)) return [];
   const themes = new Map<string, CustomTheme>();
   for (const item of value.slice(0, MAX_CUSTOM_THEMES) as unknown[]) {
-    if (!isObject(item) || typeof item.id !== "string" || !/^ct_[a-z0-9]{6,24}$/.test(item.id)) continue;
+    if (!isMapping(item) || typeof item.id !== "string" || !/^ct_[a-z0-9]{6,24}$/.test(item.id)) continue;
     if (!themes.has(item.id)) themes.set(item.id, coerceCustomTheme(item.id, item, now().toISOString()));
   }
   return [...themes.values()];
@@ -65,7 +66,7 @@ function coerceCustomTheme(id: string, item: Record<string, unknown>, now: strin
 
 function coerceColours(value: unknown): Record<string, string> {
   const colours: Record<string, string> = {};
-  if (!isObject(value)) return colours;
+  if (!isMapping(value)) return colours;
   for (const [token, raw] of Object.entries(value)) {
     const colour = coerceColour(raw);
     if (colour && /^(?:sanctum:)?[a-z0-9-]{1,64}$/.test(token)) colours[token] = colour;
@@ -95,8 +96,4 @@ function findCustomTheme(theme: unknown, customThemes: readonly CustomTheme[]): 
   if (typeof theme !== "string" || !theme.startsWith(CUSTOM_PREFIX)) return undefined;
   const id = theme.slice(CUSTOM_PREFIX.length);
   return customThemes.find((custom) => custom.id === id);
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }

@@ -13,7 +13,7 @@ import { mkdir, open, readdir, rename, rm, stat, truncate, writeFile } from "nod
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
-import { messageOf } from "../../common/unknown-values.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "./state-files.ts";
 
 export const CHUNK_BYTES = 8_388_608;
@@ -58,8 +58,8 @@ export interface DownloadOptions {
 /** The first file of the feed that this system can install, or null. */
 export function pickUpdateFile(info: unknown, feedAddress: string, platform: string): UpdateFile | null {
   const ending = platform === "win32" ? ".exe" : platform === "darwin" ? ".zip" : ".AppImage";
-  const files = isRecord(info) && Array.isArray(info["files"]) ? (info["files"] as unknown[]) : [];
-  const entry = files.filter(isRecord).find(({ url }) => typeof url === "string" && url.endsWith(ending));
+  const files = isMapping(info) && Array.isArray(info["files"]) ? (info["files"] as unknown[]) : [];
+  const entry = files.filter(isMapping).find(({ url }) => typeof url === "string" && url.endsWith(ending));
   if (!entry) return null;
   const { url, sha512, size, isAdminRightsRequired } = entry;
   if (typeof url !== "string" || typeof sha512 !== "string" || typeof size !== "number" || !(size > 0))
@@ -246,10 +246,6 @@ async function sizeOf(path: string): Promise<number> {
 
 function megabytes(bytes: number): string {
   return (bytes / 1_000_000).toFixed(1);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null;
 }
 
 function ignore(): void {}

@@ -2,8 +2,8 @@ import {
   binaryTag,
   CORE_SCHEMA,
   defineMappingTag,
-  DUMP_SCHEMA,
   dump as dumpDocument,
+  DUMP_SCHEMA,
   intCoreTag,
   load as loadDocument,
   loadAll,
@@ -14,9 +14,6 @@ import {
 } from "js-yaml";
 import type { DumpOptions, LoadOptions, ScalarTagDefinition } from "js-yaml";
 import { readPlainYaml } from "./yaml-plain-reader.ts";
-
-export type { DumpOptions, LoadOptions };
-export { CORE_SCHEMA };
 
 type KeysOnly = Record<string, null>;
 

@@ -5,12 +5,13 @@
  * The rename has landed and stands, whatever becomes of this. Each file is a step of its own: a step that fails is
  * reported and the next ones still run.
  */
-import { access, readdir, readFile, rename } from "node:fs/promises";
+import { readdir, readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { EntryRenameFollowUpRequest, RenameFollowUpReport } from "../../common/cross-family.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { isAddressableId } from "../entries/cross-family-validation.ts";
-import { isMapping } from "../schemas/schema-format.ts";
+import { canReach } from "../shell/file-presence.ts";
 import { isNotFound, withStateFile, writeFileAtomically } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { readPriorBytes } from "./prior-bytes.ts";
@@ -223,7 +224,7 @@ async function moveBrief(
   const text = await readPriorBytes(join(root, from));
   const brief: unknown = text === null ? null : yamlCompat.load(text);
   if (!isMapping(brief) || brief["entry_type"] !== type) return 0;
-  if (await exists(join(root, to))) {
+  if (await canReach(join(root, to))) {
     throw new Error(`a brief for ${toId} already exists, so this one was left where it is`);
   }
   await replaceText(join(root, from), yamlText({ ...brief, entry_id: toId }));
@@ -231,13 +232,6 @@ async function moveBrief(
   await rename(join(root, from), join(root, to));
   worldPaths.push(to);
   return 1;
-}
-
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }
 
 // ---- Tree layouts ------------------------------------------------------------------------------------------
@@ -272,7 +266,7 @@ async function editTreeLayout(
   if (!isChanged && newName === null) return false;
   await replaceText(path, JSON.stringify(layout, null, 2));
   // The new id may have a layout of its own, which stays.
-  if (newName !== null && !(await exists(join(folder, newName)))) await rename(path, join(folder, newName));
+  if (newName !== null && !(await canReach(join(folder, newName)))) await rename(path, join(folder, newName));
   return true;
 }
 

@@ -9,13 +9,7 @@ import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "../entries/read-tokens.ts";
 import { EVENT_TYPES_CANONICAL_DOMAIN } from "../history/canonical-hash.ts";
-import {
-  modelledPart,
-  parseListStrict,
-  prepareListBytes,
-  readListFile,
-  writeListFile,
-} from "./json-list-file.ts";
+import { parseListStrict, prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
 import { EVENT_TYPE_ANCHORS } from "./preserve-unknown-content.ts";
 import { singletonPath } from "./singleton-keys.ts";
@@ -55,16 +49,8 @@ export async function readEventTypesWithBytes(
   return { types: items ?? structuredClone([...DEFAULT_EVENT_TYPES]), authority };
 }
 
-export async function readEventTypes(root: string): Promise<EventTypeConfig[]> {
-  return (await readEventTypesWithBytes(root)).types;
-}
-
 export function parseEventTypesStrict(bytes: string): EventTypeConfig[] | null {
   return parseListStrict(bytes, FORMAT);
-}
-
-export function eventTypesWriterShape(bytes: string): EventTypeConfig[] | null {
-  return modelledPart(bytes, FORMAT);
 }
 
 /** Answers the text that the file holds now. */

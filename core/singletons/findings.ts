@@ -10,8 +10,9 @@ import type {
   LoreReviewFinding,
   RuleContradictionFinding,
 } from "../../common/review-findings.ts";
+import { isText, isFilledText } from "../../common/unknown-values.ts";
 import { writeFileAtomically } from "../shell/state-files.ts";
-import { isDateTimeText, isFilledText, isOneOf, isText, isTextList, readRecord } from "./record-rules.ts";
+import { isDateTimeText, oneOf, isTextList, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { CURRENT_VERSION, plainYamlText, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
@@ -55,8 +56,8 @@ export const loreReviewFindings = createFindingsStore<LoreReviewFinding>("lore-r
   id: isFilledText,
   scan_id: isFilledText,
   entry_id: isFilledText,
-  detection_class: isOneOf(...DETECTION_CLASSES),
-  severity: isOneOf(...FINDING_SEVERITIES),
+  detection_class: oneOf(...DETECTION_CLASSES),
+  severity: oneOf(...FINDING_SEVERITIES),
   title: isText,
   description: isText,
   evidence: isText,
@@ -72,7 +73,7 @@ export const ruleContradictionFindings = createFindingsStore<RuleContradictionFi
     scan_id: isFilledText,
     rule_id: isFilledText,
     entry_id: isFilledText,
-    severity: isOneOf(...FINDING_SEVERITIES),
+    severity: oneOf(...FINDING_SEVERITIES),
     title: isText,
     description: isText,
     evidence: isText,

@@ -10,20 +10,15 @@ import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { crossRefIgnoreKey, findingIgnoreKey, namingIgnoreKey } from "../../common/review-findings.ts";
 import type { CrossRefIgnore, FindingIgnore, NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
-import { hasText } from "../../common/unknown-values.ts";
+import { hasText, isFilledText, isText } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { IGNORE_LIST_ANCHORS } from "./preserve-unknown-content.ts";
-import { isDateTimeText, isFilledText, isOneOf, isText, readRecord } from "./record-rules.ts";
+import { isDateTimeText, oneOf, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { SINGLETON_LABELS, singletonPath } from "./singleton-keys.ts";
-import { refuseUnlessDecisionHolds, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import {
-  expectedPriorFrom,
-  requireWritablePriorState,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "./singleton-write-gate.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
+import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
 import type { WritablePrior } from "./singleton-write-gate.ts";
 import { CURRENT_VERSION, parseVersionedList, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
@@ -164,8 +159,7 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
   /** Answers the records after the change, and throws when it was refused. */
   async function edit(root: string, action: Action, expected: ByteToken | undefined): Promise<Ignore[]> {
     const target = targetOf(root);
-    const prior = await requireWritablePriorState(target, label, parseStrict);
-    refuseUnlessDecisionHolds(prior, expected, label, target);
+    const prior = await requirePriorOfDecision(target, label, parseStrict, expected);
     const file = fileOf(prior);
     const next = applyIgnoresAction(file, action);
     if (!next) return file.ignores;
@@ -222,7 +216,7 @@ export const namingIgnores = createIgnoreList<NamingIgnore>({
 
 const ofFindings = {
   record: {
-    kind: isOneOf("finding"),
+    kind: oneOf("finding"),
     finding_id: isFilledText,
     ignored_at: isDateTimeText,
     note: { optional: isText },

@@ -14,13 +14,8 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "./singleton-keys.ts";
-import { refuseUnlessDecisionHolds, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import {
-  expectedPriorFrom,
-  requireWritablePriorState,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "./singleton-write-gate.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
+import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
 
 const LABEL = "name patterns";
 const CURRENT_VERSION = 1;
@@ -182,8 +177,7 @@ export async function setNamePattern(
   expected?: ByteToken,
 ): Promise<void> {
   const target = targetOf(root);
-  const prior = await requireWritablePriorState(target, LABEL, parseNamePatternsStrict);
-  refuseUnlessDecisionHolds(prior, expected, LABEL, target);
+  const prior = await requirePriorOfDecision(target, LABEL, parseNamePatternsStrict, expected);
   await writeNamePattern(root, culture, steps, expectedPriorFrom(prior));
 }
 

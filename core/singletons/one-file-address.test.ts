@@ -1,6 +1,6 @@
+import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { expect, test } from "vitest";
 import { oneFileAddressOfPath, oneFileObjectPath } from "./one-file-address.ts";
-import type { OneFileObjectAddress } from "./one-file-address.ts";
 
 test.each<[OneFileObjectAddress, string]>([
   [{ kind: "vocabulary", id: "sun", scope: "elvish" }, "languages/elvish/vocabulary/sun.md"],

@@ -3,9 +3,6 @@
 import { ONE_FILE_OBJECT_KINDS } from "../../common/one-file.ts";
 import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
 
-export { ONE_FILE_OBJECT_KINDS };
-export type { OneFileObjectAddress, OneFileObjectKind };
-
 const YAML_FOLDERS: Record<Exclude<OneFileObjectKind, "vocabulary">, string> = {
   edge: "relationships",
   schema: "_schemas",

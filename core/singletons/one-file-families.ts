@@ -2,6 +2,7 @@
 // describe exactly what its writer puts on disk, so every row is made of the family's own reader and writer.
 // Pure: nothing here touches a world.
 
+import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
 import { parseMarkdownUncached, serializeMarkdown } from "../entries/entry-file-format.ts";
 import {
   CALENDAR_CANONICAL_DOMAIN,
@@ -18,7 +19,6 @@ import {
 } from "../schemas/relationship-edge-format.ts";
 import { parseSchemaYaml, serialiseSchemaYaml } from "../schemas/schema-format.ts";
 import { oneFileObjectPath } from "./one-file-address.ts";
-import type { OneFileObjectAddress, OneFileObjectKind } from "./one-file-address.ts";
 import { parseEnumListYaml, serialiseEnumList } from "./pick-list-format.ts";
 import {
   CALENDAR_ANCHORS,

@@ -11,7 +11,7 @@ import {
   persistOneFileIntent,
   readOneFileIntentRequest,
 } from "./one-file-intent.ts";
-import { InvalidEnumListIdError, prepareEnumListBytes, readEnumLists } from "./pick-list-format.ts";
+import { InvalidEnumListIdError, prepareEnumListBytes, listEnumLists } from "./pick-list-format.ts";
 import { upsertEnumList } from "./pick-list-save.ts";
 
 let world: string;
@@ -84,7 +84,7 @@ test("several objects land together and answer the tokens of what is on disk", a
       },
     ],
   });
-  expect((await readEnumLists(world)).map(({ values }) => values[0]?.value)).toEqual(["blue", "red"]);
+  expect((await listEnumLists(world)).map(({ values }) => values[0]?.value)).toEqual(["blue", "red"]);
 });
 
 test.each<[string, string | Buffer | null, Partial<OneFileIntentMember>, string, string]>([
@@ -227,7 +227,7 @@ created_at: 2024-05-01T10:00:00Z
 updated_at: '2024-05-01'
 `,
   );
-  const [colours] = await readEnumLists(world);
+  const [colours] = await listEnumLists(world);
   expect(colours).toEqual({
     id: "colours",
     object_uid: "kept as it is",
@@ -278,7 +278,7 @@ test("lists that cannot be read are named in the log and skipped", async () => {
   await put("_enums/moved.yaml", file("other", "x", ""));
   await put("_enums/.hidden.yaml", "");
   await put("_enums/c.yml", "");
-  expect((await readEnumLists(world)).map(({ name }) => name)).toEqual(["Alpha", "beta"]);
+  expect((await listEnumLists(world)).map(({ name }) => name)).toEqual(["Alpha", "beta"]);
   expect(warn.mock.calls.map(([message]) => message as string).sort()).toEqual([
     '[devadidov] enum lists: id "other" does not match filename (moved.yaml); skipping',
     '[devadidov] enum lists: wrong shape (the value “Red” has the weight "2"; a weight must be a number above 0); skipping (heavy.yaml)',

@@ -45,8 +45,6 @@ import {
 import { readPriorBytes } from "./prior-bytes.ts";
 import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
 
-export type { OneFileIntentOutcome, OneFileIntentRequest };
-
 export interface PreparedOneFileMember {
   address: OneFileObjectAddress;
   relativePath: string;
@@ -120,6 +118,17 @@ export async function saveOneFileObjects(
   const outcome = await persistOneFileIntent(root, request);
   if (outcome.ok) return outcome.results;
   throw refusalCause(outcome) ?? new OneFileIntentRefused(outcome.status, outcome.error);
+}
+
+/** One object as a person saved it. Without `expected` the save does not notice that the file changed since it was read. */
+export async function saveOneFileObject(
+  root: string,
+  save: Pick<OneFileIntentRequest, "intent" | "subsystem"> &
+    Pick<OneFileIntentMember, "writer" | "address" | "data"> & { expected: ByteToken | undefined },
+): Promise<void> {
+  const { intent, subsystem, expected, ...object } = save;
+  const member = { ...object, ...(expected !== undefined && { expected }), derivation: "authored" } as const;
+  await saveOneFileObjects(root, { intent, subsystem, members: [member] });
 }
 
 export async function planAndPersistOneFileIntentLocked(

@@ -3,12 +3,14 @@
 // written at all.
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
-import type { OneFileObjectAddress, OneFileObjectKind, OneFileWriter } from "../../common/one-file.ts";
+import type {
+  EnumList,
+  OneFileObjectAddress,
+  OneFileObjectKind,
+  OneFileWriter,
+} from "../../common/one-file.ts";
 import type { RelationshipEdgeDraft } from "../../common/relationships.ts";
 import type { Schema } from "../../common/schemas.ts";
-import type { EnumList } from "./pick-list-format.ts";
-
-export type { OneFileWriter };
 
 export interface OneFileMemberToPrepare {
   root: string;

@@ -1,17 +1,15 @@
 // Pick lists: one list of values a file, `_enums/<id>.yaml`. Reading skips what it cannot understand and says so in
 // the log; nothing here repairs a file, and a save never replaces one that could not be read.
 
-import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { ENUM_LIST_ID_RE } from "../../common/one-file.ts";
-import type { EnumList, EnumListValue } from "../../common/one-file.ts";
+import type { EnumList } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { yamlCompat } from "../shell/yaml.ts";
+import { readObjectFiles } from "./one-file-folder.ts";
+import type { ObjectFileText } from "./one-file-folder.ts";
 import { ENUM_LIST_ANCHORS, preserveUnknownContent } from "./preserve-unknown-content.ts";
-
-export { ENUM_LIST_ID_RE };
-export type { EnumList, EnumListValue };
 
 export const ENUM_LISTS_FOLDER_NAME = "_enums";
 export const ENUM_WEIGHT_DEFAULT = 1;
@@ -85,24 +83,11 @@ export function serialiseEnumList(list: EnumList): string {
 }
 
 /** Every valid pick list of the world, by name. Never fails: a bad file is logged and passed over. */
-export async function readEnumLists(root: string): Promise<EnumList[]> {
-  const folder = enumListsDir(root);
-  let names: string[];
-  try {
-    names = await readdir(folder);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
-      console.warn(`[devadidov] enum lists: readdir failed (${folder}):`, error);
-    }
-    return [];
-  }
-  const wanted = names.filter((name) => name.endsWith(".yaml") && !name.startsWith("."));
-  const lists = await Promise.all(wanted.map((name) => readEnumListFile(folder, name)));
+export async function listEnumLists(root: string): Promise<EnumList[]> {
+  const files = await readObjectFiles(enumListsDir(root), "enum lists", (name) => !name.startsWith("."));
   const { compare } = new Intl.Collator();
-  return lists.filter((list) => list !== null).sort((a, b) => compare(a.name, b.name));
+  return files.flatMap((file) => enumListIn(file) ?? []).sort((a, b) => compare(a.name, b.name));
 }
-
-export const listEnumLists = readEnumLists;
 
 /** What every write of a list must pass; throws when the list may not be written. */
 export function assertEnumListWritable(list: EnumList): void {
@@ -141,14 +126,7 @@ export function prepareEnumListBytes(list: EnumList, prior: string | null): stri
   return merged.bytes;
 }
 
-async function readEnumListFile(folder: string, name: string): Promise<EnumList | null> {
-  let text: string;
-  try {
-    text = await readFile(path.join(folder, name), "utf8");
-  } catch (error) {
-    console.warn(`[devadidov] enum lists: read failed (${name}):`, error);
-    return null;
-  }
+function enumListIn({ name, text }: ObjectFileText): EnumList | null {
   let parsed: unknown;
   try {
     parsed = yamlCompat.load(text);

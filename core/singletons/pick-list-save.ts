@@ -1,7 +1,7 @@
+import type { EnumList } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { saveOneFileObjects } from "./one-file-intent.ts";
-import { assertEnumListWritable, readEnumLists } from "./pick-list-format.ts";
-import type { EnumList } from "./pick-list-format.ts";
+import { saveOneFileObject } from "./one-file-intent.ts";
+import { assertEnumListWritable, listEnumLists } from "./pick-list-format.ts";
 
 /**
  * Saves one pick list and answers all of the world's, read again. `expected` is the token of the file the editor
@@ -13,18 +13,13 @@ export async function upsertEnumList(
   expected?: ByteToken,
 ): Promise<EnumList[]> {
   assertEnumListWritable(list);
-  await saveOneFileObjects(root, {
+  await saveOneFileObject(root, {
     intent: `Save pick list ${list.id}`,
     subsystem: "enum-lists:save",
-    members: [
-      {
-        writer: "enum_list",
-        address: { kind: "enum_list", id: list.id },
-        data: list,
-        ...(expected !== undefined && { expected }),
-        derivation: "authored",
-      },
-    ],
+    writer: "enum_list",
+    address: { kind: "enum_list", id: list.id },
+    data: list,
+    expected,
   });
-  return readEnumLists(root);
+  return listEnumLists(root);
 }

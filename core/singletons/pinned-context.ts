@@ -3,8 +3,8 @@
 import path from "node:path";
 
 import type { PinnedContextEntry, PinnedContextFile } from "../../common/review-findings.ts";
-import { isMapping } from "../../common/unknown-values.ts";
-import { isDateTimeText, isFilledText, readRecord } from "./record-rules.ts";
+import { isFilledText, isMapping } from "../../common/unknown-values.ts";
+import { isDateTimeText, readRecord } from "./record-rules.ts";
 import { CURRENT_VERSION, editVersionedList, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
 

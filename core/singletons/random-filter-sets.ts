@@ -3,8 +3,8 @@
 import path from "node:path";
 
 import type { RandomFilterSet, SavedFilters } from "../../common/random-filter-sets.ts";
-import { isMapping } from "../../common/unknown-values.ts";
-import { isDateTimeText, isFilledText, isText, isTextList, readRecord } from "./record-rules.ts";
+import { isFilledText, isMapping, isText } from "../../common/unknown-values.ts";
+import { isDateTimeText, isTextList, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { deriveUniqueId } from "./unique-id.ts";
 import { editVersionedList, readVersionedList } from "./versioned-list-file.ts";

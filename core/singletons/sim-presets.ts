@@ -21,13 +21,8 @@ import { SIM_PRESET_ANCHORS } from "./preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "./preserve-unknown-content.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "./singleton-keys.ts";
-import { refuseUnlessDecisionHolds, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import {
-  expectedPriorFrom,
-  requireWritablePriorState,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "./singleton-write-gate.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
+import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
 import type { WritablePrior } from "./singleton-write-gate.ts";
 import { deriveUniqueId } from "./unique-id.ts";
 
@@ -60,7 +55,7 @@ export async function listPresets(root: string): Promise<SimPreset[]> {
   return (await readPresetsFile(root)).presets;
 }
 
-export async function readPresetsFile(root: string): Promise<SimPresetsFile> {
+async function readPresetsFile(root: string): Promise<SimPresetsFile> {
   let text: string;
   try {
     text = await readFile(targetOf(root), "utf8");
@@ -157,7 +152,7 @@ function warn(problem: string): void {
 // ---- Reading for a save ------------------------------------------------------------------------------------
 
 /** What this version models of the file, or null when a modelled part is not as it should be. */
-export function projectSimPresetsKnown(bytes: string): SimPresetsFile | null {
+export function parseSimPresetsStrict(bytes: string): SimPresetsFile | null {
   let document: unknown;
   try {
     document = yamlCompat.load(bytes);
@@ -171,8 +166,6 @@ export function projectSimPresetsKnown(bytes: string): SimPresetsFile | null {
   const isUnique = new Set(presets.map(({ id }) => id)).size === presets.length;
   return isUnique ? { version: CURRENT_VERSION, presets } : null;
 }
-
-export const parseSimPresetsStrict = projectSimPresetsKnown;
 
 function knownPreset(record: unknown): SimPreset | null {
   if (!isMapping(record)) return null;
@@ -257,7 +250,7 @@ function refuseWithoutName(preset: Partial<SimPreset>): void {
 
 function canBeReadBack(file: SimPresetsFile): boolean {
   try {
-    return projectSimPresetsKnown(fileText(file)) !== null;
+    return parseSimPresetsStrict(fileText(file)) !== null;
   } catch {
     // The writer refuses what YAML has no form for, such as a missing value.
     return false;
@@ -284,8 +277,7 @@ async function editPresets(
   expected: ByteToken | undefined,
 ): Promise<SimPreset[]> {
   const target = targetOf(root);
-  const prior = await requireWritablePriorState(target, LABEL, parseSimPresetsStrict);
-  refuseUnlessDecisionHolds(prior, expected, LABEL, target);
+  const prior = await requirePriorOfDecision(target, LABEL, parseSimPresetsStrict, expected);
   const file = fileOf(prior);
   const applied = applySimPresetsAction(root, file, action);
   if (!applied) return file.presets;
@@ -315,7 +307,7 @@ export function prepareSimPresetsBytes(
     prior,
     next: file,
     write: fileText,
-    known: projectSimPresetsKnown,
+    known: parseSimPresetsStrict,
     refuse: (problem) =>
       refusal(
         problem.kind === "unplaceable"
@@ -327,11 +319,11 @@ export function prepareSimPresetsBytes(
   });
   // The merge puts back what a newer version wrote into a relationship, even when that relationship was just removed.
   // Such a half row would lock the file against every later save.
-  if (projectSimPresetsKnown(bytes) === null) throw refusal(UNREADABLE_PRESET);
+  if (parseSimPresetsStrict(bytes) === null) throw refusal(UNREADABLE_PRESET);
   return bytes;
 }
 
-export async function writePresetsFile(
+async function writePresetsFile(
   root: string,
   file: SimPresetsFile,
   onRefusal: "refuse" | "skip",

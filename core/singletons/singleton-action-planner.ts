@@ -5,10 +5,10 @@
 import type { SingletonAction } from "../../common/cross-family.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import type { RelationshipType } from "../../common/relationships.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import type { EventTypeConfig, TimelineAnchor } from "../../common/world-settings.ts";
 import { planActiveCalendarSet } from "../schemas/active-calendar.ts";
 import { planRelationshipTypesWrite } from "../schemas/relationship-type-format.ts";
-import { isMapping } from "../schemas/schema-format.ts";
 import { planEventTypesWrite } from "./event-types.ts";
 import { crossRefIgnores, loreReviewIgnores, namingIgnores, ruleIntegrityIgnores } from "./ignore-lists.ts";
 import type { IgnoreList, IgnoresAction } from "./ignore-lists.ts";

@@ -2,9 +2,7 @@
 // theirs ever comes from a caller.
 
 import { SINGLETON_FAMILY_NAMES } from "../../common/one-file.ts";
-import type { SingletonFamily, SingletonKey, SingletonRef } from "../../common/one-file.ts";
-
-export type { SingletonFamily, SingletonKey, SingletonRef };
+import type { SingletonFamily, SingletonKey } from "../../common/one-file.ts";
 
 const LOCATIONS: Record<SingletonKey, string> = {
   "world:readme": "README.md",
@@ -23,8 +21,6 @@ const LOCATIONS: Record<SingletonKey, string> = {
   "world:name-patterns": "_world/name-patterns.yaml",
   "world:world-profile": "_config/world-profile.yaml",
 };
-
-export const SINGLETON_KEYS = Object.keys(LOCATIONS) as readonly SingletonKey[];
 
 export const SINGLETON_FAMILIES = Object.fromEntries(
   SINGLETON_FAMILY_NAMES.map((family) => [family, `world:${family}`]),
@@ -53,10 +49,6 @@ export function isSingletonKey(value: unknown): value is SingletonKey {
 
 export function isSingletonFamily(value: unknown): value is SingletonFamily {
   return typeof value === "string" && Object.hasOwn(SINGLETON_FAMILIES, value);
-}
-
-export function resolveSingletonRef(worldUid: string, key: SingletonKey): SingletonRef {
-  return { world_uid: worldUid, object_kind: "config-file", logical_key: key, location: LOCATIONS[key] };
 }
 
 export function singletonPath(family: SingletonFamily): string {

@@ -16,16 +16,19 @@ import { entryByteHash } from "../entries/byte-token.ts";
 import { commitPreparedWrites } from "../entries/landing.ts";
 import { dispatchSingletonIntent } from "../entries/persistence-dispatcher.ts";
 import type { LandingOutcome } from "../entries/persistence-types.ts";
-import { unresolvedRecoveryState } from "../entries/recovery-records.ts";
-import { readLineageActivation } from "../history/lineage-fence.ts";
+import { unfinishedLandingProblem } from "../entries/recovery-records.ts";
+import { lineageDoubt, readLineageActivation } from "../history/lineage-fence.ts";
 import { isSystemWriterId, systemWriteAllowed } from "../history/system-writers.ts";
 import { readPriorBytes } from "./prior-bytes.ts";
 import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
 import { isSingletonFamily, singletonPath } from "./singleton-keys.ts";
-import { expectedPriorFrom, SingletonWriteRefused, staleClause } from "./singleton-write-gate.ts";
-import type { WritablePrior } from "./singleton-write-gate.ts";
-
-export type { SingletonSaveOutcome };
+import {
+  expectedPriorFrom,
+  requireWritablePriorState,
+  SingletonWriteRefused,
+  staleClause,
+} from "./singleton-write-gate.ts";
+import type { StrictReader, WritablePrior } from "./singleton-write-gate.ts";
 
 /** From the file's text, or null when there is none, to the new text. Null or the same text changes nothing. */
 export type SingletonPreparation = (prior: string | null) => string | null | Promise<string | null>;
@@ -164,6 +167,18 @@ export async function saveSingleton(root: string, spec: SingletonSaveSpec): Prom
   );
 }
 
+/** The strict read with which a person's edit begins: of a file that may be rewritten and is still what they decided on. */
+export async function requirePriorOfDecision<Value>(
+  target: string,
+  label: string,
+  understand: StrictReader<Value>,
+  expected: ByteToken | undefined,
+): Promise<WritablePrior<Value>> {
+  const prior = await requireWritablePriorState(target, label, understand);
+  refuseUnlessDecisionHolds(prior, expected, label, target);
+  return prior;
+}
+
 /**
  * For a save that carries the token its screen was built from: refuses unless the strict read just made found those
  * very bytes. Run before anything is built.
@@ -216,25 +231,15 @@ async function writerRefusal(
   }
   const activation = await readLineageActivation(root);
   if (activation.state === "not-activated") return null;
-  const why =
-    activation.state === "activated"
-      ? "revision lineage is active for this world"
-      : `Tavro could not confirm revision lineage is off for this world (${activation.detail})`;
   return refuse(
     "lineage-active-fenced",
-    `${singletonPath(family)} was not saved: ${why}, and world configuration has no tracked save route yet. Nothing was written.`,
+    `${singletonPath(family)} was not saved: ${lineageDoubt(activation)}, and world configuration has no tracked save route yet. Nothing was written.`,
   );
 }
 
 async function unfinishedLandingRefusal(root: string): Promise<Refusal | null> {
-  const recovery = await unresolvedRecoveryState(root);
-  if (recovery.state === "none") return null;
-  return refuse(
-    "recovery-pending",
-    recovery.state === "pending"
-      ? "a previous save was interrupted before it finished, and Halvek has not been able to complete it yet. It will not write over those files until that is resolved."
-      : `Halvek could not check whether a previous save was left unfinished (${recovery.detail}), so it will not write until it can.`,
-  );
+  const problem = await unfinishedLandingProblem(root);
+  return problem === null ? null : refuse("recovery-pending", problem);
 }
 
 function outcomeOfLanding(

@@ -9,8 +9,6 @@ import { canonicalContentHash } from "../history/canonical-hash.ts";
 import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
 import { readPriorBytes } from "./prior-bytes.ts";
 
-export type { ExpectedPrior };
-
 export type WritablePrior<Value> = { kind: "absent" } | { kind: "understood"; bytes: string; value: Value };
 
 /** The family's value, or null when this version cannot safely rewrite the text. It may throw. */
@@ -75,12 +73,6 @@ export function expectedPriorFrom(prior: WritablePrior<unknown>): ExpectedPrior 
 
 export function expectedPriorFromBytes(bytes: string | null): ExpectedPrior {
   return bytes === null ? { kind: "absent" } : { kind: "bytes", bytes };
-}
-
-/** Why the disk no longer holds what the save was prepared against, or null when it still does. */
-export function guardBRefusalReason(expected: ExpectedPrior, actual: string | null): string | null {
-  if (expected.kind === "absent" ? actual === null : actual === expected.bytes) return null;
-  return staleClause({ expectedAbsent: expected.kind === "absent", isGone: actual === null });
 }
 
 export function staleClause(save: { expectedAbsent: boolean; isGone: boolean }): string {

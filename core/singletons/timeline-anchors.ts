@@ -9,7 +9,7 @@ import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-set
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "../entries/read-tokens.ts";
 import { TIMELINE_ANCHORS_CANONICAL_DOMAIN } from "../history/canonical-hash.ts";
-import { parseListStrict, prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
+import { prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
 import { TIMELINE_ANCHOR_ANCHORS } from "./preserve-unknown-content.ts";
 import { singletonPath } from "./singleton-keys.ts";
@@ -44,14 +44,6 @@ export async function readAnchorsWithBytes(
 ): Promise<{ anchors: TimelineAnchor[]; authority: ReadAuthority }> {
   const { items, authority } = await readListFile(root, FORMAT);
   return { anchors: items ?? [], authority };
-}
-
-export async function readAnchors(root: string): Promise<TimelineAnchor[]> {
-  return (await readAnchorsWithBytes(root)).anchors;
-}
-
-export function parseAnchorsStrict(bytes: string): TimelineAnchor[] | null {
-  return parseListStrict(bytes, FORMAT);
 }
 
 /** Answers the text that the file holds now. */

@@ -14,20 +14,15 @@ import {
   VARIABLE_TYPES,
   type Variable,
 } from "../../common/world-settings.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { hasText, isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { VARIABLES_ANCHORS } from "./preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "./preserve-unknown-content.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "./singleton-keys.ts";
-import { refuseUnlessDecisionHolds, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import {
-  expectedPriorFrom,
-  requireWritablePriorState,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "./singleton-write-gate.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
+import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
 import type { WritablePrior } from "./singleton-write-gate.ts";
 
 const LABEL = "variables";
@@ -63,13 +58,13 @@ export function validateVariable(candidate: unknown): VariableVerdict {
   const record = candidate as Record<string, unknown>;
   const reason = variableProblem(record);
   if (reason !== null) {
-    return { ok: false, name: isFilled(record["name"]) ? record["name"] : "<unnamed>", reason };
+    return { ok: false, name: hasText(record["name"]) ? record["name"] : "<unnamed>", reason };
   }
   const { name, type, scope, values, target_type, element_type, element_target_type } =
     record as unknown as Variable;
   const variable: Variable = { name, type, scope };
   if (record["default"] !== undefined) variable.default = record["default"];
-  if (isFilled(record["category"])) variable.category = record["category"];
+  if (hasText(record["category"])) variable.category = record["category"];
   if (type === "enum") variable.values = [...values!];
   if (type === "entry-reference") variable.target_type = target_type!;
   if (type === "list" || type === "set") {
@@ -84,24 +79,24 @@ function variableProblem(record: Record<string, unknown>): string | null {
   if (typeof name !== "string" || !/^[a-z][a-z0-9_]*$/.test(name)) return "name must match ^[a-z][a-z0-9_]*$";
   if (!isOneOf(VARIABLE_TYPES, type)) return `unknown type "${String(type)}"`;
   if (!isOneOf(VARIABLE_SCOPES, scope)) return `unknown scope "${String(scope)}"`;
-  if (type === "enum" && !(Array.isArray(values) && values.length > 0 && values.every(isFilled))) {
+  if (type === "enum" && !(Array.isArray(values) && values.length > 0 && values.every(hasText))) {
     return "a choice variable needs at least one choice, none blank";
   }
-  if (type === "entry-reference" && !isFilled(record["target_type"])) {
+  if (type === "entry-reference" && !hasText(record["target_type"])) {
     return "entry-reference type requires target_type: string";
   }
   if (type === "list" || type === "set") {
     if (!isOneOf(VARIABLE_ELEMENT_TYPES, elementType)) {
       return `${type} type requires element_type: ${VARIABLE_ELEMENT_TYPES.join(" | ")}`;
     }
-    if (elementType === "entry-reference" && !isFilled(record["element_target_type"])) {
+    if (elementType === "entry-reference" && !hasText(record["element_target_type"])) {
       return "list/set with element_type entry-reference requires element_target_type: string";
     }
   }
   if (!defaultMatchesType(record["default"], record as Pick<Variable, "type" | "values">)) {
     return `default value does not match type ${type}`;
   }
-  if (category !== undefined && !isFilled(category)) return "category must be a non-empty string when set";
+  if (category !== undefined && !hasText(category)) return "category must be a non-empty string when set";
   return null;
 }
 
@@ -136,7 +131,7 @@ export async function listVariables(root: string): Promise<Variable[]> {
 }
 
 /** For display. Every doubt gives an empty file and a line in the log. */
-export async function readVariablesFile(root: string): Promise<VariablesFile> {
+async function readVariablesFile(root: string): Promise<VariablesFile> {
   const file = targetOf(root);
   const empty = (...warning: unknown[]): VariablesFile => {
     if (warning.length > 0) console.warn(...warning);
@@ -269,8 +264,7 @@ async function editVariables(
   expected: ByteToken | undefined,
 ): Promise<Variable[]> {
   const target = targetOf(root);
-  const prior = await requireWritablePriorState(target, LABEL, parseVariablesStrict);
-  refuseUnlessDecisionHolds(prior, expected, LABEL, target);
+  const prior = await requirePriorOfDecision(target, LABEL, parseVariablesStrict, expected);
   const file = fileOf(prior);
   const applied = applyVariablesAction(file, action);
   if (!applied) return file.variables;
@@ -319,7 +313,7 @@ export function prepareVariablesBytes(
   });
 }
 
-export async function writeVariablesFile(
+async function writeVariablesFile(
   root: string,
   file: VariablesFile,
   onPreservationFailure: "refuse" | "skip",
@@ -343,12 +337,4 @@ function fileOf(prior: WritablePrior<VariablesFile>): VariablesFile {
 
 function targetOf(root: string): string {
   return path.join(root, singletonPath("variables"));
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value.trim() !== "";
-}
-
-function isOneOf<Value extends string>(values: readonly Value[], value: unknown): value is Value {
-  return values.some((one) => one === value);
 }

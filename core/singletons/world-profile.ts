@@ -18,13 +18,8 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../shell/yaml.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "./singleton-keys.ts";
-import { refuseUnlessDecisionHolds, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import {
-  expectedPriorFrom,
-  requireWritablePriorState,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "./singleton-write-gate.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
+import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
 
 const LABEL = "world profile";
 const CURRENT_VERSION = 1;
@@ -129,8 +124,7 @@ export function planWorldProfileSet(root: string, prior: string | null, profile:
 /** Throws when the save was refused. `expected` is the token the edit began with. */
 export async function setWorldProfile(root: string, profile: unknown, expected?: ByteToken): Promise<void> {
   const target = targetOf(root);
-  const prior = await requireWritablePriorState(target, LABEL, parseWorldProfileStrict);
-  refuseUnlessDecisionHolds(prior, expected, LABEL, target);
+  const prior = await requirePriorOfDecision(target, LABEL, parseWorldProfileStrict, expected);
   await writeWorldProfile(root, profile, expectedPriorFrom(prior));
 }
 

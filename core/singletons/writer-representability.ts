@@ -2,19 +2,17 @@
 // editable, and a save would destroy it unasked; so this is decided before any byte moves, from the current file alone.
 // What the user's new version leaves out is an ordinary edit, and no matter here.
 
+import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import {
-  CanonicalInputError,
   canonicalContentHashOfBytes,
+  CanonicalInputError,
   canonicalInputForKind,
 } from "../history/canonical-input.ts";
 import type { CanonicalInput } from "../history/canonical-input.ts";
 import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
-import type { OneFileObjectKind } from "./one-file-address.ts";
 import type { RoundTrip } from "./one-file-families.ts";
 import { contentPaths } from "./preserve-unknown-content.ts";
-
-export { contentPaths };
 
 export type RepresentabilityVerdict =
   | { representable: true }

@@ -3,18 +3,24 @@
  * Planning only reads. Whoever asks for a removal presents the digest of the files it saw, and the plan that is made
  * under the world's lock must come to the same digest: a file that was added, changed or taken away in between stops it.
  */
-import { createHash } from "node:crypto";
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import type { ByteToken, PersistenceStatus } from "../../common/persistence.ts";
-import { ABSENT } from "../../common/persistence.ts";
-import { confinedTarget } from "../entries/cross-family-paths.ts";
+import type { PersistenceStatus } from "../../common/persistence.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import type { AuthoringScope } from "../entries/cross-family-types.ts";
-import { hashFileContent } from "../entries/file-content-hash.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
-import { isNotFound, isNothingThere } from "../shell/state-files.ts";
+import { isNotFound } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
+import { removalOf } from "../world/bin-planning.ts";
+import {
+  digestOf,
+  examine,
+  type FileProof,
+  proveFile,
+  single,
+  statusOfProblem,
+} from "../world/file-proofs.ts";
 
 export const AUTHOR_MARKER_FILES = ["_config/pack-author.yaml", "_config/pack-manifest.yaml"] as const;
 export const AUTHOR_DRAFTS_DIR = "_author";
@@ -23,14 +29,6 @@ export const PACKS_FOLDER = "_packs";
 /** Also the rule for a pack's folder name. */
 export const PACK_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const MAX_FILES = 10_000;
-
-export interface FileProof {
-  /** World-relative, with `/`. */
-  relativePath: string;
-  /** Of the raw bytes. */
-  hash: ByteToken;
-  size: number;
-}
 
 export interface AuthoringRemovalPlan {
   rootRelativePath: string;
@@ -80,14 +78,7 @@ export async function planAuthoringRemovalLocked(
   if (problem !== null) return refuse(problem);
   const plan = {
     rootRelativePath: isMarker ? AUTHOR_MARKER_FILES[0] : `${PACKS_FOLDER}/${packId}`,
-    writes: files.map(({ relativePath, hash }) => ({
-      relativePath,
-      currentByteHash: hash,
-      proposedBytes: "",
-      proposedByteHash: ABSENT,
-      remove: true,
-      rawBytes: true,
-    })),
+    writes: files.map(({ relativePath, hash }) => removalOf(relativePath, hash)),
     dirs,
     digest: digestOf(files),
     files,
@@ -96,12 +87,7 @@ export async function planAuthoringRemovalLocked(
 }
 
 function refuse(problem: string): AuthoringRemovalPlanning {
-  return { ok: false, status: statusOf(problem), error: `${problem}; nothing was removed` };
-}
-
-/** What could not be examined may be sound; everything else is something that no removal may take. */
-export function statusOf(problem: string): PersistenceStatus {
-  return problem.includes("could not be") ? "unreadable-target" : "invalid-intent";
+  return { ok: false, status: statusOfProblem(problem), error: `${problem}; nothing was removed` };
 }
 
 async function firstProblem(steps: (() => Promise<string | null>)[]): Promise<string | null> {
@@ -110,22 +96,6 @@ async function firstProblem(steps: (() => Promise<string | null>)[]): Promise<st
     if (problem !== null) return problem;
   }
   return null;
-}
-
-/** The token of a set of files: their order does not matter, their paths and contents do. */
-export function digestOf(files: readonly FileProof[]): string {
-  const lines = files.map(({ relativePath, hash, size }) => `${relativePath}\0${hash}\0${size}`);
-  return createHash("sha256").update(lines.sort().join("\n"), "utf8").digest("hex");
-}
-
-/** Proves one file that may be absent. Answers a problem as a sentence, and adds what it proved to `files`. */
-export async function single(root: string, path: string, files: FileProof[]): Promise<string | null> {
-  const found = await examine(root, path);
-  if (found.kind === "problem") return found.problem;
-  if (found.kind === "absent") return null;
-  if (found.kind === "link") return `${path} is a symbolic link; it is never removed through a link`;
-  if (found.kind !== "file") return `${path} is not a regular file; it is not removed by this change`;
-  return prove(root, path, files);
 }
 
 async function wholeFolder(
@@ -152,7 +122,7 @@ async function walk(
   try {
     children = await readdir(join(root, folder), { withFileTypes: true });
   } catch (error) {
-    return `${folder} could not be listed (${detailOf(error)})`;
+    return `${folder} could not be listed (${codeOrMessage(error)})`;
   }
   for (const child of children) {
     const path = `${folder}/${child.name}`;
@@ -163,7 +133,7 @@ async function walk(
       problem = `${path} is not a regular file or folder; it is not removed by this change`;
     else if (files.length >= MAX_FILES) {
       problem = `${folder} holds more than ${MAX_FILES} files; it is not removed by this change`;
-    } else problem = await prove(root, path, files);
+    } else problem = await proveFile(root, path, files);
     if (problem !== null) return problem;
   }
   dirs.push(folder);
@@ -172,35 +142,6 @@ async function walk(
 
 function linkInside(path: string): string {
   return `${path} is a symbolic link; a pack's files are never removed through a link`;
-}
-
-async function prove(root: string, relativePath: string, files: FileProof[]): Promise<string | null> {
-  const content = await hashFileContent(join(root, relativePath));
-  if (content.state !== "present") {
-    const why = content.state === "absent" ? "it disappeared while being checked" : content.detail;
-    return `${relativePath} could not be read (${why})`;
-  }
-  files.push({ relativePath, hash: content.hash, size: content.size });
-  return null;
-}
-
-type Examination =
-  | { kind: "file" | "folder" | "link" | "other" | "absent" }
-  | { kind: "problem"; problem: string };
-
-/** Links are not followed. */
-async function examine(root: string, path: string): Promise<Examination> {
-  const full = confinedTarget(root, path);
-  if (full === null) return { kind: "problem", problem: `${path} is not inside this world` };
-  try {
-    const found = await lstat(full);
-    if (found.isSymbolicLink()) return { kind: "link" };
-    if (found.isDirectory()) return { kind: "folder" };
-    return { kind: found.isFile() ? "file" : "other" };
-  } catch (error) {
-    if (isNothingThere(error)) return { kind: "absent" };
-    return { kind: "problem", problem: `${path} could not be checked (${detailOf(error)})` };
-  }
 }
 
 /** The pack that the marker at the world's root names. One that is there but cannot be read is never cleared on a guess. */
@@ -212,7 +153,7 @@ export async function markerPackId(
     text = await readFile(join(root, AUTHOR_MARKER_FILES[0]), "utf8");
   } catch (error) {
     if (isNotFound(error)) return { ok: true, packId: null };
-    return { ok: false, error: `the author marker could not be read (${detailOf(error)})` };
+    return { ok: false, error: `the author marker could not be read (${codeOrMessage(error)})` };
   }
   try {
     const document = yamlCompat.load(text) as { pack_author?: { pack_id?: unknown } | null } | null;
@@ -221,9 +162,4 @@ export async function markerPackId(
   } catch {
     return { ok: true, packId: null };
   }
-}
-
-function detailOf(error: unknown): string {
-  const { code, message } = error as NodeJS.ErrnoException;
-  return code ?? message;
 }

@@ -1,19 +1,16 @@
 /** Which files without an identity can go to the Bin, and what exactly one removal of them takes. */
 import {
   type AuthoringRemovalPlan,
-  digestOf,
-  type FileProof,
   PACK_ID_RE,
   PACKS_FOLDER,
   planAuthoringRemovalLocked,
-  single,
-  statusOf,
 } from "../studio/authoring-removal.ts";
 import { campaignFileRelativePath, CampaignPathRefused } from "../campaign/campaign-paths.ts";
 import type { AuthoringScope, FileScope } from "../entries/cross-family-types.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { identityFamilyOf } from "../identity/identity-families.ts";
 import { type BinRefusal, refuse } from "./bin-planning.ts";
+import { single, statusOfProblem, digestOf, type FileProof } from "./file-proofs.ts";
 
 export const BRIEFS_FOLDER = "_author/briefs";
 const BRIEF_ENTRY_ID_RE = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/;
@@ -88,7 +85,7 @@ export async function scopeFiles(
   const { path } = named;
   const files: FileProof[] = [];
   const problem = await single(root, path, files);
-  if (problem !== null) return refuse(statusOf(problem), `${problem}; nothing was moved to the Bin`);
+  if (problem !== null) return refuse(statusOfProblem(problem), `${problem}; nothing was moved to the Bin`);
   if (files.length > 0) return { ok: true, path, files, dirs: [] };
   return refuse("editor-stale", `${path} no longer exists; nothing was moved to the Bin`);
 }

@@ -6,12 +6,10 @@ import { join } from "node:path";
 
 import type { CrossFamilyMemberResult } from "../../common/cross-family.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { digestOf } from "../studio/authoring-removal.ts";
-import { confinedTarget } from "../entries/cross-family-paths.ts";
 import type { FileScope } from "../entries/cross-family-types.ts";
 import { hashFileContent } from "../entries/file-content-hash.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
-import { entrySlotOccupancy } from "../entries/world-file-access.ts";
+import { confinedFullPath, entrySlotOccupancy } from "../entries/world-file-access.ts";
 import { scopeFiles } from "./bin-file-scopes.ts";
 import {
   alreadySettled,
@@ -26,6 +24,7 @@ import {
   settledRecordWrite,
   unusableRecord,
 } from "./bin-planning.ts";
+import { digestOf } from "./file-proofs.ts";
 import {
   type BinItemGroup,
   filePayloadFolder,
@@ -189,7 +188,7 @@ function unreadableCopy(kept: string, detail: string): BinRefusal {
 
 /** Why nothing can be restored to this path; null when it is free. */
 export async function occupiedNow(root: string, path: string): Promise<BinRefusal | null> {
-  if (confinedTarget(root, path) === null) {
+  if (confinedFullPath(root, path) === null) {
     return refuse("invalid-intent", `${path} is not inside this world`);
   }
   switch (await entrySlotOccupancy(root, path)) {

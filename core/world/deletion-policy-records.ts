@@ -7,7 +7,7 @@
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 
-import { isMapping, messageOf } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping, isOneOf, messageOf } from "../../common/unknown-values.ts";
 import { isNothingThere, withStateFile } from "../shell/state-files.ts";
 
 const FORMAT_VERSION = 1;
@@ -70,8 +70,8 @@ const receiptsFile: RecordsFile<ScopeReceipt> = {
   list: "receipts",
   isDispensable: true,
   readRow({ worldUid, accountId, role, worldRoot }) {
-    if (!isFilled(worldUid) || !isFilled(accountId) || !isFilled(worldRoot)) return null;
-    return isOneOf(role, WORLD_ROLES) ? { worldUid, accountId, role, worldRoot } : null;
+    if (!isFilledText(worldUid) || !isFilledText(accountId) || !isFilledText(worldRoot)) return null;
+    return isOneOf(WORLD_ROLES, role) ? { worldUid, accountId, role, worldRoot } : null;
   },
 };
 const WORLD_ROLES = ["owner", "admin", "editor", "commenter", "viewer"];
@@ -80,8 +80,8 @@ const outboxFile: RecordsFile<OutboxItem> = {
   name: "halvek-collab-submission-outbox.json",
   list: "items",
   readRow({ changesetUid, worldUid, accountId, state }) {
-    if (!isFilled(changesetUid) || !isFilled(worldUid) || !isFilled(accountId)) return null;
-    return isOneOf(state, OUTBOX_STATES) ? { changesetUid, worldUid, accountId, state } : null;
+    if (!isFilledText(changesetUid) || !isFilledText(worldUid) || !isFilledText(accountId)) return null;
+    return isOneOf(OUTBOX_STATES, state) ? { changesetUid, worldUid, accountId, state } : null;
   },
 };
 const OUTBOX_STATES = [
@@ -98,13 +98,13 @@ const bindingsFile: RecordsFile<CreateBinding> = {
   name: "halvek-collab-create-bindings.json",
   list: "bindings",
   readRow: ({ worldUid, accountId }) =>
-    isFilled(worldUid) && isFilled(accountId) ? { worldUid, accountId } : null,
+    isFilledText(worldUid) && isFilledText(accountId) ? { worldUid, accountId } : null,
 };
 
 const verdictsFile: RecordsFile<OwedVerdict> = {
   name: "collab-pending-verdicts.json",
   list: "entries",
-  readRow: ({ key, state }) => (isFilled(key) && isOneOf(state, VERDICT_STATES) ? { key, state } : null),
+  readRow: ({ key, state }) => (isFilledText(key) && isOneOf(VERDICT_STATES, state) ? { key, state } : null),
 };
 const VERDICT_STATES = ["pending", "settled", "refused", "abandoned"];
 
@@ -143,6 +143,7 @@ export async function readPendingVerdicts(
 /** The files that wait to be sent with a proposal, by their id. */
 export async function readStagedFiles(dataFolder: string): Promise<Map<string, StagedFile>> {
   const folder = path.join(dataFolder, STAGING_FOLDER);
+  // They only add to what the outbox says of the proposals themselves, and that one is read strictly.
   const names = await readdir(folder).catch(() => []);
   const staged = new Map<string, StagedFile>();
   for (const name of names) {
@@ -159,7 +160,7 @@ async function readStagedFile(file: string): Promise<StagedFile | null> {
     const record: unknown = JSON.parse(await readFile(file, "utf8"));
     if (!isMapping(record)) return null;
     const { worldUid, accountId, changesets } = record;
-    if (!isFilled(worldUid) || !isFilled(accountId)) return null;
+    if (!isFilledText(worldUid) || !isFilledText(accountId)) return null;
     const named = Array.isArray(changesets) ? changesets.filter((uid) => typeof uid === "string") : [];
     return { worldUid, accountId, changesets: named };
   } catch {
@@ -296,12 +297,4 @@ export function isOfWorld(
 
 function damaged(detail: string): { state: "damaged"; detail: string } {
   return { state: "damaged", detail };
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
-}
-
-function isOneOf(value: unknown, words: readonly string[]): value is string {
-  return (words as readonly unknown[]).includes(value);
 }

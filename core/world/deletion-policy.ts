@@ -8,7 +8,6 @@
  * shared".
  */
 import { createHmac, randomBytes } from "node:crypto";
-import { lstat } from "node:fs/promises";
 import path from "node:path";
 
 import { messageOf } from "../../common/unknown-values.ts";
@@ -18,7 +17,7 @@ import type {
   WorldDeletionRefusal,
 } from "../../common/world-removal.ts";
 import type { HostingRecordLoad, WorldManifestLoad } from "../../common/world.ts";
-import { isNothingThere } from "../shell/state-files.ts";
+import { mayBeSomethingAt } from "../shell/file-presence.ts";
 import type { WorldDeletionContext } from "../shell/world-helpers.ts";
 import {
   type AccountFilter,
@@ -102,7 +101,7 @@ export async function readWorldDeletionFacts(folder: string, env: WorldDeletionE
     (receipt) => normalizeWorldPath(receipt.worldRoot) === root,
   );
   if (manifest.state !== "valid") {
-    if (await mayBeThere(hostingRecordPath(root))) {
+    if (await mayBeSomethingAt(hostingRecordPath(root))) {
       return ambiguous("its sharing record exists but its identity file cannot be read");
     }
     if (receiptsHere.length > 0) {
@@ -117,6 +116,7 @@ export async function readWorldDeletionFacts(folder: string, env: WorldDeletionE
     return ambiguous(`its sharing record is ${hosting.state}`);
   }
 
+  // Without an account, the records of all of them count: nobody's work is overlooked.
   const account = await env.localAccountId().catch(() => null);
   if (receiptsHere.some((receipt) => receipt.worldUid !== worldUid)) {
     return ambiguous("Vodeziz' Eviz recorded a different world in this folder");
@@ -214,19 +214,12 @@ function loadHostingOrProblem(root: string, worldUid: string): Promise<HostingRe
   }));
 }
 
-/** Only a path that is proven empty counts as empty. */
-async function mayBeThere(file: string): Promise<boolean> {
-  return lstat(file).then(
-    () => true,
-    (error: unknown) => !isNothingThere(error),
-  );
-}
-
 async function foldersWithWorld(
   worldUid: string,
   except: string,
   { knownWorldRoots }: WorldDeletionEnv,
 ): Promise<string[]> {
+  // A copy that is not known of leaves more to warn about, never less.
   const known = await knownWorldRoots().catch(() => []);
   const others = sorted(known.map(normalizeWorldPath)).filter((folder) => folder !== except);
   const loads = await Promise.all(others.map(loadManifestOrProblem));

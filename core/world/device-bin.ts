@@ -6,11 +6,12 @@
  * that can be restored; what had not moved yet never left its place.
  */
 import { randomBytes } from "node:crypto";
-import { lstat, mkdir, readdir, readFile, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import type { DeviceTrashKind, TrashItem, TrashRestoreAnswer } from "../../common/bin.ts";
 import { PathEscapeError, resolveInsideRoot } from "../entries/world-file-access.ts";
+import { isSomethingAt } from "../shell/file-presence.ts";
 import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
 import {
   isItemId,
@@ -103,7 +104,7 @@ export function createDeviceBin(dataFolder: string): DeviceBin {
       for (const relativePath of relativePaths) {
         const path = relativePath.replaceAll("\\", "/");
         if (!isPlainItemPath(path)) throw new PathEscapeError(relativePath);
-        if (await isThere(at(path))) files.push({ path, role: "file" });
+        if (await isSomethingAt(at(path))) files.push({ path, role: "file" });
       }
       if (files.length === 0) return null;
       const manifest = newManifest(kind, label, files, extra, now);
@@ -127,8 +128,8 @@ export function createDeviceBin(dataFolder: string): DeviceBin {
       const conflicts: string[] = [];
       for (const file of manifest.files) {
         // It never left its place, or went back in a restore that was cut short.
-        if (!(await isThere(at(itemFilePath(itemId, file.path))))) continue;
-        if (await isThere(at(file.path))) conflicts.push(file.path);
+        if (!(await isSomethingAt(at(itemFilePath(itemId, file.path))))) continue;
+        if (await isSomethingAt(at(file.path))) conflicts.push(file.path);
         else returning.push(file);
       }
       if (conflicts.length > 0) return { ok: false, reason: "conflict", conflicts };
@@ -140,7 +141,7 @@ export function createDeviceBin(dataFolder: string): DeviceBin {
     },
 
     async purgeDeviceTrashItem(itemId) {
-      if (!isItemId(itemId) || !(await isThere(at(itemFolder(itemId))))) return { removed: false };
+      if (!isItemId(itemId) || !(await isSomethingAt(at(itemFolder(itemId))))) return { removed: false };
       await rm(at(itemFolder(itemId)), { recursive: true });
       notifyTrashChanged("device");
       return { removed: true };
@@ -222,16 +223,6 @@ async function itemIds(folder: string): Promise<string[]> {
     return items.filter((item) => item.isDirectory()).map((item) => item.name);
   } catch (error) {
     if (isNotFound(error)) return [];
-    throw error;
-  }
-}
-
-async function isThere(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if (isNotFound(error)) return false;
     throw error;
   }
 }

@@ -6,6 +6,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { type FolderMap, splitRelativePath } from "../entries/entry-file-format.ts";
 import { hashFileContent } from "../entries/file-content-hash.ts";
@@ -32,7 +33,6 @@ import {
   itemManifestPath,
   ITEMS_FOLDER,
 } from "./device-bin-items.ts";
-import { codeOrMessage } from "./tombstone-store.ts";
 
 export interface InterimManifest {
   kind: string;
@@ -55,6 +55,7 @@ export async function listInterimItemIds(root: string): Promise<string[]> {
       .map((item) => item.name)
       .sort();
   } catch {
+    // Nothing new is ever put there, and what lies there stays: it must not keep the rest of the Bin from being shown.
     return [];
   }
 }

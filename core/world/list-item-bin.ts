@@ -7,6 +7,7 @@ import { join } from "node:path";
 
 import { isListItemList, type ListItemList } from "../../common/cross-family.ts";
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
@@ -38,7 +39,7 @@ import {
   mintTombstoneUid,
   newTombstone,
 } from "./tombstone-record.ts";
-import { codeOrMessage, readTombstone, type StoredTombstone } from "./tombstone-store.ts";
+import { readTombstone, type StoredTombstone } from "./tombstone-store.ts";
 
 export interface ListItemLifecyclePlan {
   action: "trash" | "restore" | "purge";

@@ -5,14 +5,13 @@ import type { ListItemList, SingletonAction } from "../../common/cross-family.ts
 import { LIST_ITEM_LISTS } from "../../common/cross-family.ts";
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { codeOrMessage, isMapping } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { parseEventTypesStrict } from "../singletons/event-types.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
 import { singletonPath } from "../singletons/singleton-keys.ts";
 import { parseVariablesStrict } from "../singletons/variables.ts";
 import type { ListItemKind } from "./tombstone-record.ts";
-import { codeOrMessage } from "./tombstone-store.ts";
 
 export interface ListItem {
   key: string;

@@ -16,7 +16,7 @@ import type { WorldTrashKind } from "../../common/cross-family.ts";
 import { ONE_FILE_OBJECT_KINDS } from "../../common/one-file.ts";
 import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { isContentToken } from "../entries/byte-token.ts";
 import { generateObjectUid, isValidObjectUid } from "../identity/object-uid.ts";
 
@@ -264,7 +264,7 @@ const familyRules = new Map<string, (record: Fields) => string | null>([
 ]);
 
 function entryProblem(record: Fields): string | null {
-  if (!isFilled(record.entry_type) || !isFilled(record.entry_id)) {
+  if (!isFilledText(record.entry_type) || !isFilledText(record.entry_id)) {
     return "the tombstone record does not name its Entry";
   }
   return hasAny(record, "object_kind", "address") ? "an Entry tombstone carries one-file fields" : null;
@@ -308,7 +308,7 @@ function listItemProblem(record: Fields): string | null {
     isMapping(address) &&
     hasOnly(address, "kind", "id") &&
     address.kind === kind &&
-    isFilled(address.id);
+    isFilledText(address.id);
   if (!isNamed) return "the tombstone record does not name its list item";
   if (record.state === "deleted") return "a list-item tombstone is only ever moved to the Bin";
   return record.payload_path === listItemPayloadPath(record.tombstone_uid as string)
@@ -323,7 +323,7 @@ function oneFileProblem(record: Fields): string | null {
     isMapping(address) &&
     hasOnly(address, "kind", "id", "scope") &&
     address.kind === kind &&
-    isFilled(address.id) &&
+    isFilledText(address.id) &&
     (address.scope === undefined || typeof address.scope === "string");
   if (!isNamed) return "the tombstone record does not name its one-file object";
   return hasAny(record, "entry_type", "entry_id") ? "a one-file tombstone carries Entry fields" : null;
@@ -368,14 +368,6 @@ function groupProblem(record: Fields): string | null {
   const isSound =
     extra === undefined || (isMapping(extra) && JSON.stringify(extra).length <= MAX_TOMBSTONE_EXTRA_BYTES);
   return isSound ? null : "the tombstone record carries extra data it cannot have written";
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
-}
-
-function isOneOf<Value>(values: readonly Value[], value: unknown): value is Value {
-  return (values as readonly unknown[]).includes(value);
 }
 
 function hasAny(record: Fields, ...keys: string[]): boolean {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 
 import type { ByteToken } from "../../common/persistence.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { readEntryFiles } from "../entries/world-file-access.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
@@ -99,10 +100,4 @@ export async function reservedIdentities(root: string): Promise<Map<string, Tomb
         : [],
     ),
   );
-}
-
-/** The system's word for what went wrong, where it has one. */
-export function codeOrMessage(error: unknown): string {
-  const { code, message } = error as NodeJS.ErrnoException;
-  return code ?? message;
 }

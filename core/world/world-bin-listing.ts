@@ -197,6 +197,7 @@ async function legacyRow(
   const { folder, id } = place;
   const path = relativePath.replaceAll("\\", "/");
   const full = join(root, legacyPayloadPath(path));
+  // One file that cannot be read must not hide the other rows.
   const text = await readFile(full, "utf8").catch(() => null);
   if (text === null) return null;
   const removed = await stat(full).catch(() => null);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { digestOf } from "../studio/authoring-removal.ts";
+import { digestOf } from "./file-proofs.ts";
 import { type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
 import { fileTrashToken } from "./bin-file-scopes.ts";
 import { readAllTombstones } from "./tombstone-store.ts";

@@ -173,6 +173,7 @@ async function restoreMembers(root: string, row: WorldBinRow): Promise<CrossFami
 
 async function registryRowMember(root: string, row: object): Promise<CrossFamilyMember> {
   const family = "pack-registry";
+  // A registry that is there but cannot be read is not "absent" to the planner, which then refuses.
   const registry = await readPriorBytes(join(root, singletonPath(family))).catch(() => null);
   return {
     family: "singleton",

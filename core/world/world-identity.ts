@@ -2,8 +2,6 @@
 // identity, make it the one home of the identity it has, or make it a world of its own.
 // When two live folders claim one identity nothing is written until the user has chosen.
 
-import { stat } from "node:fs/promises";
-
 import type {
   HostingRecordProblem,
   ManifestCreation,
@@ -19,6 +17,7 @@ import {
   type IndeterminateLineage,
   readLineageActivation,
 } from "../history/lineage-fence.ts";
+import { canReach } from "../shell/file-presence.ts";
 import { loadHostingRecord } from "./hosting-record.ts";
 import { normalizeWorldPath, type WorldLocations } from "./world-locations.ts";
 import { createManifest, loadManifest, reidentifyManifest } from "./world-manifest.ts";
@@ -40,19 +39,12 @@ export async function resolveWorldIdentity(
   }
   const knownPath = normalizeWorldPath(known.path);
   if (knownPath === path) return { state: "identified", path, manifest };
-  if (await somethingIsAt(knownPath)) {
+  // A place that cannot be looked at, such as a drive that is gone, counts as empty.
+  if (await canReach(knownPath)) {
     return { state: "duplicate-location", path, otherPath: knownPath, manifest };
   }
   await locations.rememberWorldLocation(manifest.world_uid, path);
   return { state: "relocated", path, previousPath: knownPath, manifest };
-}
-
-/** A place that cannot be looked at, such as a drive that is gone, counts as empty. */
-function somethingIsAt(path: string): Promise<boolean> {
-  return stat(path).then(
-    () => true,
-    () => false,
-  );
 }
 
 export function adoptWorld(root: string, locations: WorldLocations): Promise<WorldAdoption> {

@@ -24,7 +24,12 @@ import type {
   WorldDeletionRefusalReason,
 } from "../../common/world-removal.ts";
 import { FOLDER_TO_TYPE, parseMarkdownUncached } from "../entries/entry-file-format.ts";
-import { markWorldRootDeleted, withWorldTransaction } from "../entries/world-transaction.ts";
+import {
+  clearWorldRootDeleted,
+  markWorldRootDeleted,
+  withWorldTransaction,
+} from "../entries/world-transaction.ts";
+import { mayBeSomethingAt } from "../shell/file-presence.ts";
 import { isNotFound } from "../shell/state-files.ts";
 import type { WorldDeletionContext } from "../shell/world-helpers.ts";
 import {
@@ -32,7 +37,9 @@ import {
   evaluateWorldDeletionPolicy,
   type WorldDeletionFacts,
 } from "./deletion-policy.ts";
+import { isSameFolder, isSameOrInside } from "./folder-relations.ts";
 import type { RecentFolders } from "./recent-folders.ts";
+import { activeWorldRoot, onWorldChanged } from "./world-lease.ts";
 
 export interface WorldRemovalContext extends WorldDeletionContext {
   worldList: RecentFolders;
@@ -174,7 +181,7 @@ async function deleteFolderLocked(
     () => null,
     (error: unknown) => ({ error }),
   );
-  if (await mayExist(root)) {
+  if (await mayBeSomethingAt(root)) {
     if (!permanent && failure) {
       const message = `Tavro could not move this world to your computer's Recycle Bin (${errorCode(failure.error)}). Nothing was deleted.`;
       return {
@@ -217,6 +224,17 @@ function errorCode(error: unknown): string {
   const code = (error as NodeJS.ErrnoException | null)?.code;
   if (typeof code === "string" && code !== "") return ERROR_TEXTS[code] ?? code;
   return (error instanceof Error && error.message) || "unknown error";
+}
+
+/**
+ * A world opened at a path that Delete World emptied is a new one, and may be written again.
+ * Returns the undo.
+ */
+export function reviveDeletedRootsOnOpen(): () => void {
+  return onWorldChanged(() => {
+    const root = activeWorldRoot();
+    if (root) clearWorldRootDeleted(root);
+  });
 }
 
 // ---- Which folder may be deleted at all --------------------------------------------------------------------
@@ -363,7 +381,7 @@ export async function revealInsideWorld(
   if (!isSameOrInside(place, currentWorld)) {
     return { status: "refused", message: "That is not inside the open world." };
   }
-  if (!(await mayExist(place))) {
+  if (!(await mayBeSomethingAt(place))) {
     return { status: "missing", message: "That file or folder is no longer there." };
   }
   await reveal(place);
@@ -372,25 +390,8 @@ export async function revealInsideWorld(
 
 // ---- Paths -------------------------------------------------------------------------------------------------
 
-/** Their disks usually do not tell letter case apart. Where one does, a check only refuses more than it must. */
-const foldsCase = process.platform === "win32" || process.platform === "darwin";
-
 function isUsablePath(value: unknown): value is string {
   return hasText(value) && path.isAbsolute(value);
-}
-
-function comparable(place: string): string {
-  const resolved = path.resolve(place);
-  return foldsCase ? resolved.toLowerCase() : resolved;
-}
-
-function isSameFolder(one: string, other: string): boolean {
-  return comparable(one) === comparable(other);
-}
-
-export function isSameOrInside(child: string, parent: string): boolean {
-  const way = path.relative(comparable(parent), comparable(child));
-  return !path.isAbsolute(way) && way !== ".." && !way.startsWith(`..${path.sep}`);
 }
 
 function anyPair(
@@ -410,13 +411,5 @@ async function isOwnFolder(place: string): Promise<boolean> {
   return lstat(place).then(
     (found) => found.isDirectory(),
     () => false,
-  );
-}
-
-/** Whatever is not proven gone is still there. */
-async function mayExist(place: string): Promise<boolean> {
-  return lstat(place).then(
-    () => true,
-    (error: unknown) => !isNotFound(error),
   );
 }

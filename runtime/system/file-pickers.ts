@@ -64,7 +64,7 @@ interface PickRequest {
   readonly startAt: string | undefined;
 }
 
-export function zenityArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
+function zenityArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
   return [
     "--file-selection",
     ...(title === undefined ? [] : [`--title=${title}`]),
@@ -79,7 +79,7 @@ export function zenityArguments({ choose, title, many, filters = [], startAt }: 
   ];
 }
 
-export function kdialogArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
+function kdialogArguments({ choose, title, many, filters = [], startAt }: PickRequest): string[] {
   const action = {
     file: "--getopenfilename",
     folder: "--getexistingdirectory",

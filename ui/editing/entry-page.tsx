@@ -5,6 +5,7 @@ import { useEntryModeStore, useUnsavedEntriesStore } from "../store/editing-stor
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { useEntry } from "../store/world-store.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
+import { HistoryButton } from "../git/history-button.tsx";
 import { Page } from "../widgets/page.tsx";
 import { EntryPictureDrop } from "./assets/entry-picture-drop.tsx";
 import { dispatchEditor } from "./dispatch-editor.tsx";
@@ -37,7 +38,16 @@ export function EntryPage() {
           dispatchEditor(entry)
         ) : (
           <>
-            <EntryReadView entry={entry} actions={isReadable && <EntryPageActions mode="read" />} />
+            <EntryReadView
+              entry={entry}
+              actions={
+                isReadable && (
+                  <EntryPageActions mode="read">
+                    <HistoryButton id={entry.entry.id} type={entry.type} />
+                  </EntryPageActions>
+                )
+              }
+            />
             {isReadable && <EntryPictureDrop entry={entry} />}
           </>
         )}

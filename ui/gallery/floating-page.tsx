@@ -2,8 +2,10 @@ import { useState } from "react";
 import { alertDialog, choiceDialog, confirmDialog, promptDialog } from "../shell/dialogs.tsx";
 import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Button } from "../widgets/button.tsx";
+import { FormDialog } from "../widgets/form-dialog.tsx";
 import { ContextMenu, Menu, type MenuLine } from "../widgets/menu.tsx";
 import { Popover } from "../widgets/popover.tsx";
+import { TextField } from "../widgets/text-field.tsx";
 import { TickBox } from "../widgets/tick.tsx";
 import { Toast, ToastPlace } from "../widgets/toast.tsx";
 
@@ -14,6 +16,8 @@ export function FloatingPage() {
   const [answer, setAnswer] = useState("Nothing asked yet.");
   const [tags, setTags] = useState(true);
   const [form, setForm] = useState(false);
+  const [question, setQuestion] = useState(false);
+  const [name, setName] = useState("Low Bridge");
   const [toast, setToast] = useState(true);
   const told = (promise: Promise<unknown>) =>
     void promise.then((value) => setAnswer(`Answer: ${String(value)}`));
@@ -78,7 +82,8 @@ export function FloatingPage() {
         <Button onClick={() => told(confirmBin())}>Confirm</Button>
         <Button onClick={() => told(chooseEnding())}>Choice</Button>
         <Button onClick={() => told(askName())}>Prompt</Button>
-        <Button onClick={() => setForm(true)}>Form</Button>
+        <Button onClick={() => setForm(true)}>Dialog</Button>
+        <Button onClick={() => setQuestion(true)}>Form</Button>
         <ContextMenu heading="Waders" lines={lines}>
           <span className="hvk-tag">Right-click here</span>
         </ContextMenu>
@@ -97,6 +102,24 @@ export function FloatingPage() {
         >
           <p className="hvk-text">A question may open over a form.</p>
         </AppDialog>
+      )}
+      {question && (
+        <FormDialog
+          title="New place"
+          text="A form that fails the first time."
+          actLabel="Make the place"
+          busyLabel="Making it…"
+          canAct={name !== ""}
+          failure="No place was made."
+          onAct={async () => {
+            await new Promise((done) => setTimeout(done, 800));
+            throw new Error("The disk is full.");
+          }}
+          onDismiss={() => setQuestion(false)}
+          testId="gallery"
+        >
+          <TextField label="Name" value={name} onChange={setName} data-autofocus />
+        </FormDialog>
       )}
       {toast && (
         <ToastPlace>

@@ -9,12 +9,14 @@ import { ControlsPage } from "./controls-page.tsx";
 import { FloatingPage } from "./floating-page.tsx";
 import { LibraryPage } from "./library-page.tsx";
 import { EntryPage } from "./entry-page.tsx";
+import { ReadingPage } from "./reading-page.tsx";
 
 const pages = {
   controls: ControlsPage,
   floating: FloatingPage,
   library: LibraryPage,
   entry: EntryPage,
+  reading: ReadingPage,
 };
 type PageName = keyof typeof pages;
 

@@ -3,14 +3,10 @@ import { bridgeIfPresent } from "../bridge/devadidov.ts";
 import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Button } from "../widgets/button.tsx";
 import { lastCheckedText } from "../widgets/relative-time.ts";
+import { useAppUpdateStore } from "./app-updates.ts";
 import { useUiStore } from "./frame-state.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
-import {
-  AboutUpdateAction,
-  AboutUpdateProgress,
-  useAppUpdateStore,
-  type UpdateAction,
-} from "./update-cues.tsx";
+import { AboutUpdateAction, AboutUpdateProgress, type UpdateAction } from "./update-cues.tsx";
 
 /** Which Tavro this is, and whether there is a newer one. */
 export function AboutBox() {

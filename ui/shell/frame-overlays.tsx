@@ -2,9 +2,9 @@ import { AboutBox } from "./app-about.tsx";
 import { BinToast } from "./bin/bin-toast.tsx";
 import { useUiStore } from "./frame-state.ts";
 import { CreateEntryDialog } from "./library/create-entry-dialog.tsx";
-import { CommandPalette } from "./palette.tsx";
+import { CommandPalette } from "./palette/palette.tsx";
 import { ShortcutSheet } from "./shortcuts-sheet.tsx";
-import { Tour } from "./tour.tsx";
+import { Tour } from "./tour/tour.tsx";
 
 /** What opens over any screen. */
 export function FrameOverlays() {

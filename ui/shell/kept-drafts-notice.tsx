@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 
-import { entryRoute } from "../editing/form/entry-route.ts";
+import { entryRoute } from "../store/entry-route.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
 import { draftBelongsTo, keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";

@@ -4,9 +4,10 @@ import { useNavigate } from "react-router";
 import { Button } from "../widgets/button.tsx";
 import { Icon } from "../widgets/icon.tsx";
 import { Popover } from "../widgets/popover.tsx";
+import { updateReadyKey, useAppUpdateStore } from "./app-updates.ts";
 import { NOTICE_ICONS } from "./notifications-toasts.tsx";
 import { notificationTimeText, useNotificationStore, type NotificationEvent } from "./notifications.ts";
-import { updateReadyKey, UpdateRowActions, useAppUpdateStore } from "./update-cues.tsx";
+import { UpdateRowActions } from "./update-cues.tsx";
 
 /** The bell, and under it what was told lately. */
 export function NotificationCentre() {

@@ -7,7 +7,7 @@ import { isMapping } from "../../common/unknown-values.ts";
  * The list and the preferences outlive the window; the toasts do not.
  */
 
-export const NOTICE_KINDS = ["account", "security", "problem", "product"] as const;
+const NOTICE_KINDS = ["account", "security", "problem", "product"] as const;
 export type NoticeKind = (typeof NOTICE_KINDS)[number];
 
 export interface NotificationEvent {
@@ -71,7 +71,7 @@ const FLASHES = 4;
 const STORAGE_KEY = "halvek-notifications";
 
 /** Nobody can switch off what concerns their safety or the work that was not done. */
-export const ALWAYS_ON: ReadonlySet<NoticeKind> = new Set(["security", "problem"]);
+const ALWAYS_ON: ReadonlySet<NoticeKind> = new Set(["security", "problem"]);
 const ALL_WANTED: NoticePreferences = { account: true, security: true, problem: true, product: true };
 
 export const useNotificationStore = create<NotificationState>()((set, get) => {

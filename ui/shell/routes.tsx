@@ -55,6 +55,12 @@ export const SCREENS: readonly Screen[] = [
     load: () => import("../editing/entry-page.tsx").then((screen) => screen.EntryPage),
   },
   {
+    path: "/entries/:id/history",
+    title: "History",
+    back: true,
+    load: () => import("../git/history-screen.tsx").then((screen) => screen.EntryHistoryScreen),
+  },
+  {
     path: "/calendar",
     title: "Calendar",
     load: () => import("../views/calendar/calendar-screen.tsx").then((screen) => screen.CalendarScreen),
@@ -62,10 +68,81 @@ export const SCREENS: readonly Screen[] = [
     keys: "2",
   },
   {
+    path: "/timeline",
+    title: "Timeline",
+    load: () => import("../views/timeline/timeline-screen.tsx").then((screen) => screen.TimelineScreen),
+    row: { icon: "hourglass", section: "World", counts: ["event"] },
+  },
+  {
+    path: "/connections",
+    title: "Connections",
+    load: () =>
+      import("../views/relationship-web/connections-screen.tsx").then((screen) => screen.ConnectionsScreen),
+    row: { icon: "waypoints", section: "World" },
+  },
+  {
     path: "/assets",
     title: "Assets",
     load: () => import("../editing/assets/assets-view.tsx").then((screen) => screen.AssetsView),
     row: { icon: "images", section: "World", counts: ["asset"] },
+  },
+  {
+    path: "/data-table",
+    title: "Data table",
+    load: () => import("../editing/data-table/data-table-screen.tsx").then((screen) => screen.DataTable),
+    row: { icon: "table-2", section: "Tools" },
+  },
+  {
+    path: "/family-tree",
+    title: "Family tree",
+    load: () => import("../views/trees/family-tree.tsx").then((screen) => screen.FamilyTreeScreen),
+    row: { icon: "users-round", section: "World", label: "Families" },
+  },
+  {
+    path: "/faction-tree",
+    title: "Faction tree",
+    load: () => import("../views/trees/faction-tree.tsx").then((screen) => screen.FactionTreeScreen),
+    row: { icon: "network", section: "World" },
+  },
+  {
+    path: "/place-tree",
+    title: "Place tree",
+    load: () => import("../views/trees/hierarchy-tree.tsx").then((screen) => screen.PlaceTreeScreen),
+    row: { icon: "tree-pine", section: "World" },
+  },
+  {
+    path: "/culture-tree",
+    title: "Culture tree",
+    load: () => import("../views/trees/hierarchy-tree.tsx").then((screen) => screen.CultureTreeScreen),
+  },
+  {
+    path: "/species-tree",
+    title: "Species tree",
+    load: () => import("../views/trees/hierarchy-tree.tsx").then((screen) => screen.SpeciesTreeScreen),
+  },
+  {
+    path: "/random-tables",
+    title: "Random tables",
+    load: () => import("../views/random/random-tables-screen.tsx").then((screen) => screen.RandomTables),
+    row: { icon: "dices", section: "Tools" },
+  },
+  {
+    path: "/random-names",
+    title: "Names for characters",
+    back: true,
+    load: () => import("../views/random/random-names-screen.tsx").then((screen) => screen.RandomNames),
+  },
+  {
+    path: "/variables",
+    title: "Variables",
+    load: () => import("../views/variables/variables-screen.tsx").then((screen) => screen.Variables),
+    row: { icon: "variable", section: "Tools" },
+  },
+  {
+    path: "/sim-presets",
+    title: "Simulation presets",
+    load: () => import("../views/sim-presets/sim-presets-screen.tsx").then((screen) => screen.SimPresets),
+    row: { icon: "sliders-horizontal", section: "Tools" },
   },
   {
     path: "/calendars",

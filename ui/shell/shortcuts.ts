@@ -92,7 +92,8 @@ export function useKeyboardShortcuts(): void {
 /** A dialog takes the keyboard a moment after it appears. The letters of a quick typist are no commands until then. */
 function isMeantForDialog({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   if (ctrlKey || metaKey || altKey || useUiStore.getState().cheatsheetOpen) return false;
-  return document.querySelector("[role=dialog], [role=alertdialog]") !== null;
+  // The tour's card lies over a window that stays in use.
+  return document.querySelector("[role=dialog]:not(.shell-tour), [role=alertdialog]") !== null;
 }
 
 function pressOf(event: KeyboardEvent): KeyPress {

@@ -1,7 +1,7 @@
 import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
 import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
 import { Button } from "../widgets/button.tsx";
-import { useRecentWorlds } from "./change-folder.tsx";
+import { useRecentWorlds } from "./worlds/change-folder.tsx";
 import { useUiStore } from "./frame-state.ts";
 import { chooseWorld } from "./frame-world.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";

@@ -1,9 +1,4 @@
-import {
-  resolveImageRefPath,
-  type AssetManifestState,
-  type AssetRecord,
-  type ImageRef,
-} from "../../common/assets.ts";
+import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { createWorldData } from "./world-data.ts";
 
@@ -19,8 +14,3 @@ export const useAssetManifestStore = createWorldData<{ assets: readonly AssetRec
   },
   actions: () => ({}),
 });
-
-/** Where a picture of an entry lies now. */
-export function imagePathOf(image: ImageRef, assets: readonly AssetRecord[]): string {
-  return resolveImageRefPath(assets, image);
-}

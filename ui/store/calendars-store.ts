@@ -3,6 +3,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
+import { commitSavedFiles } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 import type { CrossFamilySave, ForeignMember } from "./world-state.ts";
 
@@ -91,12 +92,14 @@ export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions
     },
     async save(calendar, draft) {
       await bridge().calendarsSave(calendar, expectedTokenFor(draft, calendar.id));
+      commitSavedFiles([`calendars/${calendar.id}.yaml`], `Save calendar ${calendar.name}`);
       await get().refresh();
       return draftFor(calendar.id, get().tokens[calendar.id]);
     },
     async chooseActive(id) {
       const draft = singletonDraftFor("active-calendar", get().activeCalendarToken);
       await bridge().calendarsConfigSetActive(id, singletonExpectedToken("active-calendar", draft));
+      commitSavedFiles(["calendars/_config.json"], `Count the days by calendar ${id}`);
       await get().refresh();
     },
   }),

@@ -35,6 +35,12 @@ export function rowKey(row: LoadedEntry): string {
   return entryKey(row.type, row.entry.id);
 }
 
+/** What a copy begins with. It is an object of its own, and did not come with the content pack that brought the original. */
+export function copiedFields(entry: EntryRecord): FrontMatter {
+  const { object_uid: _identity, pack_origin: _pack, updated: _time, entry_type: _type, ...fields } = entry;
+  return structuredClone(fields);
+}
+
 export function toLoadedEntry(parsed: ParsedEntry): LoadedEntry {
   const { type, relativePath, frontmatter, body, parseErrors, byteHash } = parsed;
   return {

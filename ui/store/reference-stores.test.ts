@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
+import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
+import { useCalendarsStore } from "./calendars-store.ts";
 import { newDraft } from "./edit-drafts.ts";
 import { findMirrorEdge, planEdgePairNotes } from "./edge-pairs.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
+import { useGitStore } from "./git-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
@@ -92,6 +95,21 @@ test("notes of a pair that changed meanwhile present what the screen started fro
     status: "editor-stale",
   });
   expect(planEdgePairNotes(held, undefined, "mine")).toBeNull();
+});
+
+test("relationships and calendars go into the world's git history as they are saved", async () => {
+  core.answer("gitStatus", (original) => async () => ({ ...(await original()), isRepo: true }));
+  await useGitStore.getState().load();
+  const calendar = { id: "tides", name: "Tides" } as CalendarDefinition;
+  const edge = { id: "e1" } as RelationshipEdge;
+  await useRelationshipEdgesStore.getState().saveEdges([edge], { e1: newDraft() });
+  await useCalendarsStore.getState().save(calendar, newDraft());
+  await expect
+    .poll(() => core.requestsOf("gitCommitPaths"))
+    .toEqual([
+      [["relationships/e1.yaml"], "Save relationship e1"],
+      [["calendars/tides.yaml"], "Save calendar Tides"],
+    ]);
 });
 
 test("a partner that points elsewhere is no partner", () => {

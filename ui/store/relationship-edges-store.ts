@@ -4,6 +4,7 @@ import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relat
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { tellSaveNotice } from "./save-notice.ts";
+import { commitSavedFiles } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 /** The draft of each edge, by edge id. */
@@ -55,6 +56,10 @@ export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions
       });
       if (!outcome.ok) throw Object.assign(new Error(outcome.error), { status: outcome.status });
       tellSaveNotice(outcome);
+      commitSavedFiles(
+        edges.map(({ id }) => `relationships/${id}.yaml`),
+        `Save relationship ${first.id}`,
+      );
       await get().refresh();
     },
   }),

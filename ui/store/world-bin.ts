@@ -25,6 +25,7 @@ import {
   crossFamilyResult,
   entryMember,
   fileIdOf,
+  landedPathsOf,
   sendCrossFamily,
   stampRow,
   updatedStamp,
@@ -152,9 +153,6 @@ type LandedMember = CrossFamilyAnswer["results"][number];
 
 const lifecycleOf = (result: LandedMember): Record<string, unknown> =>
   (result["lifecycle"] as Record<string, unknown> | undefined) ?? {};
-
-const landedPathsOf = (result: LandedMember): string[] =>
-  (lifecycleOf(result)["paths"] as string[] | undefined) ?? [result.relativePath];
 
 function trashItemIdOf(result: LandedMember): string {
   const { trashItemId, tombstoneUid } = lifecycleOf(result);

@@ -121,7 +121,9 @@ export function createSaveActions(store: StoreAccess): SaveActions {
         withSaveResult(row, crossFamilyResult(answer, save.authored.length + index)),
       );
       logReasons(planned.flatMap(({ reason }) => reason ?? []));
-      if (saved.length > 0) applySavedRows(store, world, saved, save.intent);
+      const furtherPaths = answer.results.slice(0, save.authored.length).flatMap(landedPathsOf);
+      if (saved.length > 0) applySavedRows(store, world, saved, save.intent, { furtherPaths });
+      else void commitWorldPaths(furtherPaths, save.intent, world);
       return answer;
     },
 
@@ -394,6 +396,12 @@ function crossFamilyEntryMembers(save: CrossFamilySave, planned: readonly Planne
 export function crossFamilyResult(answer: CrossFamilyAnswer, index: number): SaveResult {
   const { relativePath, token, identity } = answer.results[index]!;
   return { relativePath, byteHash: token, ...(identity ? { identity: identity as PersistedIdentity } : {}) };
+}
+
+/** Every file that a member wrote or removed. */
+export function landedPathsOf(result: CrossFamilyAnswer["results"][number]): string[] {
+  const { paths } = (result["lifecycle"] ?? {}) as { paths?: string[] };
+  return paths ?? [result.relativePath];
 }
 
 function renameMember(from: LoadedEntry, renamed: LoadedEntry): ForeignMember {

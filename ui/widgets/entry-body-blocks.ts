@@ -12,6 +12,12 @@ export type MarkdownBlock =
   | { kind: "ul" | "ol"; items: string[] }
   | { kind: "hr" };
 
+/** The first row is the head. Rows can be of different lengths. */
+export interface MarkdownTable {
+  kind: "table";
+  rows: string[][];
+}
+
 export type InlinePiece =
   /** The text of bold and italic pieces holds pieces again. */
   | { kind: "bold" | "italic" | "code" | "text"; text: string }
@@ -23,8 +29,17 @@ export type InlinePiece =
 
 const HARD_BREAK = "\\\n";
 
+/** For whoever knows no tables: each row becomes a paragraph. */
 export function markdownBlocks(markdown: string): MarkdownBlock[] {
   return Lexer.lex(markdown).flatMap(blocksOf);
+}
+
+export function markdownBlocksAndTables(markdown: string): (MarkdownBlock | MarkdownTable)[] {
+  return Lexer.lex(markdown).flatMap((token): (MarkdownBlock | MarkdownTable)[] => {
+    if (token.type !== "table") return blocksOf(token);
+    const { header, rows } = token as Tokens.Table;
+    return [{ kind: "table", rows: [header, ...rows].map((cells) => cells.map(({ text }) => text)) }];
+  });
 }
 
 function blocksOf(token: Token): MarkdownBlock[] {

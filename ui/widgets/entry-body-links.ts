@@ -1,6 +1,7 @@
 /** Where the links of an entry's text lead, and what its pictures are. */
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { spoilerVisible, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { textOrEmpty } from "../store/rules/stored-values.ts";
 
 export type LinkAddress =
   | { kind: "entry"; id: string }
@@ -54,17 +55,15 @@ export function pictureResolver(
     const row = find(id);
     if (!row) return null;
     const { entry } = row;
-    const filePath = textOf(entry["file_path"]);
+    const filePath = textOrEmpty(entry["file_path"]);
     return {
       isAsset: row.type === "asset",
       filePath,
       isImage: PICTURE.test(filePath),
       visible: spoilerVisible(entry["spoiler_level"], threshold),
       name: entry.name || id,
-      altText: textOf(entry["alt_text"]),
-      assetCaption: textOf(entry["caption"]),
+      altText: textOrEmpty(entry["alt_text"]),
+      assetCaption: textOrEmpty(entry["caption"]),
     };
   };
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -65,6 +65,14 @@ test("a website opens outside the window, after a question; other addresses do n
   expect(screen.getAllByTestId("entry-link-blocked")).toHaveLength(2);
 });
 
+test("a table stays a table, with its links", async () => {
+  await show("| Who | Where |\n|---|---|\n| [[hesper\\|Hes]] | *Saltmarsh* |");
+  expect(screen.getAllByRole("columnheader").map((cell) => cell.textContent)).toEqual(["Who", "Where"]);
+  const [who, where] = screen.getAllByRole("cell");
+  expect(who?.querySelector("a")?.getAttribute("href")).toBe("#/entries/hesper");
+  expect([who?.textContent, where?.textContent]).toEqual(["Hes", "Saltmarsh"]);
+});
+
 test("pictures know their place among all pictures of the page", async () => {
   const enlarged: number[] = [];
   await show("[[dusk]]\n\nText.\n\n[[dawn]] [[notes]] [[dusk|At low water]]", (index) =>

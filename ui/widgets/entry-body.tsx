@@ -8,7 +8,13 @@ import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../st
 import { useSettingsStore } from "../store/settings-store.ts";
 import { parseWikiLink } from "../store/wiki-links.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
-import { inlinePieces, markdownBlocks, type InlinePiece, type MarkdownBlock } from "./entry-body-blocks.ts";
+import {
+  inlinePieces,
+  markdownBlocksAndTables,
+  type InlinePiece,
+  type MarkdownBlock,
+  type MarkdownTable,
+} from "./entry-body-blocks.ts";
 import { classifyAddress, pictureResolver, type FindEntry, type PictureTarget } from "./entry-body-links.ts";
 import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
 import { classNames } from "./class-names.ts";
@@ -78,7 +84,10 @@ export function EntryBodyLine({ text }: { text: string }) {
   return <Line text={text} reader={useReader()} />;
 }
 
-type PageBlock = MarkdownBlock | { kind: "pictures"; items: PictureItem[]; firstPicture: number };
+type PageBlock =
+  | MarkdownBlock
+  | MarkdownTable
+  | { kind: "pictures"; items: PictureItem[]; firstPicture: number };
 
 interface PagePart {
   /** Of a spoiler; null for prose. */
@@ -88,7 +97,7 @@ interface PagePart {
 
 function readParts(text: string, reader: Reader): PagePart[] {
   let pictures = 0;
-  const readBlock = (block: MarkdownBlock): PageBlock => {
+  const readBlock = (block: MarkdownBlock | MarkdownTable): PageBlock => {
     const items = block.kind === "p" ? pictureItemsOf(block.text, reader) : null;
     if (!items) return block;
     const firstPicture = pictures;
@@ -99,7 +108,7 @@ function readParts(text: string, reader: Reader): PagePart[] {
     .filter((part) => part.kind === "prose" || spoilerVisible(part.level, reader.threshold))
     .map((part) => ({
       level: part.kind === "spoiler" ? part.level : null,
-      blocks: markdownBlocks(part.markdown).map(readBlock),
+      blocks: markdownBlocksAndTables(part.markdown).map(readBlock),
     }));
 }
 
@@ -164,6 +173,8 @@ function Block({ block, isLead, reader, onEnlargePicture }: BlockProps): ReactNo
     }
     case "hr":
       return <hr data-testid={testId} />;
+    case "table":
+      return <TextTable rows={block.rows} reader={reader} />;
     case "pictures":
       return (
         <PictureLine items={block.items} firstPicture={block.firstPicture} onEnlarge={onEnlargePicture} />
@@ -171,6 +182,35 @@ function Block({ block, isLead, reader, onEnlargePicture }: BlockProps): ReactNo
     default:
       return block satisfies never;
   }
+}
+
+function TextTable({ rows: [head = [], ...rows], reader }: { rows: string[][]; reader: Reader }): ReactNode {
+  return (
+    <div className="hvk-entry-body__table">
+      <table className="hvk-table" data-testid="entry-read-body-table">
+        <thead>
+          <tr>
+            {head.map((cell, index) => (
+              <th key={index} scope="col">
+                <Line text={cell} reader={reader} />
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((cells, row) => (
+            <tr key={row}>
+              {cells.map((cell, index) => (
+                <td key={index}>
+                  <Line text={cell} reader={reader} />
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
 }
 
 function Line({ text, reader }: { text: string; reader: Reader }): ReactNode {

@@ -2,8 +2,8 @@ import { createContext, useContext, type ReactNode } from "react";
 
 /** What a form gives the fields inside it, so that a field can offer more than its control. */
 export interface FieldFrame {
-  /** Whether the field is hidden from readers, and the switch for it; for fields that have a key. */
-  isFieldHidden?: ((fieldKey: string) => boolean) | undefined;
+  /** Whether a field is hidden from readers; undefined for one that always shows. The switch is the next one. */
+  isFieldHidden?: ((fieldKey: string) => boolean | undefined) | undefined;
   toggleFieldHidden?: ((fieldKey: string) => void) | undefined;
 }
 

@@ -41,7 +41,7 @@ export function fieldAttributes(id: string, { hint, warning, error }: FieldWords
 export function Field(props: FieldProps) {
   const { label, htmlFor, optional, hint, warning, error, help, fieldKey, wide, tools, children } = props;
   const { isFieldHidden, toggleFieldHidden } = useFieldFrame();
-  const hidden = fieldKey !== undefined && isFieldHidden?.(fieldKey) === true;
+  const hidden = fieldKey === undefined ? undefined : isFieldHidden?.(fieldKey);
   return (
     <div className={classNames("hvk-field", wide && "hvk-wide")}>
       <div className="hvk-field__head">
@@ -51,7 +51,7 @@ export function Field(props: FieldProps) {
         </label>
         {help && <HelpIcon {...help} />}
         {tools}
-        {fieldKey !== undefined && toggleFieldHidden && (
+        {fieldKey !== undefined && hidden !== undefined && toggleFieldHidden && (
           <IconButton
             small
             className="hvk-field__spoiler"

@@ -1,7 +1,7 @@
 import { memo } from "react";
 
 import type { Schema } from "../../common/schemas.ts";
-import { entryRoute } from "../editing/form/entry-route.ts";
+import { entryRoute } from "../store/entry-route.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
 import { useCalendarsStore } from "../store/calendars-store.ts";

@@ -10,7 +10,7 @@ export type MenuLine =
       kind?: undefined;
       label: string;
       icon?: IconName | undefined;
-      /** Draws the type's dot in place of an icon. */
+      /** Begins with the type's dot. */
       entryType?: string | undefined;
       /** Keys that do the same, or a short note. */
       shortcut?: string | undefined;
@@ -112,13 +112,11 @@ function drawLine(line: MenuLine, position: number): ReactNode {
   };
   const inside = (
     <>
-      {entryType !== undefined ? (
-        <span className="hvk-dot hvk-dot--in-menu" />
-      ) : icon ? (
-        <Icon name={icon} />
-      ) : (
-        // Lines that are on or off keep the tick's place free, so that their words stand in one column.
-        checked !== undefined && <Icon name="check" className={checked ? undefined : "hvk-menu__off"} />
+      {entryType !== undefined && <span className="hvk-dot hvk-dot--in-menu" />}
+      {icon && <Icon name={icon} />}
+      {/* Lines that are on or off keep the tick's place free, so that their words stand in one column. */}
+      {(icon ?? entryType) === undefined && checked !== undefined && (
+        <Icon name="check" className={checked ? undefined : "hvk-menu__off"} />
       )}
       <span className="hvk-clip">{label}</span>
       {shortcut && <span className="hvk-key">{shortcut}</span>}

@@ -1,15 +1,12 @@
-import { useState, type FormEvent } from "react";
+import { useState } from "react";
 
 import { freeEntryId } from "../store/entry-index.ts";
 import { entryPathFor, slugify } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
-import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
-import { AppDialog } from "./app-dialog.tsx";
-import { Button } from "./button.tsx";
+import { FormDialog } from "./form-dialog.tsx";
 import { humanizeLabel } from "./labels.ts";
 import { SelectField } from "./select-field.tsx";
-import { SeverityNotice } from "./severity-notice.tsx";
 import { TextField } from "./text-field.tsx";
 
 export interface NamedEntry {
@@ -46,8 +43,6 @@ export function NewEntryDialog({
   const [name, setName] = useState(initialName);
   /** Follows the name until the person writes one. */
   const [ownId, setOwnId] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
 
   const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
   const id = ownId ?? (suggested && freeEntryId(entries, type, suggested));
@@ -55,86 +50,47 @@ export function NewEntryDialog({
   const isReady = type !== "" && name.trim() !== "" && id !== "" && idProblem === undefined;
   const typeName = (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
 
-  async function confirm(event: FormEvent): Promise<void> {
-    event.preventDefault();
-    if (!isReady || isBusy) return;
-    setBusy(true);
-    setProblem(null);
-    try {
-      await onConfirm({ type, id, name: name.trim() });
-    } catch (error) {
-      setProblem(messageOf(error));
-    } finally {
-      setBusy(false);
-    }
-  }
-
   return (
-    <AppDialog
+    <FormDialog
       title={title ?? (type ? `New ${typeName}` : "New entry")}
-      onClose={isBusy ? undefined : onDismiss}
-      data-testid="new-entry-dialog"
-      actions={
-        <>
-          <Button look="quiet" disabled={isBusy} onClick={onDismiss}>
-            Not now
-          </Button>
-          <Button
-            look="primary"
-            type="submit"
-            form="new-entry-form"
-            disabled={!isReady}
-            busy={isBusy}
-            busyLabel="Making it…"
-            data-testid="new-entry-confirm"
-          >
-            {type ? `Make the ${typeName}` : "Make the entry"}
-          </Button>
-        </>
-      }
+      actLabel={type ? `Make the ${typeName}` : "Make the entry"}
+      busyLabel="Making it…"
+      canAct={isReady}
+      onAct={() => onConfirm({ type, id, name: name.trim() })}
+      onDismiss={onDismiss}
+      testId="new-entry"
     >
-      <form
-        id="new-entry-form"
-        className="hvk-dialog__form hvk-new-entry"
-        onSubmit={(event) => void confirm(event)}
-      >
-        {givenType === undefined && (
-          <SelectField
-            label="Type"
-            value={type || undefined}
-            onChange={(chosen) => setType(chosen ?? "")}
-            options={schemas
-              .filter((schema) => schema.id !== "asset")
-              .map((schema) => ({ value: schema.id, label: schema.name }))}
-            emptyLabel="Choose what it is"
-            data-testid="new-entry-type"
-          />
-        )}
-        <TextField
-          label="Name"
-          value={name}
-          onChange={setName}
-          data-autofocus={givenType !== undefined || undefined}
-          autoComplete="off"
-          data-testid="new-entry-name"
+      {givenType === undefined && (
+        <SelectField
+          label="Type"
+          value={type || undefined}
+          onChange={(chosen) => setType(chosen ?? "")}
+          options={schemas
+            .filter((schema) => schema.id !== "asset")
+            .map((schema) => ({ value: schema.id, label: schema.name }))}
+          emptyLabel="Choose what it is"
+          data-testid="new-entry-type"
         />
-        <TextField
-          label="File name"
-          value={id}
-          onChange={(text) => setOwnId(text === "" ? null : text)}
-          hint={type && id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
-          error={idProblem}
-          voice={false}
-          autoComplete="off"
-          data-testid="new-entry-file-name"
-        />
-        {problem && (
-          <SeverityNotice severity="danger" live>
-            {problem}
-          </SeverityNotice>
-        )}
-      </form>
-    </AppDialog>
+      )}
+      <TextField
+        label="Name"
+        value={name}
+        onChange={setName}
+        data-autofocus={givenType !== undefined || undefined}
+        autoComplete="off"
+        data-testid="new-entry-name"
+      />
+      <TextField
+        label="File name"
+        value={id}
+        onChange={(text) => setOwnId(text === "" ? null : text)}
+        hint={type && id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
+        error={idProblem}
+        voice={false}
+        autoComplete="off"
+        data-testid="new-entry-file-name"
+      />
+    </FormDialog>
   );
 }
 

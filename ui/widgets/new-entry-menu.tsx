@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useUiStore } from "../shell/frame-state.ts";
 import { useSchemasStore } from "../store/schemas-store.ts";
 import { Button } from "./button.tsx";
+import { entryTypeIcon } from "./entry-types.ts";
 import { IconButton } from "./icon-button.tsx";
 import { Menu, type MenuLine } from "./menu.tsx";
 
@@ -34,6 +35,7 @@ export function NewEntryMenu({ beforeOpen, openUp, compact, primary }: NewEntryM
     .map((schema) => ({
       label: schema.name,
       entryType: schema.id,
+      icon: entryTypeIcon(schema.id),
       onSelect: () => startNewEntry({ type: schema.id }),
       "data-testid": `new-entry-option-${schema.id}`,
       "data-schema-custom": schema.custom,

@@ -4,8 +4,7 @@ import { resolveImageRefPath } from "../../../common/assets.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
-import { textOf } from "../rich-text/stored-texts.ts";
+import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { slashedPath } from "./asset-entries.ts";
 import {
   assetKindLabel,
@@ -56,8 +55,8 @@ export function assetChoices(
   for (const image of listOrNone(owner?.entry["images"])) {
     if (!isPlainRecord(image)) offerFile(slashedPath(image));
     else {
-      const reference = { path: textOf(image["path"]), asset_uid: textOf(image["asset_uid"]) };
-      offerFile(slashedPath(resolveImageRefPath(assets, reference)), textOf(image["caption"]));
+      const reference = { path: textOrEmpty(image["path"]), asset_uid: textOrEmpty(image["asset_uid"]) };
+      offerFile(slashedPath(resolveImageRefPath(assets, reference)), textOrEmpty(image["caption"]));
     }
   }
   for (const path of byPath.keys()) offerFile(path);

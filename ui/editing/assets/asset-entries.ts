@@ -1,13 +1,13 @@
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { textOf } from "../rich-text/stored-texts.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { fileExtension, fileNameOf } from "./asset-kinds.ts";
 
 /** World-relative paths are compared with `/` between their parts; older files have back slashes. */
 export function slashedPath(value: unknown): string {
-  return textOf(value).replaceAll("\\", "/");
+  return textOrEmpty(value).replaceAll("\\", "/");
 }
 
 export function assetEntryOfFile(entries: readonly LoadedEntry[], path: string): LoadedEntry | undefined {

@@ -1,14 +1,11 @@
 import { useMemo, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
-import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { moveAssetsToBin } from "../../shell/bin/move-to-bin.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming.ts";
-import { messageOf } from "../../store/world-data.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
-import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CardGrid } from "../../widgets/card-grid.tsx";
-import { ChipEditor } from "../../widgets/chip-editor.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
@@ -16,7 +13,9 @@ import { Page } from "../../widgets/page.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { SelectionDock } from "../../widgets/selection-dock.tsx";
 import { Toolbar } from "../../widgets/toolbar.tsx";
-import { textsOf } from "../rich-text/stored-texts.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
+import { addTagsToSelectedAssets } from "./asset-changes.ts";
+import { BulkAddTagsDialog } from "./asset-dialogs.tsx";
 import { slashedPath } from "./asset-entries.ts";
 import { importAttachmentAsset, importImageAsset } from "./asset-import.ts";
 import {
@@ -46,7 +45,7 @@ export function AssetsView() {
   const shown = useMemo(() => {
     const wanted = foldForSearch(search.trim());
     const matches = ({ entry }: LoadedEntry) =>
-      foldForSearch([entry.name, entry.id, ...textsOf(entry["tags"])].join(" ")).includes(wanted);
+      foldForSearch([entry.name, entry.id, ...wordsIn(entry["tags"])].join(" ")).includes(wanted);
     return assets.filter((row) => (kind === null || kindOf(row) === kind) && matches(row));
   }, [assets, kind, search]);
 
@@ -120,7 +119,7 @@ export function AssetsView() {
             type="asset"
             typeLabel={assetKindLabel(kindOf(row))}
             name={row.entry.name}
-            excerpt={textsOf(row.entry["tags"]).join(", ")}
+            excerpt={wordsIn(row.entry["tags"]).join(", ")}
             picture={isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null}
             href={`#/entries/${encodeURIComponent(row.entry.id)}?type=asset`}
             selection={
@@ -139,7 +138,7 @@ export function AssetsView() {
               <Button
                 look="danger"
                 icon="trash-2"
-                onClick={() => void moveToBin(rows).then((isMoved) => isMoved && setChosen(new Set()))}
+                onClick={() => void moveAssetsToBin(rows).then((isMoved) => isMoved && setChosen(new Set()))}
               >
                 Move to Bin
               </Button>
@@ -150,9 +149,10 @@ export function AssetsView() {
         </SelectionDock>
       )}
       {isTagging && (
-        <TagChooser
+        <BulkAddTagsDialog
+          count={rows.length}
           onDismiss={() => setTagging(false)}
-          onTags={(tags) => void addTags(rows, tags).finally(() => setTagging(false))}
+          onConfirm={(tags) => addTagsToSelectedAssets(rows, tags).finally(() => setTagging(false))}
         />
       )}
     </Page>
@@ -165,56 +165,6 @@ function countKinds(assets: readonly LoadedEntry[]): Map<AssetKind, number> {
   return counts;
 }
 
-/** Gives each asset the tags that it lacks, all in one change. */
-async function addTags(rows: readonly LoadedEntry[], tags: readonly string[]): Promise<void> {
-  if (rows.length === 0 || tags.length === 0) return;
-  const what = rows.length === 1 ? "asset" : "assets";
-  try {
-    await useDoverodizStore.getState().bulkUpdateEntries(
-      rows,
-      (entry) => {
-        const own = textsOf(entry["tags"]);
-        const added = tags.filter((tag) => !own.includes(tag));
-        return added.length === 0 ? null : { tags: [...own, ...added] };
-      },
-      `Add tags [${tags.join(", ")}] to ${rows.length} ${what}`,
-    );
-  } catch (error) {
-    await alertDialog(`Nothing was changed: ${messageOf(error)}`);
-  }
-}
-
-const MOST_NAMES_SHOWN = 8;
-
-/** Answers whether they are in the Bin now. */
-async function moveToBin(rows: readonly LoadedEntry[]): Promise<boolean> {
-  if (rows.length === 0) return false;
-  const what = `${rows.length} ${rows.length === 1 ? "asset" : "assets"}`;
-  const names = rows.slice(0, MOST_NAMES_SHOWN).map(({ entry }) => `• ${entry.name}`);
-  if (rows.length > names.length) names.push(`… and ${rows.length - names.length} more.`);
-  const isWanted = await confirmDialog(
-    [
-      `Move ${what} to the Bin?`,
-      names.join("\n"),
-      "Each asset's file goes to the Bin with it (unless another entry still uses that file). You can restore them from the Bin.",
-    ].join("\n\n"),
-    {
-      title: "Move selected assets to the Bin",
-      okLabel: `Move ${rows.length} to the Bin`,
-      cancelLabel: "Keep",
-      danger: true,
-    },
-  );
-  if (!isWanted) return false;
-  try {
-    await useDoverodizStore.getState().trashEntries(rows, `Move ${what} to the Bin`);
-    return true;
-  } catch (error) {
-    await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`);
-    return false;
-  }
-}
-
 /** Asks for the file; what becomes of it is told. */
 async function addFile(bringIn: () => Promise<unknown>): Promise<void> {
   try {
@@ -222,26 +172,4 @@ async function addFile(bringIn: () => Promise<unknown>): Promise<void> {
   } catch (error) {
     tell(`The file was not added: ${reasonIn(error)}`);
   }
-}
-
-function TagChooser({ onTags, onDismiss }: { onTags: (tags: string[]) => void; onDismiss: () => void }) {
-  const [tags, setTags] = useState<string[]>([]);
-  return (
-    <AppDialog
-      title="Add tags"
-      onClose={onDismiss}
-      actions={
-        <>
-          <Button look="quiet" onClick={onDismiss}>
-            Not now
-          </Button>
-          <Button look="primary" disabled={tags.length === 0} onClick={() => onTags(tags)}>
-            Add tags
-          </Button>
-        </>
-      }
-    >
-      <ChipEditor label="Tags" placeholder="Type a tag, then Enter" values={tags} onChange={setTags} />
-    </AppDialog>
-  );
 }

@@ -15,6 +15,7 @@ import { Button } from "../../widgets/button.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
+import { useAttempt } from "../../widgets/use-attempt.ts";
 
 const listing = new Intl.ListFormat("en-GB", { type: "conjunction" });
 
@@ -27,10 +28,8 @@ export interface ApplyPresetDialogProps {
 export function ApplyPresetDialog({ presetId, onClose }: ApplyPresetDialogProps) {
   const [plan, setPlan] = useState<PresetApplyPlan | null>(null);
   const [choices, setChoices] = useState<Readonly<Record<string, PresetApplyChoice>>>({});
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  const [attempt, setAttempt] = useState(0);
+  const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
+  const [lookCount, setLookCount] = useState(0);
 
   useEffect(() => {
     let isCurrent = true;
@@ -44,30 +43,23 @@ export function ApplyPresetDialog({ presetId, onClose }: ApplyPresetDialogProps)
     return () => {
       isCurrent = false;
     };
-  }, [presetId, attempt]);
+  }, [presetId, lookCount, setError]);
   const lookAgain = () => {
     setPlan(null);
     setError(null);
     setChoices({});
-    setAttempt((before) => before + 1);
+    setLookCount((before) => before + 1);
   };
 
-  const apply = async (preview: PresetApplyPreview) => {
-    setBusy(true);
-    setError(null);
-    try {
+  const apply = (preview: PresetApplyPreview) =>
+    attempt(async () => {
       const result = await bridge().schemaPresetsApply(presetId, choices, preview.token);
-      if (result.status === "refused") return setError(result.detail);
+      if (result.status === "refused") throw new Error(result.detail);
       if (result.notice) useNotificationStore.getState().push({ kind: "problem", message: result.notice });
       // A folder of notes may have become the folder of a type.
       await Promise.all([useDoverodizStore.getState().reload(), useEnumListsStore.getState().refresh()]);
       onClose();
-    } catch (failure) {
-      setError(messageOf(failure));
-    } finally {
-      setBusy(false);
-    }
-  };
+    });
 
   const preview = plan?.status === "ready" ? plan : null;
   const refusal = plan?.status === "refused" ? plan.detail : null;
@@ -102,7 +94,7 @@ export function ApplyPresetDialog({ presetId, onClose }: ApplyPresetDialogProps)
         </>
       }
     >
-      <div className="entry-types__dialog">
+      <div className="hvk-dialog__form">
         {!plan && !error && <Spinner>Comparing…</Spinner>}
         {preview && (
           <PresetPreview
@@ -184,7 +176,7 @@ function PresetPreview(props: {
   );
 }
 
-export function differenceSentence(
+function differenceSentence(
   { name, missingFields, keptYours }: PresetApplyPreview["different"][number],
   choice: PresetApplyChoice,
 ): string {

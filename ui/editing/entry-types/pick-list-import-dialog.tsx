@@ -1,9 +1,10 @@
 import { useRef, useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import { messageOf } from "../../store/world-data.ts";
-import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -28,96 +29,74 @@ export function PickListImportDialog({ lists, listId, onClose, onImported }: Pic
   const [read, setRead] = useState<PickListFileRead | null>(null);
   const [targetId, setTargetId] = useState<string | undefined>(listId ?? undefined);
   const [newName, setNewName] = useState("");
-  const [problem, setProblem] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
+  const [unreadable, setUnreadable] = useState<string | null>(null);
 
   const take = async (chosen: File | undefined) => {
     if (!chosen) return;
-    setProblem(null);
+    setUnreadable(null);
     try {
       const text = await chosen.text();
       setFile({ name: chosen.name, text });
       setRead(/\.json$/i.test(chosen.name) ? readPickListJson(text) : readPickListCsv(text));
     } catch (error) {
-      setProblem(`The file could not be read. ${messageOf(error)}`);
+      setUnreadable(`The file could not be read. ${messageOf(error)}`);
     }
   };
   const add = async () => {
     if (!file || !read) return;
-    setBusy(true);
-    setProblem(null);
     const target = targetId === undefined ? { newName, fileName: file.name } : { listId: targetId };
-    try {
-      const id = await importValues(read.values, target);
-      if (id !== null) return onImported(id);
-      setProblem("The list has all of these already. Nothing was written.");
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(false);
+    const id = await importValues(read.values, target);
+    if (id === null) throw new Error("The list has all of these already. Nothing was written.");
+    onImported(id);
   };
 
   return (
-    <AppDialog
+    <FormDialog
       title="Values from a file"
-      onClose={onClose}
-      actions={
-        <>
-          <Button look="quiet" onClick={onClose}>
-            Not now
-          </Button>
-          <Button
-            look="primary"
-            busy={isBusy}
-            busyLabel="Adding…"
-            disabled={!read || read.values.length === 0}
-            onClick={() => void add()}
-            data-testid="pick-list-import"
-          >
-            Add the values
-          </Button>
-        </>
-      }
+      actLabel="Add the values"
+      busyLabel="Adding…"
+      canAct={read !== null && read.values.length > 0}
+      onAct={add}
+      onDismiss={onClose}
+      testId="pick-list-import"
     >
-      <div className="entry-types__dialog">
-        <input
-          ref={chooser}
-          hidden
-          type="file"
-          accept=".csv,.json,.txt,.tsv"
-          onChange={(event) => void take(event.target.files?.[0])}
-          data-testid="pick-list-file"
-        />
-        <div className="hvk-actions">
-          <Button data-autofocus onClick={() => chooser.current?.click()}>
-            {file ? "Choose another file…" : "Choose a file…"}
-          </Button>
-          <span className="hvk-note">{file?.name ?? "CSV, JSON, or a text with one value a line"}</span>
-        </div>
-        {read && file && <ReadFile read={read} text={file.text} onChange={setRead} />}
-        <SelectField
-          label="Add them to"
-          value={targetId}
-          onChange={setTargetId}
-          emptyLabel="A new pick list"
-          options={lists.map(({ id, name }) => ({ value: id, label: name }))}
-        />
-        {targetId === undefined && (
-          <TextField
-            optional
-            label="Name of the new list"
-            placeholder={file?.name.replace(/\.[A-Za-z0-9]+$/, "") ?? "Biomes"}
-            value={newName}
-            onChange={setNewName}
-          />
-        )}
-        {problem && (
-          <SeverityNotice severity="danger" live>
-            {problem}
-          </SeverityNotice>
-        )}
+      <input
+        ref={chooser}
+        hidden
+        type="file"
+        accept=".csv,.json,.txt,.tsv"
+        onChange={(event) => void take(event.target.files?.[0])}
+        data-testid="pick-list-file"
+      />
+      <div className="hvk-actions">
+        <Button data-autofocus onClick={() => chooser.current?.click()}>
+          {file ? "Choose another file…" : "Choose a file…"}
+        </Button>
+        <span className="hvk-note">{file?.name ?? "CSV, JSON, or a text with one value a line"}</span>
       </div>
-    </AppDialog>
+      {unreadable && (
+        <SeverityNotice severity="danger" live>
+          {unreadable}
+        </SeverityNotice>
+      )}
+      {read && file && <ReadFile read={read} text={file.text} onChange={setRead} />}
+      <SelectField
+        label="Add them to"
+        value={targetId}
+        onChange={setTargetId}
+        emptyLabel="A new pick list"
+        options={lists.map(({ id, name }) => ({ value: id, label: name }))}
+      />
+      {targetId === undefined && (
+        <TextField
+          optional
+          label="Name of the new list"
+          placeholder={file?.name.replace(/\.[A-Za-z0-9]+$/, "") ?? "Biomes"}
+          value={newName}
+          onChange={setNewName}
+        />
+      )}
+    </FormDialog>
   );
 }
 
@@ -152,7 +131,7 @@ function ReadFile(props: {
         </TickBox>
       )}
       <p className="hvk-note">
-        {values.length.toLocaleString("en-GB")} {values.length === 1 ? "value" : "values"}, {read.note}
+        {counted(values.length, "value")}, {read.note}
       </p>
       <p className="hvk-text">
         {values.slice(0, VALUES_SHOWN).join(", ")}

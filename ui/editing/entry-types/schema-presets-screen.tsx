@@ -2,12 +2,13 @@ import { useEffect, useState } from "react";
 
 import type { PresetImported, SchemaPresetSummary } from "../../../common/schema-presets.ts";
 import { alertDialog } from "../../shell/dialogs.tsx";
+import { counted } from "../../store/rules/display-words.ts";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
-import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
+import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -79,8 +80,8 @@ export function SchemaPresetsScreen() {
               head: "Holds",
               cell: ({ types, enumLists }) => (
                 <span title={types.map(({ name }) => name).join(", ")}>
-                  {counted(types.length, "entry type", "entry types")}
-                  {enumLists > 0 && `, ${counted(enumLists, "pick list", "pick lists")}`}
+                  {counted(types.length, "entry type")}
+                  {enumLists > 0 && `, ${counted(enumLists, "pick list")}`}
                 </span>
               ),
             },
@@ -200,52 +201,26 @@ function PresetForm(props: {
   const { title, actLabel, canSave, first, onSave, onClose, children } = props;
   const [name, setName] = useState(first?.name ?? "");
   const [description, setDescription] = useState(first?.description ?? "");
-  const [problem, setProblem] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
 
   const save = async () => {
-    setBusy(true);
-    try {
-      const outcome = await onSave(name, description);
-      if (outcome.ok) return onClose();
-      setProblem("problem" in outcome ? outcome.problem : null);
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(false);
+    const outcome = await onSave(name, description);
+    if (!outcome.ok && "problem" in outcome) throw new Error(outcome.problem);
+    if (outcome.ok) onClose();
   };
   return (
-    <AppDialog
+    <FormDialog
       title={title}
-      onClose={onClose}
-      actions={
-        <>
-          <Button look="quiet" onClick={onClose}>
-            Not now
-          </Button>
-          <Button
-            look="primary"
-            busy={isBusy}
-            busyLabel="Saving…"
-            disabled={!canSave || name.trim() === ""}
-            onClick={() => void save()}
-          >
-            {actLabel}
-          </Button>
-        </>
-      }
+      actLabel={actLabel}
+      busyLabel="Saving…"
+      canAct={canSave && name.trim() !== ""}
+      onAct={save}
+      onDismiss={onClose}
+      testId="preset"
     >
-      <div className="entry-types__dialog">
-        <TextField label="Name" placeholder="Sea travel" value={name} onChange={setName} />
-        <TextAreaField optional label="Description" rows={2} value={description} onChange={setDescription} />
-        {children}
-        {problem && (
-          <SeverityNotice severity="danger" live>
-            {problem}
-          </SeverityNotice>
-        )}
-      </div>
-    </AppDialog>
+      <TextField label="Name" placeholder="Sea travel" value={name} onChange={setName} />
+      <TextAreaField optional label="Description" rows={2} value={description} onChange={setDescription} />
+      {children}
+    </FormDialog>
   );
 }
 
@@ -254,12 +229,8 @@ const MONTHS = "January February March April May June July August September Octo
 );
 
 /** "2026-12-05" as "5 December 2026"; nothing for any other text. */
-export function presetDate(created: string): string {
+function presetDate(created: string): string {
   const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(created) ?? [];
   const monthName = MONTHS[Number(month) - 1];
   return monthName ? `${Number(day)} ${monthName} ${year}` : "";
-}
-
-function counted(count: number, one: string, several: string): string {
-  return `${count} ${count === 1 ? one : several}`;
 }

@@ -345,7 +345,7 @@ async function hasChanged(saved: SavedType): Promise<boolean> {
   }
 }
 
-export function binQuestion(name: string, count: number): string {
+function binQuestion(name: string, count: number): string {
   const entries = count === 1 ? "entry goes" : "entries go";
   return [
     `Delete the "${name}" entry type?`,

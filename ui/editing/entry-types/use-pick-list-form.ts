@@ -10,7 +10,7 @@ import {
   mintEnumValueId,
   parseEnumWeight,
 } from "../../store/rules/pick-lists.ts";
-import { messageOf } from "../../store/world-data.ts";
+import { useAttempt } from "../../widgets/use-attempt.ts";
 
 /** One value as it is being typed. */
 export interface ValueRow {
@@ -48,8 +48,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
   const [form, setForm] = useState(() => formOf(first.list));
   /** Typed by hand; null while the id follows the name. */
   const [typedId, setTypedId] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
   const now = useRef(form);
   useLayoutEffect(() => void (now.current = form), [form]);
 
@@ -68,8 +67,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
     const problem = problemOf(sent, id, opened.list === null ? lists : []);
     setError(problem);
     if (problem !== null) return false;
-    setBusy(true);
-    try {
+    return attempt(async () => {
       await useEnumListsStore.getState().upsert(listOf(sent, id, opened.list), opened.draft);
       const saved = useEnumListsStore.getState().openDraft(id.trim());
       if (saved) {
@@ -78,13 +76,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
         if (now.current === sent) setForm(formOf(saved.list));
       }
       onSaved(id.trim());
-      return true;
-    } catch (failure) {
-      setError(messageOf(failure));
-      return false;
-    } finally {
-      setBusy(false);
-    }
+    });
   };
 
   return {
@@ -112,7 +104,7 @@ export function weightProblem({ weight }: Pick<ValueRow, "weight">): string | nu
 }
 
 /** Each text as a value of its own, from this place on. */
-export function withValues(rows: readonly ValueRow[], texts: readonly string[], at: number): ValueRow[] {
+function withValues(rows: readonly ValueRow[], texts: readonly string[], at: number): ValueRow[] {
   const ids = rows.map((row) => row.id);
   const fresh = texts.map((value) => {
     const id = mintEnumValueId(ids);

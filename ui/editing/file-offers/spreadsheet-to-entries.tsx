@@ -3,8 +3,9 @@ import { useId, useState } from "react";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { messageOf } from "../../store/world-data.ts";
+import { isNotBuiltYet, messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -44,7 +45,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
   return (
     <div className="read-offer__flow" role="group" aria-labelledby={headingId}>
       <p id={headingId} className="hvk-note">
-        {`${table.rows.length === 1 ? "1 row" : `${table.rows.length} rows`}, columns: ${table.columns.join(", ")}`}
+        {`${counted(table.rows.length, "row")}, columns: ${table.columns.join(", ")}`}
       </p>
       <div className="hvk-fields">
         <SelectField
@@ -113,7 +114,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
   );
 }
 
-const entries = (count: number): string => (count === 1 ? "1 entry" : `${count} entries`);
+const entries = (count: number): string => counted(count, "entry", "entries");
 
 function useRowsToEntries(table: ParsedTable) {
   const schemas = useSchemasStore((state) => state.schemas);
@@ -132,7 +133,7 @@ function useRowsToEntries(table: ParsedTable) {
     setOutcome({ kind: "matching" });
     const answer: unknown = await bridge()
       .mappingPropose(matchingRequest(table, types))
-      .catch(() => null);
+      .catch((error: unknown) => isNotBuiltYet(error) && { error: { kind: "not-built" } });
     const reading = readMatchingAnswer(answer, table, types);
     if (!reading.ok) {
       return setOutcome({ kind: "problem", message: aiMatchErrorSentence(reading.errorKind) });

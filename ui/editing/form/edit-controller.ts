@@ -5,7 +5,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 
 import type { PersistenceStatus } from "../../../common/persistence.ts";
-import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../shell/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
@@ -110,9 +110,6 @@ export interface EditControllerOptions {
   /** Goes elsewhere, once the entry is gone. */
   leave: () => void;
 }
-
-/** Says of a copy which object, which version or which relationships the original is. */
-const NOT_COPIED: ReadonlySet<string> = new Set(["id", "entry_type", "object_uid", "updated", "pack_origin"]);
 
 export function createEntryEditController(
   row: LoadedEntry,
@@ -260,12 +257,11 @@ export function createEntryEditController(
       if (!(await confirmLeave())) return;
       const { entries, createEntry } = useDoverodizStore.getState();
       const { entry, body } = currentRow() ?? edit.loaded;
-      const copied = Object.entries(entry).filter(([key]) => !NOT_COPIED.has(key));
       const copyId = freeEntryId(entries, type, id);
       try {
         await createEntry(
           type,
-          { ...Object.fromEntries(copied), id: copyId, name: `${entry.name || id} (copy)` },
+          { ...copiedFields(entry), id: copyId, name: `${entry.name || id} (copy)` },
           body,
         );
       } catch (error) {

@@ -1,5 +1,6 @@
 import type { Schema } from "../../../common/schemas.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
+import { HistoryButton } from "../../git/history-button.tsx";
 import { EntryPageActions } from "../entry-page-actions.tsx";
 import { FileNamePanel } from "../rename/file-name-panel.tsx";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
@@ -20,7 +21,11 @@ export function EditorRail({ controller, schema, showActions }: EditorRailProps)
   const isReadOnly = useIsReadOnly(controller);
   return (
     <>
-      {showActions && <EntryPageActions mode="edit" />}
+      {showActions && (
+        <EntryPageActions mode="edit">
+          <HistoryButton id={controller.id} type={controller.type} />
+        </EntryPageActions>
+      )}
       <CanonIssuesPanel entryId={controller.id} entryType={controller.type} />
       <div inert={isReadOnly}>
         <PictureListField

@@ -6,6 +6,7 @@ import {
   fieldSpoilerLevel,
   isHiddenLevel,
   toggleFieldHidden,
+  UNHIDEABLE_FIELDS,
 } from "../../store/rules/spoilers.ts";
 import { FieldFrameProvider, type FieldFrame } from "../../widgets/field-frame.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
@@ -60,7 +61,10 @@ function useHiddenFields(controller: EntryEditController): FieldFrame {
   const levels = useEditState(controller, (state) => state.draft[FIELD_SPOILERS_KEY]);
   return useMemo(
     () => ({
-      isFieldHidden: (key) => isHiddenLevel(fieldSpoilerLevel({ [FIELD_SPOILERS_KEY]: levels }, key)),
+      isFieldHidden: (key) =>
+        UNHIDEABLE_FIELDS.has(key)
+          ? undefined
+          : isHiddenLevel(fieldSpoilerLevel({ [FIELD_SPOILERS_KEY]: levels }, key)),
       toggleFieldHidden: (key) =>
         controller.patch(FIELD_SPOILERS_KEY, toggleFieldHidden(controller.draft, key) ?? undefined),
     }),

@@ -15,7 +15,7 @@ import { Tooltip } from "../../widgets/tooltip.tsx";
 import { AddRelationshipPopover } from "../../views/relationships/add-relationship-popover.tsx";
 import { EditRelationshipPopover } from "../../views/relationships/edit-relationship-popover.tsx";
 import { groupEntryEdges } from "./edge-groups.ts";
-import { entryRoute } from "./entry-route.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import { linkedId } from "./stored-shapes.ts";
 
 const FAMILY_TREE_ROUTE = "/family-tree";

@@ -109,7 +109,7 @@ function numberOf(value: unknown): number | null {
 }
 
 /** What an ability adds to a roll: nothing at 10, one more for every two above. */
-export function abilityModifier(score: number): string {
+function abilityModifier(score: number): string {
   const modifier = Math.floor((score - 10) / 2);
   return modifier < 0 ? `−${-modifier}` : `+${modifier}`;
 }

@@ -55,10 +55,12 @@ export function fitsField(field: SchemaFieldDef, value: unknown): boolean {
     case "relationship_list":
     case "classes":
       return true;
+    case "date":
+      // A day written by hand without quotes comes as a point in time.
+      return value instanceof Date || textOf(value) !== null;
     case "text":
     case "long_text":
     case "number":
-    case "date":
     case "boolean":
     case "enum":
     case "link":

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
@@ -18,11 +19,7 @@ export function StrandedFieldsSection({ stranded, cleared, onClear, onUndo }: St
   return (
     <CollapsibleSection
       title="Not in this world's version of this entry type"
-      aside={
-        <span className="hvk-note editing-count">
-          {stranded.length === 1 ? "1 field" : `${stranded.length} fields`}
-        </span>
-      }
+      aside={<span className="hvk-note editing-count">{counted(stranded.length, "field")}</span>}
     >
       <ul className="editing-stranded">
         {stranded.map((field) => (

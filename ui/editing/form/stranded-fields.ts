@@ -17,7 +17,7 @@ export const KNOWN_KEYS: ReadonlySet<string> = new Set(
   graph objectives prerequisites rewards failures drawing pins
   classes class_stats class_levels class_values class_entries class_show_total
   relationships faction_memberships members roles tenures participants past_owners
-  recurrence file_path filename checksum dimensions`.split(/\s+/),
+  recurrence name_lists file_path filename checksum dimensions`.split(/\s+/),
 );
 
 export function strandedFieldsOf(

@@ -2,14 +2,14 @@ import { createContext, useContext, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { useStore } from "zustand";
 
+import { moveEntryToBin } from "../../shell/bin/move-to-bin.ts";
 import { useWindowCloseGuard } from "../../shell/close-guard.ts";
 import { goBack } from "../../shell/frame-visits.ts";
-import { moveToBinAtOnce } from "../../shell/library/move-to-bin.ts";
 import { LIBRARY_ROUTE } from "../../shell/routes.tsx";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryRoute } from "./entry-route.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import { createEntryEditController, type EditState, type EntryEditController } from "./edit-controller.ts";
 
 /**
@@ -25,7 +25,7 @@ export function useEntryEditController(
     createEntryEditController(entry, {
       externallyManagedKeys,
       openEntry: (type, id) => void navigate(entryRoute(id, type)),
-      moveToBin: (row) => moveToBinAtOnce([row]),
+      moveToBin: moveEntryToBin,
       leave: () => {
         const go = (route: string) => void navigate(route);
         if (!goBack(`/entries/${encodeURIComponent(entry.entry.id)}`, go)) go(LIBRARY_ROUTE);

@@ -38,7 +38,7 @@ function textOf(value: unknown): string {
   return Array.isArray(value) ? value.map(asText).join(", ") : asText(value);
 }
 
-export function LinkValue({ value }: { value: unknown }) {
+function LinkValue({ value }: { value: unknown }) {
   const link = parseWikiLink(value);
   return link ? <LinkToEntry id={link.id} label={link.display} /> : textOf(value);
 }

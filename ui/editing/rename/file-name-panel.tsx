@@ -6,7 +6,7 @@ import { entryKey } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { entryRoute } from "../form/entry-route.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import { LANGUAGE_KEEPS_ITS_NAME } from "./new-file-name.ts";
 import { RenameDialog } from "./rename-dialog.tsx";
 import { doneNotice } from "./rename-words.ts";

@@ -95,7 +95,7 @@ export function rewriteId(
 }
 
 /** A new list only when an item changed. */
-export function mapItems(items: readonly unknown[], change: (item: unknown) => unknown): readonly unknown[] {
+function mapItems(items: readonly unknown[], change: (item: unknown) => unknown): readonly unknown[] {
   const after = items.map(change);
   return after.every((item, index) => item === items[index]) ? items : after;
 }

@@ -2,6 +2,7 @@ import { useId, useRef, useState, type FormEvent } from "react";
 
 import { freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
+import { counted, inWords } from "../../store/rules/display-words.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
@@ -10,7 +11,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import type { EntryRenameOutcome, EntryRenamePreview } from "./entry-rename.ts";
-import { counted, inWords, otherChanges } from "./rename-words.ts";
+import { otherChanges } from "./rename-words.ts";
 import { useRename } from "./use-rename.ts";
 
 export interface RenameDialogProps {

@@ -1,12 +1,5 @@
+import { counted, inWords } from "../../store/rules/display-words.ts";
 import type { EntryRenameOutcome, EntryRenamePreview } from "./entry-rename.ts";
-
-export function counted(count: number, one: string, many = `${one}s`): string {
-  return `${count.toLocaleString("en-GB")} ${count === 1 ? one : many}`;
-}
-
-export function inWords(parts: readonly string[]): string {
-  return parts.length < 2 ? parts.join("") : `${parts.slice(0, -1).join(", ")} and ${parts.at(-1)}`;
-}
 
 /** What follows the new name beside other entries; empty when nothing does. */
 export function otherChanges({ plan, worldFiles }: EntryRenamePreview): string {

@@ -1,7 +1,7 @@
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { textOf } from "./stored-texts.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** An entry's `images`, as its form edits them. */
@@ -18,19 +18,19 @@ export function addPicturesToImages(
   const { entries } = useDoverodizStore.getState();
   const { assets } = useAssetManifestStore.getState();
   const known = new Set(
-    images.map((image) => slashed(isPlainRecord(image) ? textOf(image["path"]) : textOf(image))),
+    images.map((image) => slashed(isPlainRecord(image) ? textOrEmpty(image["path"]) : textOrEmpty(image))),
   );
   const added: unknown[] = [];
   for (const id of assetIds) {
     const asset = findEntryById(entries, id, "asset")?.entry;
-    const path = slashed(textOf(asset?.["file_path"]));
+    const path = slashed(textOrEmpty(asset?.["file_path"]));
     if (!asset || path === "" || known.has(path)) continue;
     known.add(path);
     const uid = assets.find((record) => slashed(record.path) === path)?.asset_uid;
     added.push({
       path,
-      caption: textOf(asset["caption"]),
-      spoiler_level: textOf(asset["spoiler_level"]) || "public",
+      caption: textOrEmpty(asset["caption"]),
+      spoiler_level: textOrEmpty(asset["spoiler_level"]) || "public",
       ...(uid !== undefined && { asset_uid: uid }),
     });
   }

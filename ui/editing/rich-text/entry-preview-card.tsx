@@ -1,4 +1,4 @@
-import { textOf, textsOf } from "./stored-texts.ts";
+import { textOrEmpty, wordsIn } from "../../store/rules/stored-values.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { classNames } from "../../widgets/class-names.ts";
@@ -32,8 +32,8 @@ export function EntryPreviewCard({ slug }: { slug: string }) {
     );
   }
   const { type, entry } = linked.row;
-  const [tag] = textsOf(entry["tags"]);
-  const level = textOf(entry["spoiler_level"]) || "public";
+  const [tag] = wordsIn(entry["tags"]);
+  const level = textOrEmpty(entry["spoiler_level"]) || "public";
   return (
     <div className="hvk-menu hvk-preview" data-entry-type={type} data-testid="entry-preview-card">
       <EntryTypeChip type={type} label={humanizeLabel(type)} />

@@ -3,7 +3,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming.ts";
-import { textsOf } from "./stored-texts.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
 import { fuzzyPattern, lettersOf, wrongShare, type FuzzyPattern } from "./fuzzy-match.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
 
@@ -33,14 +33,14 @@ export interface IndexedEntry {
 /** Rows never change, so each is folded once in its life and not at every key press. */
 const indexed = new WeakMap<LoadedEntry, IndexedEntry>();
 
-export function indexedEntry(row: LoadedEntry): IndexedEntry {
+function indexedEntry(row: LoadedEntry): IndexedEntry {
   const known = indexed.get(row);
   if (known) return known;
   const words: Record<SearchKey, string> = {
     name: row.entry.name,
     id: row.entry.id,
-    aliases: textsOf(row.entry["aliases"]).join(" "),
-    tags: textsOf(row.entry["tags"]).join(" "),
+    aliases: wordsIn(row.entry["aliases"]).join(" "),
+    tags: wordsIn(row.entry["tags"]).join(" "),
   };
   const texts = KEYS.map((key) => {
     const text = foldForSearch(String(words[key] ?? ""));
@@ -83,7 +83,7 @@ export function linkByName(rows: readonly LoadedEntry[], typed: string): WikiLin
   if (findEntryById(rows, typed)) return { slug: typed, display: null };
   const wanted = foldForSearch(typed);
   const named = rows.filter(({ entry }) =>
-    [entry.name, ...textsOf(entry["aliases"])].some((name) => foldForSearch(String(name)) === wanted),
+    [entry.name, ...wordsIn(entry["aliases"])].some((name) => foldForSearch(String(name)) === wanted),
   );
   const row = named.find(({ type }) => type !== "asset") ?? named[0];
   const slug = row?.entry.id ?? (slugify(typed) || typed);

@@ -209,7 +209,7 @@ function inlinePieceHtml(token: Token): string {
   }
 }
 
-export function wikiLinkHtml({ slug, display }: { slug: string; display: string }): string {
+function wikiLinkHtml({ slug, display }: { slug: string; display: string }): string {
   const attributes = `data-slug="${escapeHtml(slug)}" data-display="${escapeHtml(display)}"`;
   return `<span data-wiki-link="true" ${attributes}>${escapeHtml(display || slug)}</span>`;
 }

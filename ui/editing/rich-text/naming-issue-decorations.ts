@@ -13,7 +13,7 @@ export interface NamingIssueOptions {
 }
 
 /** One issue for each phrase that the check found in the saved body. */
-export function issuesByPhrase({
+function issuesByPhrase({
   getEntryId,
   getIssues,
   getOwner,

@@ -1,6 +1,6 @@
 /** What the list under a link that is being typed shows, and what the keys do there. */
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { textsOf } from "./stored-texts.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
 
 export type PopupMode =
   | { kind: "results"; highlighted: number }
@@ -17,7 +17,7 @@ export const FIRST_RESULT: PopupMode = { kind: "results", highlighted: 0 };
 
 /** The entry's own name, which makes a link without a text of its own, then its other names. */
 export function displayChoices(row: LoadedEntry): (string | null)[] {
-  return [null, ...new Set(textsOf(row.entry["aliases"]))];
+  return [null, ...new Set(wordsIn(row.entry["aliases"]))];
 }
 
 /** What a key does, or null when it is the editor's. */

@@ -5,7 +5,7 @@ import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { textOf } from "./stored-texts.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
@@ -80,7 +80,7 @@ export class WikiLinkChip implements NodeView {
 }
 
 function pictureOf({ type, entry }: LoadedEntry): string | null {
-  const path = textOf(entry["file_path"]);
+  const path = textOrEmpty(entry["file_path"]);
   const isPicture = type === "asset" && path !== "" && isImageKind(assetKindOf(entry["kind"], path));
   return isPicture ? worldAssetUrlFor(path) : null;
 }

@@ -2,6 +2,7 @@ import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
 import { alertDialog } from "../../shell/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/wiki-links.ts";
@@ -44,12 +45,12 @@ export function CanonIssuesPanel({ entryId, entryType }: CanonIssuesPanelProps) 
           <span className="canon-issues__counts">
             {isStub && <Chip tone="warn">needs fleshing out</Chip>}
             {problems > 0 && (
-              <Chip tone="warn" title={problems === 1 ? "1 warning" : `${problems} warnings`}>
+              <Chip tone="warn" title={counted(problems, "warning")}>
                 {problems}
               </Chip>
             )}
             {notes > 0 && (
-              <Chip tone="info" title={notes === 1 ? "1 remark" : `${notes} remarks`}>
+              <Chip tone="info" title={counted(notes, "remark")}>
                 {notes}
               </Chip>
             )}

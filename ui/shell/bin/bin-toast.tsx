@@ -11,7 +11,7 @@ import { keysText } from "../shortcuts-keys.ts";
 
 const TOAST_MS = 6_000;
 
-export const BIN_ROUTE = "/trash";
+const BIN_ROUTE = "/trash";
 
 /** Tells of everything that goes to the Bin, from wherever, and takes it back. The frame mounts it once. */
 export function BinToast() {
@@ -76,7 +76,7 @@ function removalSentence(items: readonly UndoableRow[]): string {
 }
 
 /** Brings the rows back one by one, and says which of them could not come. */
-export async function undoRemoval(rows: readonly UndoableRow[]): Promise<void> {
+async function undoRemoval(rows: readonly UndoableRow[]): Promise<void> {
   const failed: string[] = [];
   for (const { id, scope, token, label } of rows) {
     try {

@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo, useState } from "react";
 
 import type { TrashItem } from "../../../common/bin.ts";
 import { useBinStore } from "../../store/bin-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -91,7 +92,7 @@ export function useBin() {
   };
 }
 
-export const countOf = (count: number): string => `${count} ${count === 1 ? "thing" : "things"}`;
+export const countOf = (count: number): string => counted(count, "thing");
 
 async function restoreAll(items: readonly TrashItem[]): Promise<BinReport> {
   const restored: TrashItem[] = [];

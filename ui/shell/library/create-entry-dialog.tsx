@@ -1,9 +1,8 @@
 import { useNavigate } from "react-router";
 
-import type { FrontMatter } from "../../../common/entries.ts";
-import { entryRoute } from "../../editing/form/entry-route.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { NewEntryDialog, type NamedEntry } from "../../widgets/new-entry-dialog.tsx";
 
@@ -37,10 +36,4 @@ export function CreateEntryDialog({ type, name, copyOf, onClose }: CreateEntryDi
       onConfirm={create}
     />
   );
-}
-
-/** A copy is an object of its own, and did not come with the content pack that brought the original. */
-function copiedFields(entry: LoadedEntry["entry"]): FrontMatter {
-  const { object_uid: _identity, pack_origin: _pack, updated: _time, entry_type: _type, ...fields } = entry;
-  return structuredClone(fields);
 }

@@ -1,23 +1,24 @@
 import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 
-import { entryRoute } from "../../editing/form/entry-route.ts";
+import { addTagsToSelectedAssets, setLicenceOfAssets } from "../../editing/assets/asset-changes.ts";
+import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "../../editing/assets/asset-dialogs.tsx";
+import { entryRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";
 import { HeroZone } from "../../widgets/hero-zone.tsx";
 import { HomeGrid } from "../../widgets/home-grid.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
+import { moveEntryToBin, moveSelectedToBin } from "../bin/move-to-bin.ts";
 import { worldNameOf } from "../frame-world.ts";
 import { countInLibrary } from "./apply-filters.ts";
-import { addTagsToSelectedAssets, setLicenceOfAssets } from "./asset-changes.ts";
-import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "./asset-dialogs.tsx";
 import { CreateEntryDialog } from "./create-entry-dialog.tsx";
 import { EntryRowMenu } from "./entry-row-menu.tsx";
 import { HomeEmptyState, NothingMatches } from "./library-empty.tsx";
 import { LibraryToolbar, worldsOf } from "./library-toolbar.tsx";
-import { moveEntryToBin, moveSelectedToBin } from "./move-to-bin.ts";
 import { SelectionBar } from "./selection-bar.tsx";
 import { editedAt } from "./sort-keys.ts";
 import { useLibrary, type Library } from "./use-library.ts";
@@ -169,7 +170,7 @@ function latestEdit(entries: readonly LoadedEntry[]): string {
 
 function worldSubtitle(total: number, lastEdit: string): string {
   if (total === 0) return "Nothing is written yet";
-  const count = `${total.toLocaleString("en-GB")} ${total === 1 ? "entry" : "entries"}`;
+  const count = counted(total, "entry", "entries");
   const time = relativeTimeText(lastEdit);
   return time ? `${count}, last edited ${time}` : count;
 }

@@ -9,6 +9,7 @@ import {
 } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
+import { ASSET_LICENCES } from "../../editing/assets/asset-licences.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
 import { FilterButton } from "../../widgets/filter-button.tsx";
@@ -17,7 +18,6 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { NewEntryMenu } from "../../widgets/new-entry-menu.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import type { Narrowing } from "./apply-filters.ts";
-import { ASSET_LICENCES } from "./asset-licences.ts";
 import { ChoiceFilter, TagFilter, toggled } from "./filter-menus.tsx";
 import { BrowserSortControl } from "./sort-control.tsx";
 import type { Library } from "./use-library.ts";

@@ -6,7 +6,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { onGameSystemChanged } from "../../widgets/game-system-signal.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { templateLicenceLine, templatePlatePath } from "../new-world-template-card.tsx";
+import { templateLicenceLine, templatePlatePath } from "../worlds/new-world-template-card.tsx";
 import {
   TemplateChooser,
   TemplateSwitchFailed,

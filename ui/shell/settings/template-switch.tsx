@@ -11,7 +11,7 @@ import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
 import { RadioList } from "../../widgets/radio-list.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
-import { TemplateCard } from "../new-world-template-card.tsx";
+import { TemplateCard } from "../worlds/new-world-template-card.tsx";
 import type { SwitchChoices } from "./use-template-switch.ts";
 
 export interface TemplateChooserProps {

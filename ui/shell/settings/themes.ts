@@ -79,7 +79,7 @@ export function coerceCustomTheme(value: unknown, now: () => Date = () => new Da
 const tidyName = (name: unknown): string =>
   typeof name === "string" ? name.trim().slice(0, NAME_LIMIT).trimEnd() : "";
 
-export function newThemeId(): string {
+function newThemeId(): string {
   const letters = crypto.getRandomValues(new Uint8Array(12));
   return `ct_${Array.from(letters, (byte) => (byte % 36).toString(36)).join("")}`;
 }

@@ -7,7 +7,7 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { useWindowCloseGuard } from "../close-guard.ts";
-import { WorldProfileFields } from "../new-world-profile-fields.tsx";
+import { WorldProfileFields } from "../worlds/new-world-profile-fields.tsx";
 
 type Outcome = "saved" | "refused";
 

@@ -9,7 +9,7 @@ import { wikiLinkTarget } from "../wiki-links.ts";
 import { isPlainRecord } from "./plain-record.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "./stored-values.ts";
 
-export const CLASS_STAT_TYPES = [
+const CLASS_STAT_TYPES = [
   "number",
   "score",
   "boolean",

@@ -11,7 +11,7 @@ export interface ConnectionType {
   inverse?: string;
 }
 
-export const FAMILY_CONNECTION_TYPES: readonly ConnectionType[] = [
+const FAMILY_CONNECTION_TYPES: readonly ConnectionType[] = [
   { id: "parent", label: "parent", visual: "family", directed: true, inverse: "child" },
   { id: "child", label: "child", visual: "family", directed: true, inverse: "parent" },
   { id: "sibling", label: "sibling", visual: "family", directed: false },
@@ -33,7 +33,7 @@ export const FAMILY_CONNECTION_TYPES: readonly ConnectionType[] = [
   { id: "spouse", label: "spouse", visual: "family", directed: false },
 ];
 
-export const BOND_CONNECTION_TYPES: readonly ConnectionType[] = [
+const BOND_CONNECTION_TYPES: readonly ConnectionType[] = [
   { id: "friend", label: "friend", visual: "bond-positive", directed: false },
   { id: "lover", label: "lover", visual: "bond-positive", directed: false },
   { id: "mentor", label: "mentor", visual: "bond-positive", directed: true, inverse: "student" },

@@ -34,7 +34,7 @@ export interface EntryGraph {
 }
 
 /** Always holds, so a new condition node can be played at once. */
-export function defaultCondition(): ConditionExpression {
+function defaultCondition(): ConditionExpression {
   return { op: "==", left: { literal: true }, right: { literal: true } };
 }
 

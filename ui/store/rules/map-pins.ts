@@ -120,7 +120,7 @@ function clampToSheet(fraction: number): number {
 }
 
 /** The links of a thing on a map: its list without what names no entry, and the first of them as the main one. */
-export function normaliseMapLinks(
+function normaliseMapLinks(
   linkedEntry: string,
   linkedEntries: readonly unknown[],
 ): { linked_entry: string; linked_entries?: string[] } {

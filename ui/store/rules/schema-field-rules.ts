@@ -8,7 +8,7 @@ import { displayWords } from "./display-words.ts";
 import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";
 import { isPlainRecord } from "./plain-record.ts";
-import { isNonEmptyText, listOrNone, ownValue } from "./stored-values.ts";
+import { isNonEmptyText, listOrNone, ownValue, textsIn } from "./stored-values.ts";
 
 type IdToType = ReadonlyMap<string, string> | undefined;
 
@@ -138,8 +138,4 @@ export function checkPickListFields(
       report(field.id, "enum-value-outside-list", message);
     }
   }
-}
-
-function textsIn(value: unknown): string[] {
-  return listOrNone(value).filter((item) => typeof item === "string");
 }

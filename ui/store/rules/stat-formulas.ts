@@ -53,9 +53,6 @@ const FUNCTIONS: ReadonlyMap<string, StatFunction> = new Map([
   ["abs", { least: 1, greatest: 1, run: Math.abs }],
 ]);
 
-/** The functions a formula may call, for help texts and completion. */
-export const STAT_FUNCTION_NAMES: readonly string[] = [...FUNCTIONS.keys()];
-
 const NUMBER = /\d+(?:\.\d+)?|\.\d+/y;
 const NAME = /[\p{L}_][\p{L}\d_]*(?:\.[\p{L}_][\p{L}\d_]*)?/uy;
 const OPERATORS: ReadonlyMap<string, Operator | "(" | ")" | ","> = new Map([

@@ -35,6 +35,11 @@ export function textsIn(value: unknown): string[] {
   return listOrNone(value).filter((item) => typeof item === "string");
 }
 
+/** The texts with words in them, of a list or of a single value. */
+export function wordsIn(value: unknown): string[] {
+  return [value].flat().filter((one): one is string => textOrEmpty(one).trim() !== "");
+}
+
 /** The mappings of a list; what else stands in it is left out. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
   return listOrNone(value).filter(isPlainRecord);

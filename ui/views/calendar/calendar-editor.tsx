@@ -3,6 +3,7 @@ import { useNavigate, useParams } from "react-router";
 
 import { useWindowCloseGuard } from "../../shell/close-guard.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -199,7 +200,7 @@ function TimeSections({ editing, problem }: SectionsProps) {
       </Group>
       <Group
         title="Weekdays"
-        note={`A week of ${form.weekdays.length} ${form.weekdays.length === 1 ? "day" : "days"}`}
+        note={`A week of ${counted(form.weekdays.length, "day")}`}
         problem={problem("weekdays")}
       >
         <EditorRows

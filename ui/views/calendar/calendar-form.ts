@@ -64,7 +64,7 @@ export function formOfCalendar(calendar: CalendarDefinition): CalendarForm {
 }
 
 /** Only the keys of its kind: a rule of another kind would carry numbers that mean nothing. */
-export function canonicalLeapRule(rule: LeapRule): LeapRule {
+function canonicalLeapRule(rule: LeapRule): LeapRule {
   if (rule.kind !== "every_n_years") return { kind: rule.kind };
   const { kind, n, leap_month_index, leap_days } = rule;
   return { kind, n, leap_month_index, leap_days };

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 
-import { entryRoute } from "../../editing/form/entry-route.ts";
+import { entryRoute } from "../../store/entry-route.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
 import type { DatedItem } from "../../store/rules/dated-items.ts";

@@ -5,8 +5,8 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { confirmDialog } from "../../shell/dialogs.tsx";
 import { calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { useAttempt } from "../../widgets/use-attempt.ts";
 import {
   calendarProblems,
   editedCalendar,
@@ -31,25 +31,9 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const [form, setForm] = useState(() => (opened ? formOfCalendar(opened.calendar) : newCalendarForm()));
   const [savedForm, setSavedForm] = useState(form);
   const [notice, setNotice] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, problem: error, attempt } = useAttempt();
   const problems = useMemo(() => calendarProblems(form), [form]);
   const builtIn = BUNDLED_CALENDARS.find((calendar) => calendar.id === source?.calendar.id);
-
-  /** True when it went through; a failure is shown, and the form keeps what was typed. */
-  const attempt = async (work: () => Promise<void>): Promise<boolean> => {
-    setBusy(true);
-    setError(null);
-    try {
-      await work();
-      return true;
-    } catch (failure) {
-      setError(messageOf(failure));
-      return false;
-    } finally {
-      setBusy(false);
-    }
-  };
 
   /** Saves the record and goes on from what the disk holds then, so that a second save is no stale one. */
   const land = async (record: CalendarDefinition, draft: EditDraft): Promise<CalendarDefinition> => {

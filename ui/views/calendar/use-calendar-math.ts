@@ -24,7 +24,7 @@ import { useLoaded } from "../../store/world-data.ts";
 export type CalendarMath = ReturnType<typeof calendarMath>;
 
 /** The arithmetic of dates, bound to one calendar. */
-export function calendarMath(calendar: CalendarDefinition) {
+function calendarMath(calendar: CalendarDefinition) {
   return {
     calendar,
     parse: (text: unknown) => parseCalendarDate(text, calendar),

@@ -29,7 +29,7 @@ export function CountField({ value, onChange, placeholder, ...words }: CountFiel
   );
 }
 
-export function readCount(text: string): number | undefined {
+function readCount(text: string): number | undefined {
   if (text.trim() === "") return undefined;
   return Math.max(0, Math.trunc(Number(text)) || 0);
 }

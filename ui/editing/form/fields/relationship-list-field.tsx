@@ -5,13 +5,12 @@ import type { RelationshipEdge, RelationshipType } from "../../../../common/rela
 import { useRelationshipEdgesStore } from "../../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../../store/relationship-types-store.ts";
 import { useLoaded } from "../../../store/world-data.ts";
-import { Button } from "../../../widgets/button.tsx";
-import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { Field, type FieldWords } from "../../../widgets/field.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
 import { useLinkTargets, type LinkTargets } from "../../../widgets/link-targets.ts";
-import { Menu } from "../../../widgets/menu.tsx";
 import { Tag } from "../../../widgets/tag.tsx";
 import type { RelationshipSnapshot } from "../stored-shapes.ts";
+import { ChooseMenu } from "./choose-menu.tsx";
 
 export interface RelationshipListFieldProps extends FieldWords {
   field: RelationshipListFieldDef;
@@ -61,22 +60,7 @@ export function RelationshipListField(props: RelationshipListFieldProps) {
             This entry has no relationships to choose from.
           </span>
         ) : (
-          <Menu
-            trigger={
-              <Button
-                {...fieldAttributes(id, words)}
-                look="quiet"
-                size="small"
-                icon="plus"
-                className="editing-choose"
-                aria-label={`Choose for ${words.label}`}
-                disabled={lines.length === 0 || isFull}
-              >
-                Choose
-              </Button>
-            }
-            lines={lines}
-          />
+          <ChooseMenu id={id} words={words} lines={lines} disabled={lines.length === 0 || isFull} />
         )}
       </div>
     </Field>

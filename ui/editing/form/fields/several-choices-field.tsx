@@ -1,10 +1,10 @@
 import { useId, useState } from "react";
 
 import { sameEnumValue } from "../../../store/rules/pick-lists.ts";
-import { Button } from "../../../widgets/button.tsx";
-import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
-import { Menu, type MenuLine } from "../../../widgets/menu.tsx";
+import { Field, type FieldWords } from "../../../widgets/field.tsx";
+import type { MenuLine } from "../../../widgets/menu.tsx";
 import { Tag } from "../../../widgets/tag.tsx";
+import { ChooseMenu } from "./choose-menu.tsx";
 import { OtherValueInput } from "./enum-field.tsx";
 
 export interface SeveralChoicesFieldProps extends FieldWords {
@@ -41,22 +41,7 @@ export function SeveralChoicesField(props: SeveralChoicesFieldProps) {
             {value}
           </Tag>
         ))}
-        <Menu
-          trigger={
-            <Button
-              {...fieldAttributes(id, words)}
-              look="quiet"
-              size="small"
-              icon="plus"
-              className="editing-choose"
-              aria-label={`Choose for ${words.label}`}
-              disabled={choices.length === 0}
-            >
-              Choose
-            </Button>
-          }
-          lines={lines}
-        />
+        <ChooseMenu id={id} words={words} lines={lines} disabled={choices.length === 0} />
       </div>
       {allowOther && (
         <OtherValueInput

@@ -1,0 +1,105 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { TreeLayout } from "../common/tree-layouts.ts";
+import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { launchTavro } from "./launch-tavro.ts";
+
+let folder: string;
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), "tavro-trees-"))));
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+
+test("a tree is read, arranged and grown, with the mouse and with the keys alone", async () => {
+  const world = join(folder, "world");
+  const dataFolder = join(folder, "data");
+  const write = async (path: string, fields: string) => {
+    await mkdir(join(world, path, ".."), { recursive: true });
+    await writeFile(join(world, path), `---\n${fields}\n---\n`);
+  };
+  await write("places/sea.md", "id: sea\nname: The Sea");
+  await write("places/isle.md", 'id: isle\nname: The Isle\nparent_place: "[[sea]]"');
+  await write("places/gate.md", "id: gate\nname: Sundry Gate");
+  await write("characters/ann.md", "id: ann\nname: Ann");
+  await write("characters/bo.md", "id: bo\nname: Bo");
+  await write("factions/bell.md", "id: bell\nname: The Ninth Bell");
+  await mkdir(dataFolder);
+  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
+  const fileOf = (path: string) => readFile(join(world, path), "utf8");
+  const places = async () => {
+    const layouts = join(dataFolder, "halvek-tree-layout");
+    const [name] = await readdir(layouts).catch(() => []);
+    if (name === undefined) return [];
+    const layout = JSON.parse(await readFile(join(layouts, name), "utf8")) as TreeLayout;
+    return Object.keys(layout.nodePositions);
+  };
+
+  await using tavro = await launchTavro({ dataFolder });
+  const { page } = tavro;
+  const card = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`);
+  const drag = async (id: string, x: number, y: number) => {
+    const box = (await card(id).boundingBox())!;
+    await page.mouse.move(box.x + 30, box.y + 30);
+    await page.mouse.down();
+    await page.mouse.move(box.x + 30 + x, box.y + 30 + y, { steps: 8 });
+    await page.mouse.up();
+  };
+
+  await page.getByTestId("sidebar-place-tree").click();
+  await card("isle").waitFor();
+  await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(1);
+
+  // Two cards moved one right after the other both keep their places.
+  await drag("isle", 260, 40);
+  await drag("sea", -120, 0);
+  await expect.poll(places).toEqual(["isle", "sea"]);
+
+  // From the first card the arrows lead to every other one; Enter chooses it.
+  await card("sea").focus();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("ArrowRight");
+  await expect
+    .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset["id"]))
+    .toBe("gate");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("tree-parent").fill("isle");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => fileOf("places/gate.md")).toContain("parent_place: '[[isle]]'");
+  await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(2);
+
+  await page.getByTestId("tree-reset").click();
+  await expect.poll(places).toEqual([]);
+
+  // Around one entry only what is near it is shown, and Back leads out again.
+  await card("gate").click();
+  await page.getByTestId("tree-focus-entry").click();
+  await expect.poll(() => card("sea").count()).toBe(0);
+  await page.goBack();
+  await card("sea").waitFor();
+
+  await page.getByTestId("sidebar-family-tree").click();
+  await card("bo").click();
+  await page.getByTestId("kin-person").fill("Ann");
+  await page.getByRole("option", { name: "Ann" }).click();
+  await page.getByTestId("kin-type").selectOption("parent");
+  await page.getByTestId("kin-add").click();
+  await expect.poll(() => fileOf("characters/bo.md")).toMatch(/\[\[ann\]\]'\s+type: parent/);
+  await expect.poll(() => fileOf("characters/ann.md")).toMatch(/\[\[bo\]\]'\s+type: child/);
+  await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(1);
+
+  await page.getByTestId("sidebar-faction-tree").click();
+  await page.getByRole("link", { name: /The Ninth Bell/ }).click();
+  await page.getByTestId("faction-add-office").click();
+  await page.getByRole("dialog").getByLabel("Title").fill("Ringer");
+  await page.keyboard.press("Enter");
+  await page.locator(".office-node").click();
+  await page.getByTestId("office-add-holder").click();
+  await page.getByTestId("holder-character").fill("Bo");
+  await page.getByRole("option", { name: "Bo" }).click();
+  await page.getByRole("button", { name: "Add holder" }).click();
+  await expect.poll(() => page.locator(".office-node").textContent()).toContain("Bo");
+  expect(await fileOf("factions/bell.md")).toMatch(/title: Ringer[^]*character: '\[\[bo\]\]/);
+});

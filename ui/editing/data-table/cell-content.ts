@@ -1,0 +1,59 @@
+import { asText } from "../../store/rules/stored-values.ts";
+import { plainExcerpt } from "../../widgets/entry-body-excerpt.ts";
+import { shownDateValue } from "../../views/calendar/date-text.ts";
+import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
+import type { TableField } from "./table-fields.ts";
+
+/** What a cell shows of its value. */
+export type CellContent =
+  | { kind: "empty" }
+  | { kind: "text" | "number"; text: string }
+  | { kind: "yes-no"; yes: boolean }
+  /** `place`: of the text among the field's options, -1 for one that is no option any more. */
+  | { kind: "choices"; choices: { text: string; place: number }[]; more: number }
+  | { kind: "chips"; texts: string[]; more: number };
+
+const MOST_SHOWN = 2;
+const EMPTY: CellContent = { kind: "empty" };
+
+export function cellContent(field: TableField, value: unknown): CellContent {
+  if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return EMPTY;
+  switch (field.type) {
+    case "boolean":
+      return { kind: "yes-no", yes: value === true };
+    case "number":
+      return { kind: "number", text: asText(value) };
+    case "choice": {
+      const { first, more } = firstOf(shownTexts(value));
+      const choices = first.map((text) => ({ text, place: field.options.indexOf(text) }));
+      return { kind: "choices", choices, more };
+    }
+    case "tags":
+    case "enum_list": {
+      const { first, more } = firstOf(shownTexts(value));
+      return { kind: "chips", texts: first, more };
+    }
+    case "link":
+    case "link_list": {
+      const { first, more } = firstOf(shownTexts(value).map(linkedId));
+      return { kind: "chips", texts: first, more };
+    }
+    case "long_text":
+      return { kind: "text", text: plainExcerpt(asText(value)) };
+    case "date":
+      return { kind: "text", text: shownDateValue(value) || asText(value) };
+    case "text":
+    case "enum":
+      return { kind: "text", text: asText(value) };
+    default:
+      return field satisfies never;
+  }
+}
+
+/** A value of another form is shown as it is written, for the file keeps it too. */
+const shownTexts = (value: unknown): string[] => textsOf(value) ?? [asText(value)];
+
+const firstOf = (texts: readonly string[]) => ({
+  first: texts.slice(0, MOST_SHOWN),
+  more: Math.max(0, texts.length - MOST_SHOWN),
+});

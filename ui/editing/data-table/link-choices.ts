@@ -1,0 +1,57 @@
+import type { LinkField, LinkListField } from "../../../common/schemas.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { wikiLink } from "../../store/wiki-links.ts";
+import { linkedId, textsOf } from "../form/stored-shapes.ts";
+
+type TableLinkField = LinkField | LinkListField;
+
+const MOST_OFFERED = 40;
+
+export const linksOf = (value: unknown): string[] => textsOf(value) ?? [];
+
+/** The type whose entries the field names; undefined when it may name several. */
+export function targetTypeOf(field: TableLinkField): string | undefined {
+  if (field.source_mode === "any" || field.source_mode === "entries") return undefined;
+  const [only, ...others] = (field.source_mode === "types" && field.target_types) || [field.target_type];
+  return others.length === 0 ? only?.trim() || undefined : undefined;
+}
+
+/** The entries that can still be linked and whose name holds the text. */
+export function linkChoices(
+  field: TableLinkField,
+  value: unknown,
+  entries: readonly LoadedEntry[],
+  text: string,
+): LoadedEntry[] {
+  const wanted = text.trim().toLowerCase();
+  const linked = new Set(linksOf(value).map(linkedId));
+  const found: LoadedEntry[] = [];
+  for (const row of allowedEntries(field, entries)) {
+    if (linked.has(row.entry.id) || !row.entry.name.toLowerCase().includes(wanted)) continue;
+    found.push(row);
+    if (found.length === MOST_OFFERED) break;
+  }
+  return found;
+}
+
+function allowedEntries(field: TableLinkField, entries: readonly LoadedEntry[]): readonly LoadedEntry[] {
+  const { source_mode, target_type, target_types, allowed_entries = [] } = field;
+  const { byType, byId } = entryIndexOf(entries);
+  if (source_mode === "any") return entries;
+  if (source_mode === "entries") return allowed_entries.flatMap((id) => byId.get(id) ?? []);
+  const types =
+    source_mode === "types" && target_types ? target_types : target_type?.trim() ? [target_type] : null;
+  return types ? types.flatMap((type) => byType.get(type) ?? []) : entries;
+}
+
+export function withLink(field: TableLinkField, value: unknown, id: string): unknown {
+  return field.type === "link_list" ? [...linksOf(value), wikiLink(id)] : wikiLink(id);
+}
+
+/** An emptied field has no value at all. */
+export function withoutLink(field: TableLinkField, value: unknown, position: number): unknown {
+  if (field.type === "link") return undefined;
+  const left = linksOf(value).toSpliced(position, 1);
+  return left.length === 0 ? undefined : left;
+}

@@ -1,0 +1,80 @@
+import type { CalendarDefinition } from "../../../common/calendars.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { resolveDateValue } from "../../store/rules/calendar.ts";
+import { asText, ownValue } from "../../store/rules/stored-values.ts";
+import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
+import type { TableField } from "./table-fields.ts";
+
+export interface TableSort {
+  fieldId: string;
+  direction: "asc" | "desc";
+}
+
+const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
+const byName = (one: LoadedEntry, other: LoadedEntry): number =>
+  byText.compare(one.entry.name, other.entry.name);
+
+/** A sorted copy: by name without a sort. Entries without the value come last in both directions. */
+export function orderRows(
+  rows: readonly LoadedEntry[],
+  sort: Pick<TableSort, "direction"> | undefined,
+  field: TableField | undefined,
+  calendar: CalendarDefinition,
+): LoadedEntry[] {
+  if (!sort || !field) return rows.toSorted(byName);
+  const valued: { row: LoadedEntry; value: string | number }[] = [];
+  const without: LoadedEntry[] = [];
+  for (const row of rows) {
+    // Read once: comparing needs each value some fifteen times.
+    const value = sortValue(field, ownValue(row.entry, field.id), calendar);
+    if (value === undefined) without.push(row);
+    else valued.push({ row, value });
+  }
+  const sign = sort.direction === "asc" ? 1 : -1;
+  valued.sort((one, other) => sign * compare(one.value, other.value) || byName(one.row, other.row));
+  return [...valued.map(({ row }) => row), ...without.sort(byName)];
+}
+
+function sortValue(
+  field: TableField,
+  value: unknown,
+  calendar: CalendarDefinition,
+): string | number | undefined {
+  if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return undefined;
+  switch (field.type) {
+    case "number": {
+      const number = Number(value);
+      return Number.isFinite(number) ? number : asText(value);
+    }
+    case "boolean":
+      return value === true ? 1 : 0;
+    case "date": {
+      const date = resolveDateValue(value, calendar);
+      return date.state === "resolved" ? date.minDays : asText(value);
+    }
+    case "choice": {
+      // The options stand in an order that means something: small, medium, large.
+      const place = field.multiple ? -1 : field.options.indexOf(asText(value));
+      return place < 0 ? asText(value) : place;
+    }
+    case "link":
+    case "link_list":
+      return textsOf(value)?.map(linkedId).join(" ");
+    case "tags":
+    case "enum_list":
+      return textsOf(value)?.join(" ");
+    case "text":
+    case "long_text":
+    case "enum":
+      return asText(value);
+    default:
+      return field satisfies never;
+  }
+}
+
+/** Numbers before what should have been one. */
+function compare(one: string | number, other: string | number): number {
+  if (typeof one === "number" && typeof other === "number") return one - other;
+  if (typeof one === "string" && typeof other === "string") return byText.compare(one, other);
+  return typeof one === "number" ? -1 : 1;
+}

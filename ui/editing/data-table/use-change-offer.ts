@@ -1,0 +1,53 @@
+import { useEffect, useState } from "react";
+
+import { alertDialog } from "../../shell/dialogs.tsx";
+import { messageOf } from "../../store/world-data.ts";
+import { takeBack, type CellChange } from "./cell-saves.ts";
+
+const OFFERED_MS = 6000;
+
+/** The way back from the last change of the table. The offer goes after a while; the keys for it work on. */
+export function useChangeOffer() {
+  const [last, setLast] = useState<readonly CellChange[]>([]);
+  const [isOffered, setOffered] = useState(false);
+  useEffect(() => {
+    if (!isOffered) return;
+    const timer = setTimeout(() => setOffered(false), OFFERED_MS);
+    return () => clearTimeout(timer);
+  }, [isOffered, last]);
+
+  return {
+    offered: isOffered ? last : null,
+    offer(changes: readonly CellChange[]) {
+      if (changes.length === 0) return;
+      setLast(changes);
+      setOffered(true);
+    },
+    dismiss: () => setOffered(false),
+    async undo() {
+      if (last.length === 0) return;
+      setLast([]);
+      setOffered(false);
+      try {
+        const { left } = await takeBack(last);
+        if (left > 0) await alertDialog(leftSentence(left, last), { title: "Changed again since" });
+      } catch (error) {
+        setLast(last);
+        await alertDialog(`Nothing was taken back: ${messageOf(error)}`, { title: "Undo" });
+      }
+    },
+  };
+}
+
+function leftSentence(left: number, changes: readonly CellChange[]): string {
+  if (changes.length === 1) {
+    return `“${changes[0]!.entryName}” was changed again since, so it was left as it is.`;
+  }
+  return `${left} of ${changes.length} entries were changed again since, so they were left as they are.`;
+}
+
+export function changeSentence(changes: readonly CellChange[]): string {
+  const { fieldLabel, entryName, written } = changes[0]!;
+  if (changes.length > 1) return `${fieldLabel} set on ${changes.length} entries.`;
+  return `${fieldLabel} of “${entryName}” ${written === undefined ? "cleared" : "saved"}.`;
+}

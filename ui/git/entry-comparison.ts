@@ -1,0 +1,85 @@
+/** What has changed in an entry since an earlier version, as a reader is told it. */
+import type { HistoricalEntry } from "../../common/git.ts";
+import type { Schema } from "../../common/schemas.ts";
+import { readingText } from "../editing/read-view/reading-text.ts";
+import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
+import { isPlainRecord } from "../store/rules/plain-record.ts";
+import {
+  FIELD_SPOILERS_KEY,
+  fieldVisible,
+  stripSpoilerBlocks,
+  type SpoilerThreshold,
+} from "../store/rules/spoilers.ts";
+import { asText, ownValue } from "../store/rules/stored-values.ts";
+import { humanizeLabel } from "../widgets/labels.ts";
+import { compareTexts, isSameText, type ComparedParagraph } from "./text-comparison.ts";
+
+export interface FieldComparison {
+  key: string;
+  label: string;
+  /** Null when the value is nothing to read, such as the places of pins on a map. */
+  paragraphs: readonly ComparedParagraph[] | null;
+}
+
+export interface EntryComparison {
+  /** Only those that changed. */
+  fields: readonly FieldComparison[];
+  text: readonly ComparedParagraph[];
+  isSameText: boolean;
+}
+
+/** Kept by the application itself, or told by the file's place. */
+const NOT_COMPARED: ReadonlySet<string> = new Set(["id", "entry_type", "object_uid", "updated"]);
+
+/** Fields of every type of entry whose key says little. */
+const LABELS: ReadonlyMap<string, string> = new Map([[FIELD_SPOILERS_KEY, "Hidden from players"]]);
+
+export interface ComparisonView {
+  schema: Pick<Schema, "fields"> | undefined;
+  threshold: SpoilerThreshold;
+}
+
+export function compareEntries(
+  earlier: HistoricalEntry,
+  now: LoadedEntry,
+  { schema, threshold }: ComparisonView,
+): EntryComparison {
+  const before = earlier.frontmatter;
+  const textOf = (entry: EntryRecord, body: string): string =>
+    stripSpoilerBlocks(readingText({ ...now, entry, body }), threshold);
+  const text = compareTexts(textOf(before as EntryRecord, earlier.body), textOf(now.entry, now.body));
+
+  const names = new Map(schema?.fields.map(({ id, name }) => [id, name]));
+  const keys = new Set([...Object.keys(now.entry), ...Object.keys(before)]);
+  const fields = [...keys].flatMap((key): FieldComparison[] => {
+    // What is hidden in one of the two versions is not given away by the other.
+    const isShown = fieldVisible(now.entry, key, threshold) && fieldVisible(before, key, threshold);
+    if (NOT_COMPARED.has(key) || !isShown) return [];
+    const values = [ownValue(before, key), ownValue(now.entry, key)] as const;
+    if (asText(values[0]) === asText(values[1])) return [];
+    const label = names.get(key) || LABELS.get(key) || humanizeLabel(key);
+    const [old, current] = values.map(wordsOf);
+    if (old === null || current === null) return [{ key, label, paragraphs: null }];
+    const paragraphs = compareTexts(old ?? "", current ?? "");
+    return isSameText(paragraphs) ? [] : [{ key, label, paragraphs }];
+  });
+  return { fields, text, isSameText: isSameText(text) };
+}
+
+/** A field's value in words, one line for each row of a list of records; null for what has no words. */
+function wordsOf(value: unknown): string | null {
+  if (value === undefined || value === null) return "";
+  if (typeof value === "boolean") return value ? "Yes" : "No";
+  if (value instanceof Date) return value.toISOString().replace("T00:00:00.000Z", "");
+  if (isPlainRecord(value)) return wordsOfRecord(value);
+  if (!Array.isArray(value)) return asText(value);
+  if (value.every((item) => typeof item !== "object")) return value.map(asText).join(", ");
+  const rows = value.map((row) => (isPlainRecord(row) ? wordsOfRecord(row) : null));
+  return rows.includes(null) ? null : rows.join("\n");
+}
+
+function wordsOfRecord(record: Readonly<Record<string, unknown>>): string | null {
+  const filled = Object.entries(record).filter(([, value]) => value !== null && value !== "");
+  if (filled.some(([, value]) => typeof value === "object")) return null;
+  return filled.map(([key, value]) => `${humanizeLabel(key)}: ${asText(value)}`).join(", ");
+}

@@ -1,0 +1,222 @@
+/**
+ * How a text has changed, for a reader: paragraph stands by paragraph, and inside a changed one the words that went and
+ * the words that came.
+ */
+
+export interface TextPart {
+  kind: "same" | "removed" | "added";
+  text: string;
+}
+
+/** One that was replaced by quite another has two parts, the old text and the new one. */
+export type ComparedParagraph = readonly TextPart[];
+
+/** More differences than this are another text, and would take too long to find. */
+const MOST_DIFFERENCES = 1000;
+/** A paragraph counts as rewritten, not replaced, when this share of its words stayed. */
+const ALIKE = 0.4;
+/** How far on the new version of a paragraph is looked for. */
+const LOOK_AHEAD = 12;
+
+/** A link between entries is one word: half a link says nothing. */
+const WORDS = /\[\[[^[\]]*\]\]|[\p{L}\p{N}]+(?:['’]\p{L}+)*|\s+|[^]/gu;
+
+export function compareTexts(earlier: string, now: string): ComparedParagraph[] {
+  const [before, after] = [paragraphsOf(earlier), paragraphsOf(now)];
+  const runs = runsBetween(before, after) ?? [
+    { kind: "removed" as const, items: before },
+    { kind: "added" as const, items: after },
+  ];
+  const compared: ComparedParagraph[] = [];
+  let removed: string[] = [];
+  let added: string[] = [];
+  const settle = (): void => {
+    compared.push(...compareChanged(removed, added));
+    removed = [];
+    added = [];
+  };
+  for (const { kind, items } of runs) {
+    if (kind === "removed") removed.push(...items);
+    else if (kind === "added") added.push(...items);
+    else {
+      settle();
+      compared.push(...items.map(whole("same")));
+    }
+  }
+  settle();
+  return compared;
+}
+
+export function isSameText(paragraphs: readonly ComparedParagraph[]): boolean {
+  return paragraphs.every((parts) => parts.every(({ kind }) => kind === "same"));
+}
+
+function paragraphsOf(text: string): string[] {
+  return text
+    .split(/\r?\n/)
+    .map((line) => line.trimEnd())
+    .filter((line) => line !== "");
+}
+
+const whole =
+  (kind: TextPart["kind"]) =>
+  (text: string): ComparedParagraph => [{ kind, text }];
+
+/** Gives each old paragraph the new one that it became, in order. The others stand by what came in their place. */
+function compareChanged(removed: readonly string[], added: readonly string[]): ComparedParagraph[] {
+  const compared: ComparedParagraph[] = [];
+  let gone: string[] = [];
+  let next = 0;
+  const replaceGoneBy = (came: readonly string[]): void => {
+    for (let row = 0; row < Math.max(gone.length, came.length); row += 1) {
+      const [old, current] = [gone.slice(row, row + 1), came.slice(row, row + 1)];
+      compared.push([...old.flatMap(whole("removed")), ...current.flatMap(whole("added"))]);
+    }
+    gone = [];
+  };
+  for (const old of removed) {
+    const nearby = added.slice(next, next + LOOK_AHEAD);
+    const found = nearby.findIndex((candidate) => areAlike(old, candidate));
+    if (found < 0) {
+      gone.push(old);
+      continue;
+    }
+    replaceGoneBy(nearby.slice(0, found));
+    compared.push(compareWords(old, nearby[found]!));
+    next += found + 1;
+  }
+  replaceGoneBy(added.slice(next));
+  return compared;
+}
+
+function areAlike(one: string, other: string): boolean {
+  const [words, others] = [wordsIn(one), wordsIn(other)];
+  const shared = [...words].filter((word) => others.has(word)).length;
+  return shared >= ALIKE * Math.max(words.size, others.size, 1);
+}
+
+const wordsIn = (text: string): Set<string> =>
+  new Set(text.match(WORDS)?.filter((word) => /[\p{L}\p{N}]/u.test(word)));
+
+function compareWords(earlier: string, now: string): ComparedParagraph {
+  const runs = runsBetween(earlier.match(WORDS) ?? [], now.match(WORDS) ?? []);
+  if (!runs) return [...whole("removed")(earlier), ...whole("added")(now)];
+  const parts: TextPart[] = [];
+  let removed = "";
+  let added = "";
+  const settle = (): void => {
+    const blank = removed.endsWith(" ") && added.endsWith(" ") ? " " : "";
+    const withoutBlank = (text: string): string => text.slice(0, text.length - blank.length);
+    if (removed) parts.push({ kind: "removed", text: withoutBlank(removed) });
+    if (added) parts.push({ kind: "added", text: withoutBlank(added) });
+    if (blank) parts.push({ kind: "same", text: blank });
+    removed = "";
+    added = "";
+  };
+  for (const [index, { kind, items }] of runs.entries()) {
+    const text = items.join("");
+    const isBetweenChanges = index > 0 && index < runs.length - 1;
+    if (kind === "removed") removed += text;
+    else if (kind === "added") added += text;
+    else if (isBetweenChanges && isTooLittle(text)) {
+      removed += text;
+      added += text;
+    } else {
+      settle();
+      parts.push({ kind, text });
+    }
+  }
+  settle();
+  return parts;
+}
+
+/** A sentence written anew still shares a blank or an "of" with the old one here and there. */
+function isTooLittle(text: string): boolean {
+  return text.replace(/[^\p{L}\p{N}]/gu, "").length <= 3;
+}
+
+// ---- Two lists ---------------------------------------------------------------------------------------------
+
+interface Run {
+  kind: TextPart["kind"];
+  items: string[];
+}
+
+/** The shortest way from one list to the other (Myers' greedy search); null when they have too little in common. */
+function runsBetween(before: readonly string[], after: readonly string[]): Run[] | null {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let tail = 0;
+  while (tail < shorter - start && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
+
+  const a = before.slice(start, before.length - tail);
+  const b = after.slice(start, after.length - tail);
+  const steps = stepsBetween(a, b);
+  if (!steps) return null;
+  const runs: Run[] = [];
+  const add = (kind: Run["kind"], items: readonly string[]): void => {
+    const last = runs.at(-1);
+    if (last?.kind === kind) last.items.push(...items);
+    else if (items.length > 0) runs.push({ kind, items: [...items] });
+  };
+  add("same", before.slice(0, start));
+  for (const { kind, item } of steps) add(kind, [item]);
+  add("same", before.slice(before.length - tail));
+  return runs;
+}
+
+interface Step {
+  kind: TextPart["kind"];
+  item: string;
+}
+
+function stepsBetween(a: readonly string[], b: readonly string[]): Step[] | null {
+  const rounds = searchRounds(a, b);
+  if (!rounds) return null;
+  const steps: Step[] = [];
+  let x = a.length;
+  let y = b.length;
+  for (let round = rounds.length - 1; round >= 0; round -= 1) {
+    const reached = rounds[round]!;
+    const isAddition = comesFromAbove(reached, x - y, round);
+    const diagonal = isAddition ? x - y + 1 : x - y - 1;
+    const fromX = round === 0 ? 0 : reached.get(diagonal)!;
+    const fromY = round === 0 ? 0 : fromX - diagonal;
+    while (x > fromX && y > fromY) {
+      x -= 1;
+      y -= 1;
+      steps.push({ kind: "same", item: a[x]! });
+    }
+    if (round > 0)
+      steps.push(isAddition ? { kind: "added", item: b[fromY]! } : { kind: "removed", item: a[fromX]! });
+    x = fromX;
+    y = fromY;
+  }
+  return steps.toReversed();
+}
+
+/** How far along `a` each diagonal came before each round. A round allows one difference more. */
+function searchRounds(a: readonly string[], b: readonly string[]): Map<number, number>[] | null {
+  const rounds: Map<number, number>[] = [];
+  let reached = new Map([[1, 0]]);
+  for (let round = 0; round <= MOST_DIFFERENCES; round += 1) {
+    rounds.push(reached);
+    const next = new Map<number, number>();
+    for (let diagonal = -round; diagonal <= round; diagonal += 2) {
+      let x = comesFromAbove(reached, diagonal, round)
+        ? reached.get(diagonal + 1)!
+        : reached.get(diagonal - 1)! + 1;
+      while (x < a.length && x - diagonal < b.length && a[x] === b[x - diagonal]) x += 1;
+      next.set(diagonal, x);
+      if (x >= a.length && x - diagonal >= b.length) return rounds;
+    }
+    reached = next;
+  }
+  return null;
+}
+
+function comesFromAbove(reached: ReadonlyMap<number, number>, diagonal: number, round: number): boolean {
+  if (diagonal === -round) return true;
+  return diagonal !== round && reached.get(diagonal - 1)! < reached.get(diagonal + 1)!;
+}

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { groupPaletteHits, type PaletteAction } from "./palette-items.ts";
+
+const row = (name: string, aliases: string[] = []) =>
+  ({ type: "place", entry: { id: name.toLowerCase(), name, aliases } }) as unknown as LoadedEntry;
+const action = (label: string, group: PaletteAction["group"]): PaletteAction => ({
+  kind: "action",
+  icon: "plus",
+  label,
+  group,
+  run: () => undefined,
+});
+const actions = [action("New entry", "Actions"), action("Timeline", "Navigate")];
+const find = (entries: LoadedEntry[], query: string) =>
+  groupPaletteHits(entries, actions, query).map(({ name, items }) => [
+    name,
+    ...items.map((item) => (item.kind === "entry" ? item.name : item.label)),
+  ]);
+
+test("puts the group with the best match first", () => {
+  expect(find([row("An old timeline of the marsh")], "timeline")[0]?.[0]).toBe("Navigate");
+  expect(find([row("Timeless")], "timeless")[0]).toEqual(["Entries", "Timeless"]);
+});
+
+test("keeps the groups' own order when they fit equally well", () => {
+  expect(find([row("Timeline")], "timeline").map(([name]) => name)).toEqual(["Entries", "Navigate"]);
+});
+
+test("finds an entry by its other names, and by a misspelt one", () => {
+  const entries = [row("Merrowhythe", ["Thornae"]), row("Sundry Gate")];
+  expect(find(entries, "thornae")).toEqual([["Entries", "Merrowhythe"]]);
+  expect(find(entries, "merowhythe")).toEqual([["Entries", "Merrowhythe"]]);
+});
+
+test("offers what takes up any text last, however well its words fit", () => {
+  const taker: PaletteAction = { ...action("New entry called “merowhythe”", "Actions"), always: true };
+  const groups = groupPaletteHits([row("Merrowhythe")], [taker], "merowhythe");
+  expect(groups.map(({ name }) => name)).toEqual(["Entries", "Actions"]);
+});
+
+test("answers nothing when nothing fits", () => {
+  expect(find([row("Merrowhythe")], "xyzzy")).toEqual([]);
+});

@@ -1,0 +1,108 @@
+import Fuse, { type IFuseOptions } from "fuse.js";
+
+import { searchEntries } from "../../store/entry-search.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { IconName } from "../../widgets/icon.tsx";
+
+export type PaletteItem = PaletteEntry | PaletteAction;
+
+export interface PaletteEntry {
+  kind: "entry";
+  id: string;
+  name: string;
+  type: string;
+}
+
+export interface PaletteAction {
+  kind: "action";
+  icon: IconName;
+  label: string;
+  /** Keys that do the same. */
+  meta?: string | undefined;
+  group: "Actions" | "Navigate";
+  /** Takes up whatever was typed, so it is offered for every text, after all that fits. */
+  always?: true;
+  run: () => void;
+}
+
+export interface PaletteHit {
+  item: PaletteItem;
+  /** Lower means a better match. */
+  score: number;
+}
+
+/** Also their order when two fit equally well. */
+const GROUPS = ["Entries", "Actions", "Navigate"] as const;
+
+export interface PaletteGroup {
+  name: (typeof GROUPS)[number];
+  items: readonly PaletteItem[];
+}
+
+const MOST_ENTRIES = 8;
+/** Scores that differ by less are the same number, computed in another order. */
+const SAME_SCORE = 1e-9;
+const options = {
+  includeScore: true,
+  threshold: 0.35,
+  ignoreLocation: true,
+  ignoreDiacritics: true,
+} as const;
+
+/** What fits the text, the best group first. Nothing for an empty text. */
+export function groupPaletteHits(
+  entries: readonly LoadedEntry[],
+  actions: readonly PaletteAction[],
+  query: string,
+): PaletteGroup[] {
+  const entryHits = searchNames(entries, query);
+  const named = actions.filter(({ always }) => !always);
+  const takers = actions.filter(({ always }) => always).map((item): PaletteHit => ({ item, score: 1 }));
+  const actionHits = [...hitsOf(named, query, { ...options, keys: ["label"] }), ...takers];
+  const groups = [
+    { name: "Entries", hits: entryHits },
+    { name: "Actions", hits: actionHits.filter(({ item }) => isIn(item, "Actions")) },
+    { name: "Navigate", hits: actionHits.filter(({ item }) => isIn(item, "Navigate")) },
+  ] as const;
+  return groups
+    .filter(({ hits }) => hits.length > 0)
+    .toSorted((one, other) => {
+      const difference = bestScore(one.hits) - bestScore(other.hits);
+      return Math.abs(difference) <= SAME_SCORE ? 0 : difference;
+    })
+    .map(({ name, hits }) => ({ name, items: hits.map(({ item }) => item) }));
+}
+
+const isIn = (item: PaletteItem, group: PaletteAction["group"]): boolean =>
+  item.kind === "action" && item.group === group;
+const bestScore = (hits: readonly PaletteHit[]): number => hits[0]?.score ?? 1;
+
+export const paletteEntryOf = ({ type, entry }: LoadedEntry): PaletteEntry => ({
+  kind: "entry",
+  id: entry.id,
+  name: entry.name,
+  type,
+});
+
+function hitsOf<Item extends PaletteItem>(
+  items: readonly Item[],
+  query: string,
+  how: IFuseOptions<Item>,
+): PaletteHit[] {
+  return new Fuse(items, how).search(query).map(({ item, score = 1 }) => ({ item, score }));
+}
+
+/**
+ * The fuzzy search takes too long to go through a large world at every key press. So it only puts in order what holds
+ * the text as it was typed, and looks through all names when nothing does.
+ */
+function searchNames(entries: readonly LoadedEntry[], query: string): PaletteHit[] {
+  if (query.trim() === "") return [];
+  const exact = searchEntries(entries, query).slice(0, 200);
+  const candidates = (exact.length > 0 ? exact : entries).map(paletteEntryOf);
+  const hits = hitsOf(candidates, query, { ...options, keys: ["name"] });
+  // An entry may hold the text in another name of its own only.
+  const found = new Set(hits.map(({ item }) => item));
+  const byOtherNames = exact.length > 0 ? candidates.filter((item) => !found.has(item)) : [];
+  return [...hits, ...byOtherNames.map((item) => ({ item, score: 0.5 }))].slice(0, MOST_ENTRIES);
+}

@@ -1,0 +1,201 @@
+import { Dialog as Base } from "@base-ui/react/dialog";
+import { useCallback, useDeferredValue, useId, useMemo, useRef, useState, type KeyboardEvent } from "react";
+import { useLocation, useNavigate } from "react-router";
+
+import { entryRoute } from "../../store/entry-route.ts";
+import { useRouteTrailStore } from "../../store/route-trail.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Icon } from "../../widgets/icon.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { useUiStore } from "../frame-state.ts";
+import { visitedEntry } from "../frame-visits.ts";
+import { paletteActions } from "./palette-actions.ts";
+import { groupPaletteHits, paletteEntryOf, type PaletteGroup, type PaletteItem } from "./palette-items.ts";
+
+/** Jumps to any entry, screen or action by a few letters of its name. */
+export function CommandPalette() {
+  const isOpen = useUiStore((state) => state.commandPaletteOpen);
+  const close = useUiStore((state) => state.closeCommandPalette);
+  // Whoever went somewhere is there now, and not back at the button pressed before.
+  const hasGone = useRef(false);
+  const finish = () => {
+    hasGone.current = true;
+    close();
+  };
+  return (
+    <Base.Root open={isOpen} onOpenChange={(stays) => !stays && close()}>
+      <Base.Portal>
+        <Base.Viewport className="hvk-scrim hvk-scrim--top">
+          <Base.Popup
+            className="hvk-palette"
+            aria-label="Jump to"
+            data-testid="command-palette"
+            initialFocus={() => {
+              hasGone.current = false;
+              return true;
+            }}
+            finalFocus={() => {
+              if (!hasGone.current) return true;
+              // Handed over, it would be the first button in there that gets the focus.
+              document.getElementById("main")?.focus({ preventScroll: true });
+              return false;
+            }}
+          >
+            <PaletteWindow onDone={finish} />
+          </Base.Popup>
+        </Base.Viewport>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+function PaletteWindow({ onDone }: { onDone: () => void }) {
+  const [text, setText] = useState("");
+  const [selected, setSelected] = useState(0);
+  const navigate = useNavigate();
+  const find = usePaletteSearch();
+  const query = text.trim();
+  // Typing goes on while a large world is searched.
+  const settled = useDeferredValue(query);
+  const groups = useMemo(() => find(settled), [find, settled]);
+  const items = groups.flatMap((group) => group.items);
+  const listId = useId();
+  const schemas = useSchemasStore((state) => state.schemas);
+  const typeName = (type: string) => schemaOf(schemas, type)?.name ?? humanizeLabel(type);
+  const at = Math.min(selected, items.length - 1);
+
+  const pick = (item: PaletteItem) => {
+    onDone();
+    if (item.kind === "entry") void navigate(entryRoute(item.id, item.type));
+    else item.run();
+  };
+  const select = (next: number) => {
+    setSelected(next);
+    document.getElementById(`${listId}-${next}`)?.scrollIntoView({ block: "nearest" });
+  };
+  const move = (event: KeyboardEvent) => {
+    // A quick typist means the text that stands there, not the one that was searched for last.
+    const item = settled === query ? items[at] : find(query)[0]?.items[0];
+    if (event.key === "ArrowDown") select((at + 1) % items.length || 0);
+    else if (event.key === "ArrowUp") select((at - 1 + items.length) % items.length || 0);
+    else if (event.key === "Enter" && item && !event.nativeEvent.isComposing) pick(item);
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <>
+      <div className="shell-palette__find">
+        <Icon name="search" />
+        <input
+          className="hvk-palette__input"
+          role="combobox"
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={at >= 0 ? `${listId}-${at}` : undefined}
+          aria-label="Jump to an entry, a screen or an action"
+          placeholder="Jump to…"
+          autoComplete="off"
+          spellCheck={false}
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setSelected(0);
+          }}
+          onKeyDown={move}
+          data-testid="command-palette-input"
+        />
+      </div>
+      <div className="hvk-palette__list" id={listId} role="listbox" aria-label="What fits">
+        {groups.map(({ name, items: own }) => (
+          <div key={name} role="group" aria-label={name}>
+            <p className="hvk-eyebrow" aria-hidden>
+              {name}
+            </p>
+            {own.map((item) => {
+              const index = items.indexOf(item);
+              return (
+                <CommandPaletteRow
+                  key={index}
+                  id={`${listId}-${index}`}
+                  item={item}
+                  typeName={typeName}
+                  selected={index === at}
+                  index={index}
+                  onPick={pick}
+                />
+              );
+            })}
+          </div>
+        ))}
+        {items.length === 0 && <p className="shell-palette__none">Nothing here is called “{query}”.</p>}
+      </div>
+      <div className="hvk-palette__foot" aria-hidden>
+        <span>↑↓ to move</span>
+        <span>Enter to open</span>
+        <span>Esc to close</span>
+      </div>
+    </>
+  );
+}
+
+/** Before anything is typed: where the person has just been, and all that can be done. */
+function usePaletteSearch(): (query: string) => readonly PaletteGroup[] {
+  const entries = useDoverodizStore((world) => world.entries);
+  const recent = useRouteTrailStore((trail) => trail.recent);
+  const { pathname, search } = useLocation();
+  const here = pathname + search;
+  const navigate = useNavigate();
+  return useCallback(
+    (query) => {
+      const actions = paletteActions(query, (route) => void navigate(route));
+      if (query !== "") return groupPaletteHits(entries, actions, query);
+      const visited = recent
+        .filter((route) => route !== here)
+        .flatMap((route) => visitedEntry(entries, route) ?? [])
+        .slice(0, 5);
+      const groups: PaletteGroup[] = [
+        { name: "Entries", items: visited.map(paletteEntryOf) },
+        { name: "Actions", items: actions.filter(({ group }) => group === "Actions") },
+        { name: "Navigate", items: actions.filter(({ group }) => group === "Navigate") },
+      ];
+      return groups.filter(({ items }) => items.length > 0);
+    },
+    [entries, recent, here, navigate],
+  );
+}
+
+export interface CommandPaletteRowProps {
+  item: PaletteItem;
+  typeName: (type: string) => string;
+  selected: boolean;
+  index: number;
+  onPick: (item: PaletteItem) => void;
+  id?: string;
+}
+
+export function CommandPaletteRow(props: CommandPaletteRowProps) {
+  const { item, typeName, selected, index, onPick, id } = props;
+  const isEntry = item.kind === "entry";
+  return (
+    <div
+      id={id}
+      role="option"
+      aria-selected={selected}
+      className="hvk-menu__item"
+      data-index={index}
+      data-entry-id={isEntry ? item.id : undefined}
+      data-entry-type={isEntry ? item.type : undefined}
+      onClick={() => onPick(item)}
+    >
+      {isEntry ? <span className="hvk-dot hvk-dot--in-menu" /> : <Icon name={item.icon} size={15} />}
+      <span className="hvk-clip">{isEntry ? item.name : item.label}</span>
+      {isEntry ? (
+        <span className="hvk-note">{typeName(item.type)}</span>
+      ) : (
+        item.meta && <span className="hvk-note">{item.meta}</span>
+      )}
+    </div>
+  );
+}

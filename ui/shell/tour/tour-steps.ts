@@ -1,0 +1,74 @@
+import { useUiStore } from "../frame-state.ts";
+import { LIBRARY_ROUTE, isBuilt } from "../routes.tsx";
+import { keysText } from "../shortcuts-keys.ts";
+
+export interface TourChoice {
+  label: string;
+  /** What happens once the tour is over. */
+  run?: () => void;
+}
+
+export interface TourStep {
+  title: string;
+  body: string;
+  /** The screen that the step shows; without one it stays where the person is. */
+  route?: string;
+  /** Selectors of what the step points at; the first that is on screen counts. */
+  targets?: readonly string[];
+  /** Keys that do what the step speaks of. */
+  press?: string;
+  /** Answers in place of Next. */
+  choices?: readonly TourChoice[];
+}
+
+interface ListedStep extends TourStep {
+  part: "tour" | "tools" | "market" | "end";
+}
+
+const steps = (): (ListedStep | false)[] => [
+  {
+    part: "tour",
+    title: "This is your world",
+    body: "Every person, place and legend you write gathers here. Each is an entry, and each entry is a plain file in your own folder.",
+    route: LIBRARY_ROUTE,
+  },
+  {
+    part: "tour",
+    title: "Begin with anything",
+    body: "Choose what it is and give it a name. The rest can wait: nothing in an entry has to be filled in.",
+    route: LIBRARY_ROUTE,
+    targets: ['[data-testid="new-entry-button"]'],
+    press: keysText("N"),
+  },
+  {
+    part: "tour",
+    title: "Find it again",
+    body: "From any screen, a few letters of a name are enough to get there.",
+    targets: [".hvk-jump"],
+    press: keysText("K"),
+  },
+  isBuilt("/settings") && {
+    part: "tools",
+    title: "Make yourself at home",
+    body: "Ten themes, the reading typeface and the size of the text are in the settings.",
+    targets: ['[data-testid="sidebar-settings"]'],
+  },
+  {
+    part: "tools",
+    title: "More than one world",
+    body: "The world’s name opens your other worlds, and this tour whenever you want it back.",
+    targets: ['[data-testid="world-menu"]'],
+  },
+  {
+    part: "end",
+    title: "That is all you need",
+    body: "Your world saves to your own computer, and it is yours.",
+    choices: [
+      { label: "Look around" },
+      { label: "Begin writing", run: () => useUiStore.getState().startNewEntry() },
+    ],
+  },
+];
+
+/** The steps of the main tour, in their order. */
+export const mainTourSteps = (): TourStep[] => steps().filter((step) => step !== false);

@@ -1,0 +1,66 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { CreateWorldOutcome } from "../../../common/schemas.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { useUiStore } from "../frame-state.ts";
+import { NewWorldDialogHost } from "./new-world-dialog.tsx";
+import { templateAdditionsLine } from "./new-world-template-card.tsx";
+
+let core: FakeBridge;
+beforeEach(() => {
+  core = installFakeBridge({ openWorld: null });
+  core.answer("gameSystemListTemplates", () => async () => []);
+  core.answer("schemaPresetsList", () => async () => []);
+  useSettingsStore.setState({ tutorialCompleted: false });
+  const offer = { folder: "/home/nell", folderName: "nell", ownFolderRequired: true };
+  useDoverodizStore.setState({ newWorld: offer });
+  render(<NewWorldDialogHost />);
+});
+afterEach(async () => {
+  cleanup();
+  useUiStore.getState().endTour();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const make = (outcome: CreateWorldOutcome) => {
+  core.answer("gameSystemCreateWorld", () => async () => outcome);
+  fireEvent.change(screen.getByTestId("new-world-name"), { target: { value: "The Tessmark" } });
+  fireEvent.click(screen.getByTestId("new-world-confirm"));
+};
+
+test("a refused world leaves the questions, the reason, and the tour as it was", async () => {
+  fireEvent.click(screen.getByTestId("new-world-tour"));
+  make({
+    status: "refused",
+    reason: "target-exists",
+    detail: 'a folder called "The Tessmark" is already there',
+  });
+  expect((await screen.findByTestId("new-world-problem")).textContent).toBe(
+    'The world was not created: a folder called "The Tessmark" is already there. Choose another name. Nothing has been made.',
+  );
+  expect(useDoverodizStore.getState().newWorld).not.toBeNull();
+  expect(core.settings.tutorialCompleted).toBe(false);
+});
+
+test("a new world opens, with its type kept and the tour begun", async () => {
+  fireEvent.click(screen.getByTestId("world-profile-genre-horror"));
+  make({ status: "created", path: "/home/nell/The Tessmark" } as CreateWorldOutcome);
+  await expect.poll(() => core.requestsOf("worldProfileSet").length).toBe(1);
+  expect(core.requestsOf("worldProfileSet")[0]?.[0]).toMatchObject({ genre: "horror" });
+  expect(useDoverodizStore.getState()).toMatchObject({ path: "/home/nell/The Tessmark", newWorld: null });
+  expect(useUiStore.getState().tourOpen).toBe(true);
+});
+
+test("a template says what it adds", () => {
+  const type = (name: string) => ({ id: name.toLowerCase(), name });
+  const replaced_types = [type("Character"), type("Spell")];
+  expect(templateAdditionsLine({ added_types: [type("Monster")], replaced_types })).toBe(
+    "Adds Monster; Character and Spell gain game statistics.",
+  );
+  expect(templateAdditionsLine({ added_types: [], replaced_types: [] })).toContain("No game statistics.");
+});

@@ -1,0 +1,119 @@
+import { useEffect, useMemo, useState } from "react";
+import { useSearchParams } from "react-router";
+
+import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { findEntryById } from "../../store/entry-index.ts";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { CultureNames } from "./culture-names.tsx";
+import { useNamePatternsStore } from "./name-patterns-store.ts";
+import { RandomNameBuilder } from "./random-name-builder.tsx";
+import { cultureNameSources } from "./random-name.ts";
+
+/** Makes names for a character, or for anyone of a culture. */
+export function RandomNames() {
+  const [address, setAddress] = useSearchParams();
+  const entries = useDoverodizStore((world) => world.entries);
+  const id = address.get("for");
+  const subject = id === null ? undefined : findEntryById(entries, id);
+  return (
+    <Page narrow className="random-page">
+      <RouteHero
+        eyebrow="Tools · Data"
+        title="Names for characters"
+        subtitle="Names are drawn from the lists of a character’s cultures."
+      />
+      <LinkPicker
+        label="Who needs a name?"
+        types={["character", "culture"]}
+        value={id}
+        placeholder="Find a character or a culture"
+        onChange={(entry) => setAddress(entry ? { for: entry.id } : {}, { replace: true })}
+        data-testid="random-name-for"
+      />
+      {subject && <NamesOf key={subject.entry.id} subject={subject} />}
+    </Page>
+  );
+}
+
+function NamesOf({ subject }: { subject: LoadedEntry }) {
+  const listsStatus = useLoaded(useEnumListsStore);
+  const patternsStatus = useNamePatternsStore((state) => state.status);
+  const lists = useEnumListsStore((state) => state.lists);
+  const patterns = useNamePatternsStore((state) => state.patterns);
+  const [arePatternsFresh, setFresh] = useState(false);
+  // A culture's new file name is written into them without a word to this store.
+  useEffect(() => {
+    void useNamePatternsStore
+      .getState()
+      .refresh()
+      .then(() => setFresh(true));
+  }, []);
+  const all = useEntriesOfType("culture");
+  const cultures = useMemo(
+    () => culturesOf(subject).flatMap((id) => all.find(({ entry }) => entry.id === id) ?? []),
+    [subject, all],
+  );
+  const sources = useMemo(
+    () =>
+      cultureNameSources(
+        cultures.map(({ entry }) => entry.id),
+        cultures.map(({ entry }) => ({ id: entry.id, name: entry.name, frontmatter: entry })),
+        lists,
+      ),
+    [cultures, lists],
+  );
+  const [first] = cultures;
+  if (!first) {
+    return (
+      <SeverityNotice severity="info">
+        {subject.entry.name} has no culture yet. Choose one on the character’s page; its names come from
+        there.
+      </SeverityNotice>
+    );
+  }
+  if (listsStatus === "error" || patternsStatus === "error") {
+    return <SeverityNotice severity="danger">The world’s name lists could not be read.</SeverityNotice>;
+  }
+  if (!arePatternsFresh) return null;
+  const { id, name } = first.entry;
+  return (
+    <>
+      <RandomNameBuilder
+        // A kind of name that was added or removed starts the steps anew, unless they are remembered.
+        key={sources.map(({ culture, label }) => `${culture}/${label}`).join()}
+        sources={sources}
+        culture={{ id, name: name || id }}
+        remembered={Object.hasOwn(patterns, id) ? patterns[id] : undefined}
+        onUse={subject.type === "character" ? (chosen) => void giveName(subject, chosen) : undefined}
+      />
+      {cultures.map((row) => (
+        <CultureNames key={`${row.entry.id} ${row.byteHash}`} row={row} lists={lists} />
+      ))}
+    </>
+  );
+}
+
+/** A culture stands for itself. */
+function culturesOf({ type, entry }: LoadedEntry): string[] {
+  if (type === "culture") return [entry.id];
+  return listOrNone(entry["cultures"]).flatMap((link) => wikiLinkTarget(link) ?? []);
+}
+
+async function giveName(row: LoadedEntry, name: string): Promise<void> {
+  const words = { title: "Use this name", okLabel: "Use it", cancelLabel: "Keep the old name" };
+  if (!(await confirmDialog(`“${row.entry.name}” will be called “${name}”.`, words))) return;
+  try {
+    await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, name } });
+  } catch (error) {
+    await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "Use this name" });
+  }
+}

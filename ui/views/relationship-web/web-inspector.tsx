@@ -1,0 +1,77 @@
+import { useMemo } from "react";
+
+import { RelationshipsPanel } from "../../editing/form/relationships-panel.tsx";
+import { useEditingLockStore } from "../../store/editing-stores.ts";
+import { entryRoute } from "../../store/entry-route.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { LinkButton } from "../../widgets/link-button.tsx";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
+import { CanvasInspector } from "../timeline/canvas-inspector.tsx";
+import { linkedIdsOf } from "./graph-layers.ts";
+
+export interface WebInspectorProps {
+  row: LoadedEntry;
+  isFocus: boolean;
+  onFocus: () => void;
+  onSelect: (id: string) => void;
+  onClose: () => void;
+}
+
+/** The chosen entry, how it stands to others, and where one can go on from it. */
+export function WebInspector({ row, isFocus, onFocus, onSelect, onClose }: WebInspectorProps) {
+  const { id, name } = row.entry;
+  const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
+  const isLocked = useEditingLockStore((state) => state.locked);
+  return (
+    <CanvasInspector
+      label={name}
+      onClose={onClose}
+      head={<EntryTypeLabel type={row.type} label={schema?.name ?? humanizeLabel(row.type)} />}
+    >
+      <h2 className="hvk-heading">{name}</h2>
+      <div className="hvk-actions">
+        <LinkButton size="small" href={`#${entryRoute(id, row.type)}`}>
+          Open entry
+        </LinkButton>
+        {!isFocus && (
+          <Button size="small" look="quiet" onClick={onFocus}>
+            Show what is around it
+          </Button>
+        )}
+      </div>
+      <RelationshipsPanel entryId={id} draft={row.entry} isReadOnly={isLocked} />
+      <LinkedEntries row={row} onSelect={onSelect} />
+    </CanvasInspector>
+  );
+}
+
+function LinkedEntries({ row, onSelect }: { row: LoadedEntry; onSelect: (id: string) => void }) {
+  const targets = useLinkTargets();
+  const backlinks = useDoverodizStore((world) => world.backlinksFor(row.entry.id));
+  const linked = useMemo(() => {
+    const ids = new Set([...linkedIdsOf(row), ...backlinks.map(({ sourceId }) => sourceId)]);
+    ids.delete(row.entry.id);
+    return [...ids].flatMap((id) => targets.get(id) ?? []).toSorted((a, b) => a.name.localeCompare(b.name));
+  }, [row, backlinks, targets]);
+  if (linked.length === 0) return null;
+  return (
+    <section>
+      <h2 className="hvk-eyebrow">
+        Links <span className="hvk-count">{linked.length}</span>
+      </h2>
+      <div className="canvas-list">
+        {linked.map(({ id, type, name }) => (
+          <button key={id} type="button" data-entry-type={type} onClick={() => onSelect(id)}>
+            <span className="hvk-clip">{name || id}</span>
+            <i className="hvk-dot" />
+          </button>
+        ))}
+      </div>
+    </section>
+  );
+}

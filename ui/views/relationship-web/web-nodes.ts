@@ -1,0 +1,69 @@
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { GraphLayer, GraphLayerContext } from "./graph-layers.ts";
+import type { WebNode } from "./web-content.ts";
+
+/** More than these are a cloud in which nobody finds anything. */
+const MOST_NODES = 500;
+/** How many steps from the chosen entry others are still shown. */
+const REACH = 2;
+
+export interface WebNodesWanted {
+  /** Only entries that one of these connects are shown. */
+  layers: readonly GraphLayer[];
+  hiddenTypes: ReadonlySet<string>;
+  /** Shows what lies around this entry, in place of the whole world. */
+  focusId: string | null;
+}
+
+export interface ChosenNodes {
+  nodes: WebNode[];
+  /** How many there are to show; the best connected are. */
+  available: number;
+}
+
+/** The entries that the web shows: what is connected, the best connected first. */
+export function chooseWebNodes(
+  context: Omit<GraphLayerContext, "nodeIds">,
+  { layers, hiddenTypes, focusId }: WebNodesWanted,
+): ChosenNodes {
+  /** Links name an id only, so of two entries that share one the first stands for both. */
+  const rows = new Map<string, LoadedEntry>();
+  for (const row of context.entries) {
+    const { id } = row.entry;
+    if (!rows.has(id) && (id === focusId || !hiddenTypes.has(row.type))) rows.set(id, row);
+  }
+  const neighbours = new Map<string, Set<string>>();
+  const nodeIds = new Set(rows.keys());
+  for (const { source, target } of layers.flatMap((layer) => layer.computeEdges({ ...context, nodeIds }))) {
+    for (const [one, other] of [
+      [source, target],
+      [target, source],
+    ] as const) {
+      const known = neighbours.get(one);
+      if (known) known.add(other);
+      else neighbours.set(one, new Set([other]));
+    }
+  }
+
+  const steps = focusId === null ? null : stepsFrom(focusId, neighbours);
+  const ids = steps ? [...steps.keys()] : [...neighbours.keys()];
+  const degree = (id: string) => neighbours.get(id)?.size ?? 0;
+  const chosen = ids
+    .filter((id) => rows.has(id))
+    .toSorted((a, b) => (steps?.get(a) ?? 0) - (steps?.get(b) ?? 0) || degree(b) - degree(a));
+  const nodes = chosen.slice(0, MOST_NODES).map((id): WebNode => {
+    const { type, entry } = rows.get(id)!;
+    return { id, name: entry.name || id, entryType: type, isFocusAnchor: id === focusId };
+  });
+  return { nodes, available: chosen.length };
+}
+
+function stepsFrom(start: string, neighbours: ReadonlyMap<string, ReadonlySet<string>>): Map<string, number> {
+  const steps = new Map([[start, 0]]);
+  // A map hands out what is added while one walks through it.
+  for (const [id, step] of steps) {
+    if (step === REACH) continue;
+    for (const next of neighbours.get(id) ?? []) if (!steps.has(next)) steps.set(next, step + 1);
+  }
+  return steps;
+}

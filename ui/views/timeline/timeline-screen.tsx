@@ -1,0 +1,164 @@
+import { useCallback, useMemo, useState } from "react";
+import { useNavigate } from "react-router";
+
+import { entryRoute } from "../../store/entry-route.ts";
+import { useUiStore } from "../../shell/frame-state.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import { useEventTypesStore } from "../../store/event-types-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { parseWikiLink } from "../../store/wiki-links.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { useCalendarMath } from "../calendar/use-calendar-math.ts";
+import { TimelineCanvas, type TimelineSelection } from "./timeline-canvas.tsx";
+import {
+  allEventTypeIdsWithUnspecified,
+  buildTimelineEvents,
+  filterTimelineEvents,
+  INITIAL_TIMELINE_FILTER,
+  UNSPECIFIED_TYPE,
+  type TimelineEvent,
+  type TimelineFilter,
+} from "./timeline-events.ts";
+import { TimelineFilters } from "./timeline-filters.tsx";
+import { BundleInspector, EventInspector } from "./timeline-inspector.tsx";
+
+const NO_EVENTS: readonly LoadedEntry[] = [];
+
+/** The world's events along an axis of time. */
+export function TimelineScreen() {
+  const { calendar } = useCalendarMath();
+  useLoaded(useEventTypesStore);
+  const types = useEventTypesStore((state) => state.types);
+  const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
+  const entries = useDoverodizStore((world) => world.entries);
+  const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
+  const events = useMemo(() => buildTimelineEvents(rows, calendar), [rows, calendar]);
+  const worlds = useMemo(() => worldsOf(events, entries), [events, entries]);
+
+  /** Null until the person filters: then every type shows, also one that is made meanwhile. */
+  const [ownFilter, setFilter] = useState<TimelineFilter | null>(null);
+  const filter = useMemo(
+    () => ownFilter ?? { ...INITIAL_TIMELINE_FILTER, enabledTypes: allEventTypeIdsWithUnspecified(types) },
+    [ownFilter, types],
+  );
+  const shown = useMemo(() => {
+    const rowsById = new Map(rows.map((row) => [row.entry.id, row]));
+    return filterTimelineEvents(events, rowsById, withGoneTypes(filter, events, typesById), calendar);
+  }, [events, rows, filter, typesById, calendar]);
+
+  const [selection, setSelection] = useState<TimelineSelection | null>(null);
+  const selected = selection?.kind === "event" ? shown.find(({ id }) => id === selection.id) : undefined;
+  const navigate = useNavigate();
+  const open = useCallback(
+    (event: TimelineEvent) => void navigate(entryRoute(event.entryId, "event")),
+    [navigate],
+  );
+  const undated = rows.length - events.length;
+  const isFiltered = shown.length < events.length;
+
+  return (
+    <div className="hvk-canvas canvas-screen">
+      {shown.length > 0 && (
+        <TimelineCanvas
+          events={shown}
+          calendar={calendar}
+          typesById={typesById}
+          selection={selection?.kind === "event" && !selected ? null : selection}
+          onSelect={setSelection}
+          onOpen={open}
+        />
+      )}
+      {events.length > 0 && (
+        <div className="hvk-canvas__panel canvas-head">
+          <TimelineFilters
+            filter={filter}
+            onChange={setFilter}
+            types={types}
+            worlds={worlds}
+            calendar={calendar}
+            isActive={isFiltered}
+          />
+          <span className="hvk-note" data-testid="timeline-count">
+            {countText(shown.length, events.length)}
+            {undated > 0 && `, ${undated.toLocaleString("en-GB")} without a date`}
+          </span>
+        </div>
+      )}
+      {events.length === 0 && <NoEvents undated={undated} />}
+      {events.length > 0 && shown.length === 0 && (
+        <div className="canvas-empty">
+          <div className="hvk-empty">
+            <h2 className="hvk-heading">The filter hides every event</h2>
+            <div className="hvk-actions">
+              <Button onClick={() => setFilter(null)}>Show all events</Button>
+            </div>
+          </div>
+        </div>
+      )}
+      {selected && (
+        <EventInspector
+          event={selected}
+          type={typesById.get(selected.type)}
+          calendar={calendar}
+          onClose={() => setSelection(null)}
+        />
+      )}
+      {selection?.kind === "bundle" && (
+        <BundleInspector
+          events={selection.events}
+          typesById={typesById}
+          onChoose={({ id }) => setSelection({ kind: "event", id })}
+          onClose={() => setSelection(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+function NoEvents({ undated }: { undated: number }) {
+  const startNewEntry = useUiStore((state) => state.startNewEntry);
+  return (
+    <div className="canvas-empty">
+      <EmptyState
+        icon="hourglass"
+        title={undated > 0 ? "No event has a date yet" : "No events yet"}
+        body="An event with a start date takes its place here: a battle, a coronation, the night the bell fell silent."
+        action={{ label: "New event", onClick: () => startNewEntry({ type: "event" }) }}
+      />
+    </div>
+  );
+}
+
+function countText(shown: number, all: number): string {
+  const number = (count: number) => count.toLocaleString("en-GB");
+  if (shown < all) return `${number(shown)} of ${number(all)} events`;
+  return all === 1 ? "1 event" : `${number(all)} events`;
+}
+
+/** An event whose type is not in the list any more goes with those that have none. */
+function withGoneTypes(
+  filter: TimelineFilter,
+  events: readonly TimelineEvent[],
+  typesById: ReadonlyMap<string, unknown>,
+): TimelineFilter {
+  if (!filter.enabledTypes.has(UNSPECIFIED_TYPE)) return filter;
+  const gone = events.flatMap(({ type }) => (type && !typesById.has(type) ? [type] : []));
+  return { ...filter, enabledTypes: new Set([...filter.enabledTypes, ...gone]) };
+}
+
+/** What events name as their world, with a name to show for it. */
+function worldsOf(events: readonly TimelineEvent[], entries: readonly LoadedEntry[]): Map<string, string> {
+  const worlds = new Map<string, string>();
+  for (const { world } of events) {
+    if (!world || worlds.has(world)) continue;
+    const link = parseWikiLink(world);
+    worlds.set(
+      world,
+      link ? (link.display ?? findEntryById(entries, link.id)?.entry.name ?? link.id) : world,
+    );
+  }
+  return worlds;
+}

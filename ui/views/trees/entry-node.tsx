@@ -1,0 +1,116 @@
+import { Handle, Position, type NodeHandle, type NodeProps } from "@xyflow/react";
+import { memo, useState } from "react";
+
+import type { TreePosition } from "../../../common/tree-layouts.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { plainExcerpt } from "../../widgets/entry-body-excerpt.ts";
+import { entryPicture } from "../../widgets/entry-picture.ts";
+import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { DIVIDER_TYPE, ENTRY_NODE } from "./nudge.ts";
+import type { TreeNode } from "./tree-canvas.tsx";
+
+/** Where lines reach a card; said in advance, so that a card out of sight has its lines too. */
+const HANDLES: NodeHandle[] = [
+  { id: "top", type: "target", position: Position.Top, x: ENTRY_NODE.width / 2, y: 0 },
+  { id: "left", type: "target", position: Position.Left, x: 0, y: ENTRY_NODE.height / 2 },
+  { id: "bottom", type: "source", position: Position.Bottom, x: ENTRY_NODE.width / 2, y: ENTRY_NODE.height },
+].map((handle) => ({ ...handle, width: 1, height: 1 }) as NodeHandle);
+
+/** The entry's row is the node's data: it stays the same object until the entry itself changes. */
+export function entryNode(row: LoadedEntry, position: TreePosition, isFocus: boolean): TreeNode {
+  return {
+    id: row.entry.id,
+    type: row.type,
+    position,
+    data: row as unknown as Record<string, unknown>,
+    ...ENTRY_NODE,
+    handles: HANDLES,
+    ariaRole: "button",
+    ariaLabel: row.entry.name || row.entry.id,
+    className: isFocus ? "tree-node--focus" : "",
+  };
+}
+
+export const EntryNode = memo(function EntryNode({ data }: NodeProps) {
+  const row = data as unknown as LoadedEntry;
+  const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
+  const assets = useAssetManifestStore((state) => state.assets);
+  const picture = useDoverodizStore(
+    (world) => entryPicture(row, schema, world.entries, world.path, assets).src,
+  );
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const [broken, setBroken] = useState<string | null>(null);
+  const hasPicture = picture !== null && picture !== broken;
+  return (
+    <div className="hvk-node tree-node" data-entry-type={row.type}>
+      <Handle type="target" id="top" position={Position.Top} />
+      <Handle type="target" id="left" position={Position.Left} />
+      {hasPicture && (
+        <img
+          className="tree-node__face"
+          src={picture}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          onError={() => setBroken(picture)}
+        />
+      )}
+      <span className="tree-node__kind">
+        <EntryTypeIcon type={row.type} size={12} />
+        {kindOf(row) ?? schema?.name ?? humanizeLabel(row.type)}
+      </span>
+      <b className="tree-node__name">{row.entry.name || row.entry.id}</b>
+      {!hasPicture && (
+        <span className="tree-node__text">
+          {plainExcerpt(row.entry["summary"] ?? row.body, 120, { threshold })}
+        </span>
+      )}
+      <Handle type="source" id="bottom" position={Position.Bottom} />
+    </div>
+  );
+});
+
+/** A place says whether it is a region or a building; that tells more than its type. */
+function kindOf({ type, entry }: LoadedEntry): string | null {
+  const kind = type === "place" ? entry["type"] : undefined;
+  return typeof kind === "string" && kind !== "" ? humanizeLabel(kind) : null;
+}
+
+// ---- The divider -----------------------------------------------------------------------------------------------
+
+export function dividerNode(position: TreePosition, count: number, width = 1600): TreeNode {
+  return {
+    id: "unconnected-divider",
+    type: DIVIDER_TYPE,
+    position,
+    data: dividerData(count),
+    width,
+    height: 20,
+    draggable: false,
+    focusable: false,
+  };
+}
+
+const dividers = new Map<number, { count: number }>();
+
+function dividerData(count: number) {
+  const known = dividers.get(count) ?? { count };
+  dividers.set(count, known);
+  return known;
+}
+
+export function UnconnectedDivider({ data }: NodeProps) {
+  const { label = "Unconnected", count } = data as { label?: string; count: number };
+  return (
+    <div className="tree-divider">
+      {label} ({count})
+      <hr />
+    </div>
+  );
+}

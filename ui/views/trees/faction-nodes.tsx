@@ -1,0 +1,123 @@
+import { Handle, Position, type NodeHandle, type NodeProps } from "@xyflow/react";
+import { createContext, memo, useContext } from "react";
+
+import type { TreePosition } from "../../../common/tree-layouts.ts";
+import { useEntry } from "../../store/world-store.ts";
+import { Icon } from "../../widgets/icon.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import type { FactionMember, ProjectedOffice } from "./faction-organisation.ts";
+import { ENTRY_NODE } from "./nudge.ts";
+import { OFFICE_CARD } from "./office-chart.ts";
+import type { TreeNode } from "./tree-canvas.tsx";
+
+/** The branches a person has folded, and how many offices each hides. */
+export interface OfficeBranches {
+  childCounts: ReadonlyMap<string, number>;
+  collapsedIds: ReadonlySet<string>;
+  toggle: (id: string) => void;
+}
+export const OfficeBranchesContext = createContext<OfficeBranches>({
+  childCounts: new Map(),
+  collapsedIds: new Set(),
+  toggle: () => undefined,
+});
+
+const HOLDERS_SHOWN = 4;
+
+function handlesOf({ width, height }: { width: number; height: number }): NodeHandle[] {
+  const middle = { x: width / 2, width: 1, height: 1 };
+  return [
+    { ...middle, id: "top", type: "target", position: Position.Top, y: 0 },
+    { ...middle, id: "bottom", type: "source", position: Position.Bottom, y: height },
+  ];
+}
+const OFFICE_HANDLES = handlesOf(OFFICE_CARD);
+const MEMBER_HANDLES = handlesOf(ENTRY_NODE);
+
+export function officeNode(office: ProjectedOffice, position: TreePosition): TreeNode {
+  return {
+    id: office.id,
+    type: "office",
+    position,
+    data: office as unknown as Record<string, unknown>,
+    ...OFFICE_CARD,
+    handles: OFFICE_HANDLES,
+    ariaRole: "button",
+    ariaLabel: `${office.office.title || "Untitled office"}, ${office.vacant ? "vacant" : "occupied"}`,
+  };
+}
+
+export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
+  const { id, office, occupants, vacant, parentInactive } = data as unknown as ProjectedOffice;
+  const { childCounts, collapsedIds, toggle } = useContext(OfficeBranchesContext);
+  const children = childCounts.get(id) ?? 0;
+  const isCollapsed = collapsedIds.has(id);
+  const more = occupants.length - HOLDERS_SHOWN;
+  return (
+    <div className="hvk-node tree-node office-node" data-entry-type="faction">
+      <Handle type="target" id="top" position={Position.Top} isConnectable={false} />
+      <b className="tree-node__name">{office.title || "Untitled office"}</b>
+      {parentInactive && <span className="hvk-note">The office above it is not active on this day.</span>}
+      <ul className="office-node__holders">
+        {occupants.slice(0, HOLDERS_SHOWN).map(({ tenure, characterId }) => (
+          <li key={tenure.id} className="hvk-clip">
+            <Icon name="user-round" size={13} />
+            <HolderName characterId={characterId} />
+          </li>
+        ))}
+        {more > 0 && <li className="hvk-note">and {more} more</li>}
+        {vacant && <li className="hvk-note">Vacant</li>}
+      </ul>
+      {children > 0 && (
+        <button
+          type="button"
+          className="office-node__fold nodrag"
+          tabIndex={-1}
+          aria-expanded={!isCollapsed}
+          onClick={(event) => {
+            event.stopPropagation();
+            toggle(id);
+          }}
+        >
+          <Icon name={isCollapsed ? "chevron-right" : "chevron-down"} size={14} />
+          {isCollapsed ? `Show ${children} below` : "Fold"}
+        </button>
+      )}
+      <Handle type="source" id="bottom" position={Position.Bottom} isConnectable={false} />
+    </div>
+  );
+});
+
+export function HolderName({ characterId }: { characterId: string | null }) {
+  const row = useEntry(characterId ?? "", "character");
+  if (characterId === null) return "A holder";
+  return row?.entry.name || humanizeLabel(characterId);
+}
+
+export function memberNode(member: FactionMember, position: TreePosition): TreeNode {
+  return {
+    id: member.characterId,
+    type: "member",
+    position,
+    data: member as unknown as Record<string, unknown>,
+    ...ENTRY_NODE,
+    handles: MEMBER_HANDLES,
+    ariaRole: "button",
+    ariaLabel: humanizeLabel(member.characterId),
+  };
+}
+
+export const MemberNode = memo(function MemberNode({ data }: NodeProps) {
+  const { characterId, role, rank } = data as unknown as FactionMember;
+  return (
+    <div className="hvk-node tree-node" data-entry-type="character">
+      <Handle type="target" id="top" position={Position.Top} isConnectable={false} />
+      <span className="tree-node__kind">{rank === null ? "No rank" : `Rank ${rank}`}</span>
+      <b className="tree-node__name">
+        <HolderName characterId={characterId} />
+      </b>
+      <span className="tree-node__text">{role}</span>
+      <Handle type="source" id="bottom" position={Position.Bottom} isConnectable={false} />
+    </div>
+  );
+});

@@ -1,0 +1,473 @@
+import type { Edge } from "@xyflow/react";
+import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
+
+import { useUiStore } from "../../shell/frame-state.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { entryRoute } from "../../store/entry-route.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { wikiLink } from "../../store/wiki-links.ts";
+import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { CardGrid } from "../../widgets/card-grid.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { EntryCard } from "../../widgets/entry-card.tsx";
+import { entryPicture } from "../../widgets/entry-picture.ts";
+import { LinkButton } from "../../widgets/link-button.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { Select } from "../../widgets/select.tsx";
+import { TextInput } from "../../widgets/text-input.tsx";
+import { useCalendarMath, type CalendarMath } from "../calendar/use-calendar-math.ts";
+import { BranchEdge } from "./branch-edge.tsx";
+import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
+import { FactionCrest, type Crest } from "./faction-crest.tsx";
+import {
+  MemberNode,
+  memberNode,
+  OfficeBranchesContext,
+  OfficeNode,
+  officeNode,
+  HolderName,
+} from "./faction-nodes.tsx";
+import {
+  chooseChartDay,
+  factionMembers,
+  factionOverview,
+  filterOffices,
+  NO_OFFICE_FILTER,
+  projectOffices,
+  projectStructure,
+  type ChartDay,
+  type FactionMember,
+  type OfficeFilter,
+} from "./faction-organisation.ts";
+import { AlliesAndRivals, NeedsAttention } from "./faction-panels.tsx";
+import { ENTRY_NODE, nudgeOutOfOverlap } from "./nudge.ts";
+import { officeChartLayout } from "./office-chart.ts";
+import { OfficeDialog, OfficeInspector } from "./office-panels.tsx";
+import { TreeCanvas, type TreeCanvasHandle, type TreeNode } from "./tree-canvas.tsx";
+import { useTreeEntries } from "./tree-entries.ts";
+import { focusHref, useTreeRoute } from "./tree-route.ts";
+import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
+import { useTreeLayout } from "./use-tree-layout.ts";
+
+const PATH = "/faction-tree";
+const nodeTypes = { office: OfficeNode, member: MemberNode };
+const edgeTypes = { branch: BranchEdge };
+
+export function FactionTreeScreen() {
+  const factions = useTreeEntries("faction");
+  const { focusedId, setFocusLink } = useTreeRoute();
+  const faction = factions.find(({ entry }) => entry.id === focusedId);
+  return faction ? (
+    <FactionChart key={faction.entry.id} faction={faction} onShow={(id) => setFocusLink(wikiLink(id))} />
+  ) : (
+    <FactionChooser factions={factions} />
+  );
+}
+
+/** Until a faction stands in the middle. */
+function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
+  const characters = useEntriesOfType("character");
+  const isWorldReady = useDoverodizStore((world) => world.status === "ready");
+  const crestOf = useCrests();
+  return (
+    <Page>
+      <div className="faction-chooser">
+        <TreeSwitcher type="faction" />
+        {factions.length > 0 && <p className="hvk-text">Whose offices do you want to see?</p>}
+      </div>
+      {factions.length === 0 && isWorldReady && (
+        <EmptyState
+          icon="flag"
+          title="No factions yet"
+          body="Here you will see a faction’s offices and who holds them."
+          action={{
+            label: "New faction",
+            onClick: () => useUiStore.getState().startNewEntry({ type: "faction" }),
+          }}
+        />
+      )}
+      <CardGrid>
+        {factions.map((row) => {
+          const { id, name } = row.entry;
+          const crest = crestOf(row);
+          return (
+            <EntryCard
+              key={id}
+              type="faction"
+              typeLabel="Faction"
+              name={name || id}
+              excerpt={factionOverview(row.entry, characters).summary ?? "no offices or members yet"}
+              picture={crest?.kind === "picture" ? crest.src : null}
+              href={focusHref(PATH, id)}
+            />
+          );
+        })}
+      </CardGrid>
+    </Page>
+  );
+}
+
+/** A faction's crest is the picture that stands for it everywhere. */
+function useCrests(): (row: LoadedEntry) => Crest | null {
+  const schema = useSchemasStore((state) => schemaOf(state.schemas, "faction"));
+  const assets = useAssetManifestStore((state) => state.assets);
+  const entries = useDoverodizStore((world) => world.entries);
+  const path = useDoverodizStore((world) => world.path);
+  return (row) => {
+    const { src } = entryPicture(row, schema, entries, path, assets);
+    return src === null ? null : { kind: "picture", src, title: row.entry.name };
+  };
+}
+
+function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: string) => void }) {
+  const { id, name } = faction.entry;
+  const entries = useDoverodizStore((world) => world.entries);
+  const characters = useEntriesOfType("character");
+  const math = useCalendarMath();
+  const arrangement = useTreeLayout("faction", id);
+  const { layout, isReady, change, moveNode } = arrangement;
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [collapsedIds, setCollapsed] = useState<ReadonlySet<string>>(new Set());
+  const [filter, setFilter] = useState<OfficeFilter>(NO_OFFICE_FILTER);
+  /** Chosen by hand; otherwise the day that tells most. */
+  const [ownDay, setOwnDay] = useState<number | null>(null);
+  const [isAdding, setAdding] = useState(false);
+  const canvas = useRef<TreeCanvasHandle>(null);
+
+  useEffect(() => {
+    const fit = () => canvas.current?.fit();
+    addEventListener("faction-tree-fit", fit);
+    return () => removeEventListener("faction-tree-fit", fit);
+  }, []);
+
+  const overview = useMemo(() => factionOverview(faction.entry, characters), [faction, characters]);
+  const timeline = useMemo(
+    () => buildOrganisationTimeline(faction.entry, math.calendar),
+    [faction, math.calendar],
+  );
+  const chosen = useMemo(
+    () => chooseChartDay(faction.entry, timeline, math.calendar),
+    [faction, timeline, math.calendar],
+  );
+  const day = ownDay ?? ("day" in chosen ? chosen.day : null);
+  const projection = useMemo(
+    () =>
+      day === null ? projectStructure(timeline) : projectOffices(timeline, organisationOnDay(timeline, day)),
+    [timeline, day],
+  );
+
+  const isOfMembers = overview.presentation === "legacy-only";
+  const members = useMemo(
+    () => (isOfMembers ? factionMembers(faction.entry, characters) : []),
+    [isOfMembers, faction, characters],
+  );
+  const shown = useMemo(() => filterOffices(projection.offices, filter), [projection, filter]);
+  const nodes = useMemo((): TreeNode[] => {
+    if (!isReady) return [];
+    if (isOfMembers) {
+      const places = rankRows(members);
+      return members.map((member) =>
+        memberNode(member, layout.nodePositions[member.characterId] ?? places.get(member.characterId)!),
+      );
+    }
+    const places = officeChartLayout(shown, layout.rolePositions, collapsedIds);
+    return shown.flatMap((office) => {
+      const place = places.get(office.id);
+      return place ? [officeNode(office, place)] : [];
+    });
+  }, [isReady, isOfMembers, members, shown, layout, collapsedIds]);
+
+  const edges = useMemo((): Edge[] => {
+    const drawn = new Set(nodes.map((node) => node.id));
+    const lines = isOfMembers
+      ? layout.connections
+      : shown.flatMap(({ id: target, parentId }) =>
+          parentId === null ? [] : [{ source: parentId, target }],
+        );
+    return lines
+      .filter(({ source, target }) => drawn.has(source) && drawn.has(target))
+      .map(({ source, target }) => ({
+        id: `${source}>${target}`,
+        source,
+        target,
+        type: "branch",
+        sourceHandle: "bottom",
+        targetHandle: "top",
+        className: "tree-edge",
+      }));
+  }, [nodes, isOfMembers, layout.connections, shown]);
+
+  const branches = useMemo(() => {
+    const childCounts = new Map<string, number>();
+    for (const { parentId } of shown) {
+      if (parentId !== null) childCounts.set(parentId, (childCounts.get(parentId) ?? 0) + 1);
+    }
+    const toggle = (office: string) =>
+      setCollapsed((now) =>
+        now.has(office) ? new Set([...now].filter((one) => one !== office)) : new Set([...now, office]),
+      );
+    return { childCounts, collapsedIds, toggle };
+  }, [shown, collapsedIds]);
+
+  const move = (node: TreeNode, position: { x: number; y: number }, all: readonly TreeNode[]) => {
+    if (isOfMembers) return moveNode(node.id, nudgeOutOfOverlap({ ...node, position }, all));
+    change(
+      ({ rolePositions }) => ({ rolePositions: { ...rolePositions, [node.id]: position } }),
+      (core, ...tree) => core.treeLayoutUpdateRolePosition(...tree, node.id, position),
+    );
+  };
+  const slot = isOfMembers ? "nodePositions" : "rolePositions";
+  const reset = () =>
+    change(
+      () => ({ [slot]: {} }),
+      (core, ...tree) =>
+        isOfMembers ? core.treeLayoutClearNodePositions(...tree) : core.treeLayoutClearRolePositions(...tree),
+    );
+
+  const crest = useCrests()(faction);
+  const isEditable = !isOfMembers && overview.presentation !== "mixed";
+  const about = (
+    <FactionAbout faction={faction} summary={overview.summary} presentation={overview.presentation}>
+      {isEditable && (
+        <Button size="small" icon="plus" onClick={() => setAdding(true)} data-testid="faction-add-office">
+          Add an office…
+        </Button>
+      )}
+      {!isOfMembers && <NeedsAttention records={projection.attention} faction={faction} />}
+      <AlliesAndRivals faction={faction} entries={entries} onShow={onShow} />
+    </FactionAbout>
+  );
+  const member = members.find(({ characterId }) => characterId === selectedId);
+  const isOffice = selectedId !== null && timeline.rolesById.has(selectedId);
+
+  return (
+    <OfficeBranchesContext value={branches}>
+      <TreeCanvas
+        ref={canvas}
+        label={`Faction tree of ${name}`}
+        nodes={nodes}
+        edges={edges}
+        nodeTypes={nodeTypes}
+        edgeTypes={edgeTypes}
+        selectedId={selectedId}
+        onSelect={setSelectedId}
+        onMove={move}
+        {...(isOfMembers && {
+          onConnect: (source: string, target: string) =>
+            change(
+              ({ connections }) => ({ connections: [...connections, { source, target, viaJunctions: [] }] }),
+              (core, ...tree) => core.treeLayoutSetConnectionRoute(...tree, source, target, []),
+            ),
+        })}
+        context={`faction:${id}`}
+        bar={
+          <TreeCanvasBar
+            start={<TreeSwitcher type="faction" />}
+            end={
+              <TreeTools
+                entryType="faction"
+                selectedId={id}
+                onFind={onShow}
+                onReset={Object.keys(layout[slot]).length > 0 ? reset : undefined}
+              />
+            }
+          >
+            <TreeIdentityBar
+              glyph={<FactionCrest crest={crest} size={24} />}
+              title={name || id}
+              meta={overview.summary}
+            />
+            {!isOfMembers && timeline.rolesById.size > 0 && (
+              <>
+                <DayChoice
+                  chosen={chosen}
+                  boundaries={timeline.changeBoundaryDays}
+                  math={math}
+                  value={ownDay}
+                  onChange={setOwnDay}
+                />
+                <OfficeFilters filter={filter} onChange={setFilter} />
+              </>
+            )}
+          </TreeCanvasBar>
+        }
+        inspector={
+          isOffice ? (
+            <OfficeInspector
+              key={selectedId}
+              faction={faction}
+              officeId={selectedId}
+              isEditable={isEditable}
+              onClose={() => setSelectedId(null)}
+            />
+          ) : member ? (
+            <MemberInspector
+              member={member}
+              connections={layout.connections.filter(
+                ({ source, target }) => source === member.characterId || target === member.characterId,
+              )}
+              onDisconnect={(source, target) =>
+                change(
+                  ({ connections }) => ({
+                    connections: connections.filter((one) => one.source !== source || one.target !== target),
+                  }),
+                  (core, ...tree) => core.treeLayoutRemoveConnectionRoute(...tree, source, target),
+                )
+              }
+            />
+          ) : (
+            about
+          )
+        }
+      />
+      {isAdding && <OfficeDialog faction={faction} office={null} onClose={() => setAdding(false)} />}
+    </OfficeBranchesContext>
+  );
+}
+
+function FactionAbout(props: {
+  faction: LoadedEntry;
+  summary: string | null;
+  presentation: string;
+  children: ReactNode;
+}) {
+  const { faction, summary, presentation, children } = props;
+  const { id, name } = faction.entry;
+  return (
+    <>
+      <h2 className="hvk-heading">{name || id}</h2>
+      <p className="hvk-note">
+        {presentation === "mixed"
+          ? "Its people are recorded as members and as holders of offices. Remove the one or the other on the entry; until then the offices cannot be changed here."
+          : (summary ?? "It has no offices yet. Add the first one, and say who holds it.")}
+      </p>
+      <div className="hvk-actions">
+        <LinkButton size="small" href={`#${entryRoute(id, "faction")}`}>
+          Open entry
+        </LinkButton>
+      </div>
+      {children}
+    </>
+  );
+}
+
+function MemberInspector(props: {
+  member: FactionMember;
+  connections: readonly { source: string; target: string }[];
+  onDisconnect: (source: string, target: string) => void;
+}) {
+  const { member, connections, onDisconnect } = props;
+  const { characterId, role, rank } = member;
+  return (
+    <>
+      <h2 className="hvk-heading">
+        <HolderName characterId={characterId} />
+      </h2>
+      <p className="hvk-note">{[role, rank === null ? "" : `rank ${rank}`].filter(Boolean).join(", ")}</p>
+      <div className="hvk-actions">
+        <LinkButton size="small" href={`#${entryRoute(characterId, "character")}`}>
+          Open entry
+        </LinkButton>
+      </div>
+      {connections.map(({ source, target }) => (
+        <Button
+          key={`${source}>${target}`}
+          size="small"
+          look="quiet"
+          onClick={() => onDisconnect(source, target)}
+        >
+          <span>
+            Remove the line to <HolderName characterId={source === characterId ? target : source} />
+          </span>
+        </Button>
+      ))}
+    </>
+  );
+}
+
+const SOURCES: Readonly<Record<ChartDay["source"], string>> = {
+  dissolved: "as it was dissolved",
+  "organisation-boundary": "after its last change",
+  founded: "as it was founded",
+  "date-invariant": "on any day",
+  unresolved: "without dates",
+};
+
+function DayChoice(props: {
+  chosen: ChartDay;
+  boundaries: readonly number[];
+  math: CalendarMath;
+  value: number | null;
+  onChange: (day: number | null) => void;
+}) {
+  const { chosen, boundaries, math, value, onChange } = props;
+  if (boundaries.length === 0) return null;
+  return (
+    <Select
+      aria-label="Day shown"
+      className="tree-bar__choice"
+      value={value === null ? "" : String(value)}
+      onChange={(text) => onChange(text === "" ? null : Number(text))}
+      options={[
+        { value: "", label: `Shown ${SOURCES[chosen.source]}` },
+        ...boundaries.map((day) => ({ value: String(day), label: `On ${math.format(math.dateOfDay(day))}` })),
+      ]}
+    />
+  );
+}
+
+function OfficeFilters({
+  filter,
+  onChange,
+}: {
+  filter: OfficeFilter;
+  onChange: (filter: OfficeFilter) => void;
+}) {
+  return (
+    <>
+      <TextInput
+        aria-label="Office title"
+        placeholder="Filter offices"
+        className="tree-bar__filter"
+        value={filter.title}
+        onChange={(title) => onChange({ ...filter, title })}
+      />
+      <Select
+        aria-label="Held or vacant"
+        className="tree-bar__choice"
+        value={filter.occupancy}
+        onChange={(occupancy) => onChange({ ...filter, occupancy: occupancy as OfficeFilter["occupancy"] })}
+        options={[
+          { value: "all", label: "All offices" },
+          { value: "occupied", label: "Held" },
+          { value: "vacant", label: "Vacant" },
+        ]}
+      />
+    </>
+  );
+}
+
+/** The members of one rank stand in one row. */
+function rankRows(members: readonly FactionMember[]): Map<string, { x: number; y: number }> {
+  const places = new Map<string, { x: number; y: number }>();
+  let row = -1;
+  let column = 0;
+  let rank: number | null | undefined;
+  for (const member of members) {
+    // A long row goes on below.
+    if (member.rank !== rank || column === 8) {
+      row += 1;
+      column = 0;
+      rank = member.rank;
+    }
+    places.set(member.characterId, {
+      x: column * (ENTRY_NODE.width + 28),
+      y: row * (ENTRY_NODE.height + 48),
+    });
+    column += 1;
+  }
+  return places;
+}

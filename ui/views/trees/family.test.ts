@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { familyAround, layOutFamily, placeFamilyTreeCharacters } from "./family-layout.ts";
+import { KIN_RELATION_OPTIONS, kinCategoryOf, kinEdgesOf } from "./kin.ts";
+import { ENTRY_NODE } from "./nudge.ts";
+
+/** "cy parent ann" is recorded on cy, and says that ann is cy's parent. */
+function edgesOf(...records: string[]) {
+  const relationships = new Map<string, { person: string; type: string }[]>();
+  for (const record of records) {
+    const [id, type, person] = record.split(" ") as [string, string, string];
+    relationships.set(id, [...(relationships.get(id) ?? []), { person: `[[${person}]]`, type }]);
+    if (!relationships.has(person)) relationships.set(person, []);
+  }
+  const rows = [...relationships].map(([id, list]) => ({ entry: { id, relationships: list } }));
+  return kinEdgesOf(rows as unknown as LoadedEntry[]);
+}
+const place = (ids: string, records: string[], saved = {}) =>
+  placeFamilyTreeCharacters(layOutFamily(ids.split(" "), edgesOf(...records)), saved);
+
+test("a word is read whatever its letters, and one that nobody knows is the person's own", () => {
+  expect(kinCategoryOf(" CUSTOM ")).toEqual({ category: "custom", orientation: "symmetric" });
+  expect(kinCategoryOf("milk-brother")).toEqual({ category: "custom", orientation: "forward" });
+  expect(kinCategoryOf("Father")).toEqual(kinCategoryOf("parent"));
+  for (const { value } of KIN_RELATION_OPTIONS) expect(kinCategoryOf(value).category).not.toBe("custom");
+});
+
+test("what both record is one line, drawn from the parent", () => {
+  const both = edgesOf("cy parent ann", "ann child cy", "bo rival ann", "ann rival bo");
+  expect(both.map(({ category, source, target }) => [category, source, target])).toEqual([
+    ["parent-child", "ann", "cy"],
+    ["rival", "ann", "bo"],
+  ]);
+});
+
+test("children stand below both parents, who share a union", () => {
+  const { positions, unions, divider } = place("ann bo cy", ["cy parent ann", "cy parent bo"]);
+  const at = (id: string) => positions.get(id)!;
+  expect(at("ann").y).toBe(at("bo").y);
+  expect(at("cy").y).toBeGreaterThanOrEqual(at("ann").y + ENTRY_NODE.height);
+  expect(unions).toHaveLength(1);
+  expect(unions[0]!.position.x).toBeCloseTo((at("ann").x + at("bo").x + ENTRY_NODE.width) / 2 - 6);
+  expect(divider).toBeNull();
+});
+
+test("who has no kin stands in four columns, whatever was saved", () => {
+  const alone = place("a b c d e", [], { e: { x: 900, y: 900 } });
+  expect([...alone.positions.values()].map(({ x }) => x)).toEqual([0, 248, 496, 744, 0]);
+  expect(alone.positions.get("e")!.y).toBeGreaterThan(alone.positions.get("a")!.y);
+  // A friend is no kin.
+  expect(place("a b", ["a friend b"]).divider).not.toBeNull();
+});
+
+test("parents who are their own descendants do not stop the tree", () => {
+  expect(place("a b", ["a parent b", "b parent a"]).positions.size).toBe(2);
+});
+
+test("a focused family holds brothers and partners, but not the partner's own parents", () => {
+  const edges = edgesOf(
+    "me parent ma",
+    "sis parent ma",
+    "ma parent gran",
+    "kid parent me",
+    "me spouse love",
+    "love parent inlaw",
+    "me friend pal",
+  );
+  expect([...familyAround("me", edges, 1)].toSorted()).toEqual(["kid", "love", "ma", "me", "sis"]);
+  expect(familyAround("me", edges, 2)).toContain("gran");
+});

@@ -1,0 +1,175 @@
+import { useState } from "react";
+
+import { confirmDialog } from "../../shell/dialogs.tsx";
+import { messageOf } from "../../../common/unknown-values.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { wikiLink } from "../../store/wiki-links.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { KIN_RELATION_OPTIONS, kinEdgeOf, type KinEdge } from "./kin.ts";
+import { roleOfOther } from "./kin-words.ts";
+import { useEntrySave } from "./tree-entries.ts";
+
+/** Records on a character what another one is to it; the save adds the other side. */
+function withKin(row: LoadedEntry, personId: string, type: string): LoadedEntry {
+  const before = listOrNone(row.entry["relationships"]);
+  const added = { person: wikiLink(personId), type };
+  const edgeId = kinEdgeOf(row.entry.id, added)?.id;
+  if (before.some((record) => kinEdgeOf(row.entry.id, record)?.id === edgeId)) return row;
+  const relationships = [...before, added];
+  return { ...row, entry: { ...row.entry, relationships } };
+}
+
+export interface KinListProps {
+  row: LoadedEntry;
+  edges: readonly KinEdge[];
+  byId: ReadonlyMap<string, LoadedEntry>;
+  onGoTo: (id: string) => void;
+}
+
+export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
+  const { id } = row.entry;
+  const [personId, setPersonId] = useState<string | null>(null);
+  const [type, setType] = useState<string | undefined>();
+  const { edit, isBusy, problem } = useEntrySave();
+  const [removal, setRemoval] = useState<string | null>(null);
+  const own = edges.filter(({ source, target }) => source === id || target === id);
+
+  const add = async () => {
+    if (personId === null || type === undefined) return;
+    if (await edit("character", id, (now) => withKin(now, personId, type))) {
+      setPersonId(null);
+      setType(undefined);
+    }
+  };
+  const remove = async (edge: KinEdge, other: LoadedEntry | undefined) => {
+    const question = `“${row.entry.name}” and “${other?.entry.name ?? ""}” will no longer be recorded as ${roleOfOther(edge, id)} of each other, on either entry.`;
+    const words = { title: "Remove this connection?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
+    if (!other || !(await confirmDialog(question, words))) return;
+    setRemoval(null);
+    await removeKin(edge, [row, other]).catch((error: unknown) =>
+      setRemoval(`Nothing was saved: ${messageOf(error)}`),
+    );
+  };
+
+  return (
+    <>
+      {own.length > 0 && (
+        <ul className="tree-kin" aria-label="Connections">
+          {own.map((edge) => {
+            const otherId = edge.source === id ? edge.target : edge.source;
+            const other = byId.get(otherId);
+            return (
+              <li key={edge.id}>
+                <button type="button" className="hvk-button hvk-button--link" onClick={() => onGoTo(otherId)}>
+                  {other?.entry.name ?? otherId}
+                </button>
+                <span className="hvk-note">{roleOfOther(edge, id)}</span>
+                <IconButton
+                  icon="x"
+                  small
+                  label={`Remove the connection to ${other?.entry.name ?? otherId}`}
+                  onClick={() => void remove(edge, other)}
+                />
+              </li>
+            );
+          })}
+        </ul>
+      )}
+      <LinkPicker
+        label="Add a connection"
+        types={["character"]}
+        excludedIds={[id]}
+        value={personId}
+        onChange={(entry) => setPersonId(entry?.id ?? null)}
+        data-testid="kin-person"
+      />
+      {personId !== null && (
+        <>
+          <SelectField
+            label={`${byId.get(personId)?.entry.name ?? personId} is the …`}
+            value={type}
+            onChange={setType}
+            options={KIN_RELATION_OPTIONS}
+            emptyLabel="Choose"
+            data-testid="kin-type"
+          />
+          <div className="hvk-actions">
+            <Button
+              size="small"
+              disabled={type === undefined}
+              busy={isBusy}
+              busyLabel="Saving…"
+              onClick={() => void add()}
+              data-testid="kin-add"
+            >
+              Add
+            </Button>
+          </div>
+        </>
+      )}
+      {(problem ?? removal) && <SeverityNotice severity="danger">{problem ?? removal}</SeverityNotice>}
+    </>
+  );
+}
+
+/** Both characters record a connection, so both forget it, in one save. */
+async function removeKin(edge: KinEdge, rows: readonly [LoadedEntry, LoadedEntry]): Promise<void> {
+  await useDoverodizStore.getState().bulkUpdateEntries(
+    rows,
+    (entry) => {
+      const before = listOrNone(entry["relationships"]);
+      const left = before.filter((record) => kinEdgeOf(entry.id, record)?.id !== edge.id);
+      if (left.length === before.length) return null;
+      const { relationships: _before, ...rest } = entry;
+      return left.length > 0 ? { ...rest, relationships: left } : rest;
+    },
+    `Removed the connection of ${edge.source} and ${edge.target}`,
+  );
+}
+
+/** Asks what two characters are to each other, once a line was drawn between them. */
+export function NewKinDialog(props: {
+  from: LoadedEntry | undefined;
+  to: LoadedEntry | undefined;
+  onClose: () => void;
+}) {
+  const { from, to, onClose } = props;
+  const [type, setType] = useState<string>("parent");
+  const { edit, isBusy, problem } = useEntrySave();
+  if (!from || !to) return null;
+  const connect = async () => {
+    if (await edit("character", to.entry.id, (now) => withKin(now, from.entry.id, type))) onClose();
+  };
+  return (
+    <AppDialog
+      title={`${from.entry.name} and ${to.entry.name}`}
+      onClose={onClose}
+      actions={
+        <>
+          <Button look="quiet" onClick={onClose}>
+            Not now
+          </Button>
+          <Button look="primary" busy={isBusy} busyLabel="Saving…" onClick={() => void connect()}>
+            Connect
+          </Button>
+        </>
+      }
+    >
+      <SelectField
+        label={`To ${to.entry.name}, ${from.entry.name} is the …`}
+        value={type}
+        onChange={(value) => setType(value ?? "parent")}
+        options={KIN_RELATION_OPTIONS}
+        allowEmpty={false}
+      />
+      {problem && <SeverityNotice severity="danger">{problem}</SeverityNotice>}
+    </AppDialog>
+  );
+}

@@ -1,0 +1,60 @@
+import { useMemo, useRef, useState } from "react";
+
+import { messageOf } from "../../../common/unknown-values.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { matchesWorldFilter, spoilerVisible } from "../../store/rules/spoilers.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+
+/** The entries of one type that the person's choices in the settings let through. */
+export function useTreeEntries(type: string): readonly LoadedEntry[] {
+  const rows = useEntriesOfType(type);
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const world = useSettingsStore((settings) => settings.view.worldFilter);
+  return useMemo(
+    () =>
+      rows.filter(
+        ({ entry }) =>
+          spoilerVisible(entry["spoiler_level"], threshold) && matchesWorldFilter(entry["world"], world),
+      ),
+    [rows, threshold, world],
+  );
+}
+
+export interface EntrySave {
+  /** Edits the entry as it is once all earlier edits have landed. Answers whether it was saved. */
+  edit: (type: string, id: string, change: (row: LoadedEntry) => LoadedEntry) => Promise<boolean>;
+  isBusy: boolean;
+  /** Why the last save was refused. */
+  problem: string | null;
+}
+
+export function useEntrySave(): EntrySave {
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const last = useRef<Promise<unknown>>(Promise.resolve());
+
+  const edit: EntrySave["edit"] = (type, id, change) => {
+    const saving = last.current.then(async () => {
+      setBusy(true);
+      setProblem(null);
+      try {
+        const world = useDoverodizStore.getState();
+        const row = findEntryById(world.entries, id, type);
+        if (!row) throw new Error("The entry is no longer in this world.");
+        const edited = change(row);
+        if (edited !== row) await world.updateEntry(edited);
+        return true;
+      } catch (error) {
+        setProblem(`Nothing was saved: ${messageOf(error)}`);
+        return false;
+      } finally {
+        setBusy(false);
+      }
+    });
+    last.current = saving;
+    return saving;
+  };
+  return { edit, isBusy, problem };
+}

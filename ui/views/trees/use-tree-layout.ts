@@ -1,0 +1,100 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+
+import type { Devadidov } from "../../../common/bridge/devadidov.ts";
+import { emptyTreeLayout, type TreeLayout, type TreePosition } from "../../../common/tree-layouts.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useNotificationStore } from "../../shell/notifications.ts";
+import { useWorldManifestStore } from "../../store/world-identity-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+export type TreeType = "family" | "faction" | "culture" | "species" | "place";
+
+export interface ShownTreeLayout {
+  layout: TreeLayout;
+  /** False until the file has been read. */
+  isReady: boolean;
+  /** Shows the change at once and saves it. */
+  change: (
+    shown: (layout: TreeLayout) => Partial<TreeLayout>,
+    save: (core: Devadidov, treeType: TreeType, focusId: string) => Promise<TreeLayout>,
+  ) => void;
+  moveNode: (id: string, position: TreePosition) => void;
+}
+
+interface Shown {
+  of: string;
+  layout: TreeLayout;
+}
+
+/** What the person arranged in one view, kept in step with its file. */
+export function useTreeLayout(treeType: TreeType, focusId: string): ShownTreeLayout {
+  const key = `${treeType}:${focusId}`;
+  const [shown, setShown] = useState<Shown | null>(null);
+  /** How many changes of the view have no answer yet; an earlier answer does not know of the later ones. */
+  const pending = useRef(new Map<string, number>());
+
+  useEffect(() => {
+    let isCurrent = true;
+    const take = (layout: TreeLayout) => isCurrent && setShown({ of: key, layout });
+    bridge()
+      .treeLayoutLoad(treeType, focusId)
+      .then(take, (error: unknown) => {
+        console.warn("[devadidov] the tree's layout could not be read:", error);
+        take(emptyTreeLayout());
+      });
+    return () => void (isCurrent = false);
+  }, [key, treeType, focusId]);
+
+  const change = useCallback<ShownTreeLayout["change"]>(
+    (next, save) => {
+      const update = (edit: (layout: TreeLayout) => TreeLayout) =>
+        setShown((now) => (now?.of === key ? { of: key, layout: edit(now.layout) } : now));
+      const count = (by: number) => {
+        const left = (pending.current.get(key) ?? 0) + by;
+        pending.current.set(key, left);
+        return left;
+      };
+      update((layout) => ({ ...layout, ...next(layout) }));
+      count(1);
+      save(bridge(), treeType, focusId).then(
+        (answer) => {
+          if (count(-1) === 0) update(() => answer);
+        },
+        (error: unknown) => {
+          count(-1);
+          const message = `The tree's arrangement was not saved. ${messageOf(error)}`;
+          useNotificationStore.getState().push({ kind: "problem", message, dedupeKey: message });
+        },
+      );
+    },
+    [key, treeType, focusId],
+  );
+
+  const moveNode = useCallback(
+    (id: string, position: TreePosition) =>
+      change(
+        ({ nodePositions }) => ({ nodePositions: { ...nodePositions, [id]: position } }),
+        (core, ...tree) => core.treeLayoutUpdateNodePosition(...tree, id, position),
+      ),
+    [change],
+  );
+
+  const isReady = shown?.of === key;
+  return { layout: isReady ? shown.layout : NOTHING, isReady, change, moveNode };
+}
+
+const NOTHING = emptyTreeLayout();
+
+/**
+ * The layouts of all worlds lie in one folder. One entry in the middle names its own; the view of everything is named
+ * by the world.
+ */
+export function useLayoutFocus(focusedId: string | null): string {
+  const path = useDoverodizStore((world) => world.path) ?? "";
+  const resolution = useWorldManifestStore((state) => state.resolution);
+  if (focusedId !== null) return focusedId;
+  // A file name takes a part of a path only, and its end tells more.
+  const world = resolution && "manifest" in resolution ? resolution.manifest.world_uid : path.slice(-100);
+  return `all_${world}`;
+}

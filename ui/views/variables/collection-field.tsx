@@ -1,0 +1,107 @@
+import type { VariableElementType } from "../../../common/world-settings.ts";
+import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { wikiLink } from "../../store/wiki-links.ts";
+import { Button } from "../../widgets/button.tsx";
+import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { TextInput } from "../../widgets/text-input.tsx";
+import { TickBox } from "../../widgets/tick.tsx";
+import { FIRST_ELEMENT, withoutRepeats, type VariableDraft } from "./variable-draft.ts";
+
+/** The elements that a list or a set begins with. */
+export function CollectionField({
+  draft,
+  error,
+  onChange,
+}: {
+  draft: VariableDraft;
+  error: string | undefined;
+  onChange: (items: unknown[]) => void;
+}) {
+  const { type, element_type: elementType = "string" } = draft;
+  const items = listOrNone(draft.default);
+  /** Not while one types: on the way to "applewood" an "apple" would go. */
+  const dropRepeats = () => {
+    const left = withoutRepeats(items);
+    if (type === "set" && left.length < items.length) onChange(left);
+  };
+  return (
+    <fieldset className="variables-rows" onBlur={dropRepeats}>
+      <legend className="hvk-field__label">{`Default (${type} of ${elementType})`}</legend>
+      {items.length === 0 && <p className="hvk-note">{`Empty ${type} by default.`}</p>}
+      {items.map((item, place) => (
+        <div key={place} className="variables-row">
+          <Element
+            label={`Item ${place + 1}`}
+            type={elementType}
+            targetType={draft.element_target_type}
+            value={item}
+            onChange={(value) => onChange(items.toSpliced(place, 1, value))}
+          />
+          <Button size="small" look="quiet" onClick={() => onChange(items.toSpliced(place, 1))}>
+            Remove
+          </Button>
+        </div>
+      ))}
+      {error && <p className="hvk-field__warning hvk-field__warning--error">{error}</p>}
+      <div>
+        <Button size="small" look="quiet" onClick={() => onChange([...items, FIRST_ELEMENT[elementType]])}>
+          + Add item
+        </Button>
+      </div>
+    </fieldset>
+  );
+}
+
+function Element(props: {
+  label: string;
+  type: VariableElementType;
+  targetType: string | undefined;
+  value: unknown;
+  onChange: (value: unknown) => void;
+}) {
+  const { label, type, targetType, value, onChange } = props;
+  const text = typeof value === "string" || typeof value === "number" ? String(value) : "";
+  switch (type) {
+    case "boolean":
+      return (
+        <TickBox checked={value === true} onChange={onChange}>
+          {String(value === true)}
+        </TickBox>
+      );
+    case "integer":
+      return (
+        <TextInput
+          type="number"
+          step={1}
+          aria-label={label}
+          value={text}
+          onChange={(typed) => onChange(Number.parseInt(typed, 10) || 0)}
+        />
+      );
+    case "float":
+      return (
+        <TextInput
+          type="number"
+          step="any"
+          aria-label={label}
+          value={text}
+          onChange={(typed) => onChange(Number(typed) || 0)}
+        />
+      );
+    case "string":
+      return <TextInput aria-label={label} value={text} onChange={onChange} />;
+    case "entry-reference":
+      return (
+        <LinkPicker
+          inline
+          label={label}
+          types={targetType ? [targetType] : undefined}
+          value={text && linkedId(text)}
+          onChange={(entry) => onChange(entry ? wikiLink(entry.id) : "")}
+        />
+      );
+    default:
+      return type satisfies never;
+  }
+}

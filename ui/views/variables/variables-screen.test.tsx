@@ -1,0 +1,56 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { Variable } from "../../../common/world-settings.ts";
+import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Variables } from "./variables-screen.tsx";
+
+let core: FakeBridge;
+let saved: Variable[];
+let isRefused: boolean;
+beforeEach(async () => {
+  core = installFakeBridge({});
+  saved = [];
+  isRefused = false;
+  core.openWorld().singletons.variables = [
+    { name: "fears", type: "set", scope: "global", element_type: "string" },
+  ];
+  core.answer("variablesSave", () => async (variable) => {
+    if (isRefused) throw new Error("The list changed since it was read.");
+    saved.push(variable);
+    return [];
+  });
+  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  render(<Variables />);
+  fireEvent.click(await screen.findByTestId("variable-edit-fears"));
+});
+afterEach(async () => {
+  cleanup();
+  await useDoverodizStore.getState().closeWorld();
+  core.uninstall();
+});
+
+const type = (label: string | RegExp, text: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value: text } });
+
+test("a set keeps one of what is in it twice, and a word on its way to another", async () => {
+  fireEvent.click(screen.getByText("+ Add item"));
+  type("Item 1", "sea");
+  fireEvent.click(screen.getByText("+ Add item"));
+  type("Item 2", "sea");
+  type("Item 2", "seagulls");
+  fireEvent.click(screen.getByText("+ Add item"));
+  type("Item 3", "sea");
+  fireEvent.click(screen.getByTestId("variable-save"));
+  await waitFor(() => expect(saved[0]?.default).toEqual(["sea", "seagulls"]));
+});
+
+test("a refused save keeps what was typed", async () => {
+  isRefused = true;
+  type(/Category/, "Moods");
+  fireEvent.click(screen.getByTestId("variable-save"));
+  await screen.findByText(/Nothing was saved: The list changed/);
+  expect(screen.getByLabelText<HTMLInputElement>(/Category/).value).toBe("Moods");
+});

@@ -1,0 +1,26 @@
+import { useState } from "react";
+
+import { messageOf } from "../../common/unknown-values.ts";
+
+/** Work that a person waits for, such as a save, and why it failed last. */
+export function useAttempt() {
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  /** True when the work went through. What it throws is the problem then; `failure` says before it what did not happen. */
+  async function attempt(work: () => Promise<void> | void, failure?: string): Promise<boolean> {
+    setBusy(true);
+    setProblem(null);
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      setProblem(failure ? `${failure} ${messageOf(error)}` : messageOf(error));
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return { isBusy, problem, setProblem, attempt };
+}
