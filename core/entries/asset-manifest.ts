@@ -4,7 +4,6 @@
  * damaged: it is reported, and never rewritten, until a person repairs it. The file is only written together with the
  * files that its rows name, in one landing.
  */
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 
@@ -35,10 +34,6 @@ const SHA256_SHAPE = /^[0-9a-f]{64}$/;
 
 export function assetManifestPath(root: string): string {
   return path.join(root, WORLD_DIRNAME, ASSET_MANIFEST_FILE_NAME);
-}
-
-export function sha256OfBytes(bytes: Uint8Array): string {
-  return createHash("sha256").update(bytes).digest("hex");
 }
 
 export async function loadAssetManifest(root: string): Promise<AssetManifestState> {

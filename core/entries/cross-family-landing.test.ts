@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
-import { sha256OfBytes } from "./asset-manifest.ts";
+import { sha256OfBytes } from "./file-content-hash.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { persistBuiltCrossFamilyIntent, persistCrossFamilyIntent } from "./cross-family-landing.ts";
 import { planRemovalsLocked } from "./cross-family-removals.ts";

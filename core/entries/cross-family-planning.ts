@@ -18,7 +18,8 @@ import { planReidentifyLocked } from "../identity/reidentify-plan.ts";
 import { readPriorBytes } from "../singletons/prior-bytes.ts";
 import { planSingletonAction } from "../singletons/singleton-action-planner.ts";
 import { planSingletonMemberLocked } from "../singletons/singleton-save.ts";
-import { assetManifestRelativePath, prepareAssetManifestBytes, sha256OfBytes } from "./asset-manifest.ts";
+import { assetManifestRelativePath, prepareAssetManifestBytes } from "./asset-manifest.ts";
+import { sha256OfBytes } from "./file-content-hash.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { planRemovalsLocked } from "./cross-family-removals.ts";
 import type {

@@ -2,8 +2,6 @@
  * What the removal of an entry or one-file object has in common with its way back. An object is copied byte for byte: a
  * file with characters that are no UTF-8 text comes back from the Bin as it was.
  */
-import { createHash } from "node:crypto";
-
 import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
@@ -12,6 +10,7 @@ import { isNothingThere } from "../shell/state-files.ts";
 import type { BinRefusal } from "../world/bin-planning.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { parseMarkdownUncached } from "./entry-file-format.ts";
+import { sha256OfBytes } from "./file-content-hash.ts";
 import type { PreparedWrite } from "./persistence-types.ts";
 import { PathEscapeError, readEntryFileBytes } from "./world-file-access.ts";
 
@@ -70,7 +69,7 @@ export async function readConfined(
   }
   if (bytes === null) return { ok: true, file: null };
   const text = bytes.toString("utf8");
-  const rawHash = createHash("sha256").update(bytes).digest("hex");
+  const rawHash = sha256OfBytes(bytes);
   return { ok: true, file: { bytes, text, token: entryByteHash(text), rawHash } };
 }
 

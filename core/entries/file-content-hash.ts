@@ -8,6 +8,10 @@ export type FileContentHash =
   | { state: "absent" }
   | { state: "unreadable"; /** The system's error code, or its message. */ detail: string };
 
+export function sha256OfBytes(bytes: Uint8Array): string {
+  return createHash("sha256").update(bytes).digest("hex");
+}
+
 /**
  * The digest of a file's raw bytes, read as a stream so that a large attachment is never held whole. For a text file
  * in valid UTF-8 it equals the text's byte token. Never rejects.

@@ -6,6 +6,7 @@ import { readdir } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 
 import type { MigrationObjectKind, ScanProblem } from "../../common/identity.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { IGNORED_DIRECTORY_NAMES, listMarkdownFiles } from "../entries/markdown-files.ts";
 import { isNotFound } from "../shell/state-files.ts";
@@ -71,7 +72,7 @@ export async function listIdentityFiles(
     try {
       return await readdir(join(root, folder), { withFileTypes: true });
     } catch (error) {
-      if (!isNotFound(error)) scanProblems.push({ kind, folder, reason: reasonOf(error) });
+      if (!isNotFound(error)) scanProblems.push({ kind, folder, reason: codeOrMessage(error) });
       return [];
     }
   };
@@ -82,7 +83,7 @@ export async function listIdentityFiles(
     // It went while the world was walked.
     if (isNotFound(error)) return;
     const path = relative(root, folder).split(sep).join("/");
-    scanProblems.push({ kind: "entry", folder: path || ".", reason: reasonOf(error) });
+    scanProblems.push({ kind: "entry", folder: path || ".", reason: codeOrMessage(error) });
   });
   for (const path of entryPaths) {
     const relativePath = sep === "/" ? path : path.split(sep).join("/");
@@ -120,10 +121,4 @@ function yamlFamily({ kind }: YamlFamily): IdentityFamily {
 /** By character code, whatever the language of the computer: a plan's fingerprint depends on it. */
 export function byText(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0;
-}
-
-/** The system's word for what went wrong, where it has one. */
-export function reasonOf(error: unknown): string {
-  const { code, message } = error as NodeJS.ErrnoException;
-  return code ?? (message || "unknown");
 }

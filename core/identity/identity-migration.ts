@@ -26,7 +26,7 @@ import type {
   ObjectIdentityRecord,
 } from "../../common/identity.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { sha256OfBytes } from "../entries/asset-manifest.ts";
+import { sha256OfBytes } from "../entries/file-content-hash.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { commitPreparedWrites } from "../entries/landing.ts";

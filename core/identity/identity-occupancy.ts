@@ -11,10 +11,11 @@ import type {
   ObjectIdentityReport,
   ScanProblem,
 } from "../../common/identity.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { TRASH_DIR } from "../world/tombstone-record.ts";
 import { reservedIdentities } from "../world/tombstone-store.ts";
-import { byText, reasonOf } from "./identity-families.ts";
+import { byText } from "./identity-families.ts";
 import { scanObjectIdentity } from "./identity-scan.ts";
 
 /** The record in the Bin that keeps a removed object's identity. */
@@ -92,7 +93,11 @@ export async function readReservations(root: string): Promise<Map<string, UidRes
 
 /** While the Bin cannot be read, nothing can be proved unique. */
 export function trashProblem(error: unknown): ScanProblem {
-  return { kind: "entry", folder: TRASH_DIR, reason: `the trash could not be read (${reasonOf(error)})` };
+  return {
+    kind: "entry",
+    folder: TRASH_DIR,
+    reason: `the trash could not be read (${codeOrMessage(error)})`,
+  };
 }
 
 /** A value that is no identity claims nothing. */

@@ -13,14 +13,14 @@ import {
   type ObjectIdentityState,
   type ScanProblem,
 } from "../../common/identity.ts";
-import { isMapping, messageOf } from "../../common/unknown-values.ts";
+import { codeOrMessage, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { type FolderMap, parseMarkdownUncached } from "../entries/entry-file-format.ts";
 import { splitFrontMatter } from "../entries/front-matter.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../entries/world-file-access.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import { yamlCompat } from "../shell/yaml.ts";
-import { identityFamilyOf, type IdentityFile, listIdentityFiles, reasonOf } from "./identity-families.ts";
+import { identityFamilyOf, type IdentityFile, listIdentityFiles } from "./identity-families.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "./object-uid.ts";
 
 export interface ObjectIdentityScan {
@@ -119,7 +119,7 @@ async function readOne(root: string, path: string): Promise<Reading> {
   try {
     return readingOf(await readEntryFile(root, path));
   } catch (error) {
-    return { failure: reasonOf(error) };
+    return { failure: codeOrMessage(error) };
   }
 }
 

@@ -9,7 +9,7 @@ import { entryByteHash } from "../entries/byte-token.ts";
 import type { MemberOf, PlannedReidentify } from "../entries/cross-family-types.ts";
 import { readConfined } from "../entries/entry-bin-plan.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
-import { sha256OfBytes } from "../entries/asset-manifest.ts";
+import { sha256OfBytes } from "../entries/file-content-hash.ts";
 import { oneFileAddressOfPath } from "../singletons/one-file-address.ts";
 import type { IdentityOccupancy } from "./identity-occupancy.ts";
 import { reidentifyBytes } from "./identity-line.ts";

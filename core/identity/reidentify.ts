@@ -5,12 +5,11 @@
 import type { ReidentifyRefusal, ReidentifyRequest, ReidentifyResult } from "../../common/identity.ts";
 import type { PersistenceStatus } from "../../common/persistence.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
 import { persistBuiltCrossFamilyIntentLocked } from "../entries/cross-family-landing.ts";
 import type { CrossFamilyIntent } from "../entries/cross-family-types.ts";
+import { readConfined } from "../entries/entry-bin-plan.ts";
 import type { FolderMap } from "../entries/entry-file-format.ts";
 import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../entries/persistence-dispatcher.ts";
-import { readEntryFile } from "../entries/world-file-access.ts";
 import { generateObjectUid, isValidObjectUid } from "./object-uid.ts";
 
 /** The history of a world tells the person's own changes from ours by these names. */
@@ -87,18 +86,20 @@ async function buildIntent(
   toUid: string,
   subsystem: string,
 ): Promise<BuiltIntent<CrossFamilyIntent>> {
-  const text = await readEntryFile(root, relativePath).catch(() => null);
-  if (text === null) {
+  const reading = await readConfined(root, relativePath);
+  if (!reading.ok) {
+    return { ok: false, status: "unreadable-target", error: `${reading.detail}. Nothing was changed.` };
+  }
+  if (reading.file === null) {
     const error = `${relativePath} is no longer in this world. Nothing was changed.`;
     return { ok: false, status: "identity-changed", error };
   }
-  const expected = entryByteHash(text);
   const member = {
     family: "reidentify",
     relativePath,
     fromUid,
     toUid,
-    expected,
+    expected: reading.file.token,
     derivation: "authored",
   } as const;
   return {

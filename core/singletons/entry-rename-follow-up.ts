@@ -246,28 +246,28 @@ async function editTreeLayouts(folder: string, renamed: EntryRenameFollowUpReque
   return changes;
 }
 
-async function editTreeLayout(
-  folder: string,
-  name: string,
-  renamed: EntryRenameFollowUpRequest,
-): Promise<boolean> {
+/** A place that a person moves meanwhile is saved through the same queue, so neither change undoes the other. */
+function editTreeLayout(folder: string, name: string, renamed: EntryRenameFollowUpRequest): Promise<boolean> {
   const path = join(folder, name);
-  let text: string;
-  try {
-    text = await readFile(path, "utf8");
-  } catch (error) {
-    if (isNotFound(error)) return false;
-    throw error;
-  }
-  const layout: unknown = JSON.parse(text);
-  if (!isMapping(layout)) return false;
-  const isChanged = retargetLayout(layout, renamed);
-  const newName = nameOfRenamedFocus(name, renamed);
-  if (!isChanged && newName === null) return false;
-  await replaceText(path, JSON.stringify(layout, null, 2));
-  // The new id may have a layout of its own, which stays.
-  if (newName !== null && !(await canReach(join(folder, newName)))) await rename(path, join(folder, newName));
-  return true;
+  return withStateFile(path, async (file) => {
+    let text: string;
+    try {
+      text = await readFile(path, "utf8");
+    } catch (error) {
+      if (isNotFound(error)) return false;
+      throw error;
+    }
+    const layout: unknown = JSON.parse(text);
+    if (!isMapping(layout)) return false;
+    const isChanged = retargetLayout(layout, renamed);
+    const newName = nameOfRenamedFocus(name, renamed);
+    if (!isChanged && newName === null) return false;
+    await file.write(JSON.stringify(layout, null, 2), { temporary: temporaryFor(path) });
+    // The new id may have a layout of its own, which stays.
+    if (newName !== null && !(await canReach(join(folder, newName))))
+      await rename(path, join(folder, newName));
+    return true;
+  });
 }
 
 /** A layout is named by the kind of tree and the entry in its middle. */

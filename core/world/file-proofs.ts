@@ -37,7 +37,11 @@ export async function single(root: string, path: string, files: FileProof[]): Pr
 }
 
 /** Answers a problem as a sentence, and adds what it proved to `files`. */
-export async function proveFile(root: string, relativePath: string, files: FileProof[]): Promise<string | null> {
+export async function proveFile(
+  root: string,
+  relativePath: string,
+  files: FileProof[],
+): Promise<string | null> {
   const content = await hashFileContent(join(root, relativePath));
   if (content.state !== "present") {
     const why = content.state === "absent" ? "it disappeared while being checked" : content.detail;

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
-import { sha256OfBytes } from "../../core/entries/asset-manifest.ts";
+import { sha256OfBytes } from "../../core/entries/file-content-hash.ts";
 import { entryByteHash } from "../../core/entries/byte-token.ts";
 import { persistCrossFamilyIntent } from "../../core/entries/cross-family-landing.ts";
 import { recoverInterruptedTransactions } from "../../core/entries/landing-recovery.ts";
