@@ -1,5 +1,4 @@
 /** What a world's git repository tells the screens. Git is optional: a world without it works all the same. */
-import type { FrontMatter } from "./entries.ts";
 import type { ByteToken } from "./persistence.ts";
 
 export interface GitStatus {
@@ -60,14 +59,6 @@ export type DraftResult =
   | { ok: true; tag: string; commit: string; committedNow: boolean }
   | { ok: false; reason: "not-a-repository" }
   | { ok: false; reason: "bad-request" | "no-history" | "git-failed"; message: string };
-
-/** An entry as it was in an earlier version, for looking at. */
-export interface HistoricalEntry {
-  frontmatter: FrontMatter;
-  body: string;
-  /** One sentence for each reason why that version could not be read; its whole text is then the body. */
-  parseErrors: string[];
-}
 
 export type GitRestoreResult =
   /** The entry is as it was in that version already; nothing was written. */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 import type { RelationshipEdge } from "../common/relationships.ts";
-import { yamlCompat } from "../core/shell/yaml.ts";
+import { yamlCompat } from "../common/yaml.ts";
 import { launchTavro } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 

@@ -10,7 +10,6 @@ import type {
   GitCommitResult,
   GitRestoreResult,
   GitStatus,
-  HistoricalEntry,
   NamedDraft,
 } from "../git.ts";
 import type {
@@ -90,10 +89,6 @@ export const entryMembers = {
   gitFileAtCommit: request<[relativePath: string, hash: string], string | null>("git:fileAtCommit"),
   gitMarkDraft: request<[relativePath: string, name: string], DraftResult>("git:markDraft"),
   gitDraftsForFile: request<[relativePath: string], NamedDraft[]>("git:draftsForFile"),
-  /** The same as `gitFileAtCommit`, taken apart for a screen. */
-  gitEntryAtCommit: request<[relativePath: string, hash: string], HistoricalEntry | null>(
-    "git:entryAtCommit",
-  ),
   /** `expected` stands for the version that the person was looking at. */
   gitRestoreFileToCommit: request<
     [relativePath: string, hash: string, expected: ByteToken],

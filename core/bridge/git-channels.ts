@@ -2,7 +2,6 @@
 import { entryMembers } from "../../common/bridge/entries.ts";
 import { draftsForFile, markDraft } from "../git/drafts.ts";
 import { logForFile } from "../git/file-history.ts";
-import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
 import { fileAtCommit } from "../git/historical-blob.ts";
 import { commitPaths, getGitStatus, initRepo } from "../git/repository.ts";
 import { restoreFileToCommit } from "../git/restore.ts";
@@ -28,12 +27,6 @@ export function registerGitChannels(registry: BridgeRegistry): void {
   registry.handle(members.gitFileAtCommit, (relativePath, hash) =>
     fileAtCommit(requireDoverodizRoot(), relativePath as string, hash as string),
   );
-  registry.handle(members.gitEntryAtCommit, async (relativePath, hash) => {
-    const text = await fileAtCommit(requireDoverodizRoot(), relativePath as string, hash as string);
-    if (text === null) return null;
-    const { data: frontmatter, content: body, parseErrors } = parseMarkdownUncached(text);
-    return { frontmatter, body, parseErrors };
-  });
   registry.handle(members.gitRestoreFileToCommit, async (relativePath, hash, expected) => {
     const root = requireDoverodizRoot();
     const maps = await buildSchemaFolderMaps(root);

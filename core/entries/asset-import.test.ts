@@ -7,7 +7,7 @@ import type { AssetImportRequest, AssetImportResult } from "../../common/assets.
 import { importedFileName, sanitiseSegment } from "./asset-file-names.ts";
 import { persistAssetImport } from "./asset-import.ts";
 import { loadAssetManifest } from "./asset-manifest.ts";
-import { parseMarkdownUncached } from "./entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 
 let folder: string;
 let world: string;

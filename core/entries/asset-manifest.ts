@@ -11,7 +11,7 @@ import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { WORLD_DIRNAME } from "../world/world-identity-file.ts";
 
 export const ASSET_MANIFEST_FILE_NAME = "asset-manifest.yaml";

@@ -6,7 +6,8 @@ import { type FileLifecyclePlan, planFileTrashLocked } from "../world/bin-files.
 import type { BinContext, BinRefusal } from "../world/bin-planning.ts";
 import type { BinItemGroup } from "../world/tombstone-record.ts";
 import { type LifecyclePlan, readConfined } from "./entry-bin-plan.ts";
-import { type FolderMap, parseMarkdownUncached } from "./entry-file-format.ts";
+import { type FolderMap } from "./entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 
 /** No plan when there is no file, or another entry needs it: then the entry goes alone. */
 export async function planCompanionLocked(

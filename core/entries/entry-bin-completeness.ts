@@ -9,7 +9,7 @@ import { ACTIVE_CALENDAR_CONFIG_FILENAME, CALENDARS_DIRNAME } from "../schemas/c
 import { readActiveCalendarChoice } from "../schemas/active-calendar.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { oneFileObjectPath } from "../singletons/one-file-address.ts";
 import { schemaFolderIn } from "../world/bin-entry-types.ts";
 import { type LifecyclePlan, readConfined } from "./entry-bin-plan.ts";

@@ -9,7 +9,7 @@ import { isValidObjectUid, OBJECT_UID_FIELD } from "../identity/object-uid.ts";
 import { isNothingThere } from "../shell/state-files.ts";
 import type { BinRefusal } from "../world/bin-planning.ts";
 import { entryByteHash } from "./byte-token.ts";
-import { parseMarkdownUncached } from "./entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { sha256OfBytes } from "./file-content-hash.ts";
 import type { PreparedWrite } from "./persistence-types.ts";
 import { PathEscapeError, readEntryFileBytes } from "./world-file-access.ts";

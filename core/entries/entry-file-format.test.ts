@@ -10,10 +10,10 @@ import {
   loadAllEntries,
   loadEntry,
   parseMarkdown,
-  parseMarkdownUncached,
   serializeMarkdown,
   splitRelativePath,
 } from "./entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 
 let world: string;
 beforeEach(async () => {

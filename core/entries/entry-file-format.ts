@@ -4,9 +4,10 @@
 import { access } from "node:fs/promises";
 import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { joinFrontMatter } from "../../common/front-matter.ts";
+import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { entryByteHash } from "./byte-token.ts";
-import { joinFrontMatter, quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
 import { listMarkdownFiles } from "./markdown-files.ts";
 import { PathEscapeError, readEntryFile, readEntryFiles, resolveInsideRoot } from "./world-file-access.ts";
 
@@ -37,12 +38,6 @@ export const TYPE_TO_FOLDER: FolderMap = Object.fromEntries(
   Object.entries(FOLDER_TO_TYPE).map(([folder, type]) => [type, folder]),
 );
 
-export interface MarkdownParse {
-  data: FrontMatter;
-  content: string;
-  parseErrors: string[];
-}
-
 /** The type folder and the file's name, or null for a path that is not an entry's. */
 export function splitRelativePath(relativePath: string): { folder: string; id: string } | null {
   const [folder, fileName, ...deeper] = relativePath.split(/[/\\]/);
@@ -62,21 +57,6 @@ export function buildRelativePath(
     throw new Error(`'${id}' is not a usable object id: it would not name one file inside its folder`);
   }
   return `${folder}/${id}.md`;
-}
-
-/**
- * Parses the text in front of it, always. Every read that can lead to a write goes through here: a decision about
- * a file may only rest on that file's own bytes.
- */
-export function parseMarkdownUncached(text: string): MarkdownParse {
-  try {
-    const { block, body } = splitFrontMatter(text);
-    const data = block === null ? {} : parseBlock(quoteWikiLinks(block));
-    return { data, content: body, parseErrors: [] };
-  } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    return { data: {}, content: text, parseErrors: [`failed to parse YAML frontmatter: ${reason}`] };
-  }
 }
 
 const earlierParses = new Map<string, MarkdownParse>();
@@ -238,13 +218,6 @@ export async function entryExists(
     // A type without a folder has no entries.
     return false;
   }
-}
-
-function parseBlock(block: string): FrontMatter {
-  const parsed = yamlCompat.load(block) ?? {};
-  // Read as an empty mapping, a list would be gone after the next save.
-  if (!isPlainMapping(parsed)) throw new Error("the front matter is not a mapping of keys to values");
-  return parsed;
 }
 
 function isPlainMapping(value: unknown): value is Record<string, unknown> {

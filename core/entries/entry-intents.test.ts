@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { ABSENT, type EntryIntentMember } from "../../common/persistence.ts";
 import { isValidObjectUid } from "../identity/object-uid.ts";
 import { entryByteHash } from "./byte-token.ts";
-import { parseMarkdownUncached } from "./entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "./entry-intents.ts";
 import { planEntryMutations } from "./entry-mutation-plan.ts";
 import { setLandingObserver } from "./landing-observer.ts";

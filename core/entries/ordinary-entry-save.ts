@@ -7,7 +7,8 @@ import { shown } from "../../common/unknown-values.ts";
 import { ordinaryPersistenceAllowed } from "../history/lineage-fence.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../identity/object-uid.ts";
 import { entryByteHash, persistedIdentityOf } from "./byte-token.ts";
-import { type MarkdownParse, parseMarkdownUncached, serializeMarkdown } from "./entry-file-format.ts";
+import { serializeMarkdown } from "./entry-file-format.ts";
+import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
 import { commitPreparedWrites } from "./landing.ts";
 import type {

@@ -4,8 +4,8 @@
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { canonicalContentHash, type CanonicalHashDomain, isPlainObject } from "./canonical-hash.ts";
 
 export type CanonicalFileShape = "markdown" | "yaml-record";

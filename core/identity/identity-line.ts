@@ -7,9 +7,9 @@ import { dequal } from "dequal";
 
 import type { MigrationObjectKind } from "../../common/identity.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
-import { splitFrontMatter } from "../entries/front-matter.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { splitFrontMatter } from "../../common/front-matter.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "./object-uid.ts";
 
 export type IdentityLineEdit = { ok: true; bytes: Buffer } | { ok: false; detail: string };

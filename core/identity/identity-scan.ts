@@ -15,11 +15,12 @@ import {
 } from "../../common/identity.ts";
 import { codeOrMessage, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
-import { type FolderMap, parseMarkdownUncached } from "../entries/entry-file-format.ts";
-import { splitFrontMatter } from "../entries/front-matter.ts";
+import { type FolderMap } from "../entries/entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { splitFrontMatter } from "../../common/front-matter.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../entries/world-file-access.ts";
 import { isNothingThere } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { identityFamilyOf, type IdentityFile, listIdentityFiles } from "./identity-families.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "./object-uid.ts";
 

@@ -4,7 +4,7 @@
 
 import { randomUUID } from "node:crypto";
 
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 export const OBJECT_UID_FIELD = "object_uid";
 

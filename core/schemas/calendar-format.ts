@@ -4,7 +4,7 @@
 import type { CalendarDefinition, LeapRule } from "../../common/calendars.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import {
   CALENDAR_ANCHORS,
   DUMP_OPTIONS,

@@ -7,7 +7,7 @@ import path from "node:path";
 import type { GameSystemConfig, GameSystemState } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import {
   DEFAULT_TEMPLATE,
   loadTemplate,

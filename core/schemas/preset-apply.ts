@@ -18,7 +18,7 @@ import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
 import { readEntryFile } from "../entries/world-file-access.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { oneFileObjectPath } from "../singletons/one-file-address.ts";
 import { parseEnumListYaml } from "../singletons/pick-list-format.ts";
 import { GAME_SYSTEM_CONFIG_DIRNAME, GAME_SYSTEM_CONFIG_FILENAME } from "./game-system-config.ts";

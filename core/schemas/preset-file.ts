@@ -5,7 +5,7 @@ import type { EnumList } from "../../common/one-file.ts";
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { parseEnumListYaml, serialiseEnumList } from "../singletons/pick-list-format.ts";
 import { parseSchemaYaml, SCHEMA_DUMP_OPTIONS, schemaToMapping } from "./schema-format.ts";
 

@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import {
   DUMP_OPTIONS,
   preserveUnknownContent,

@@ -4,7 +4,7 @@
 import { VALID_CATEGORIES, VALID_LINE_STYLES } from "../../common/relationships.ts";
 import type { RelationshipType } from "../../common/relationships.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { DUMP_OPTIONS, mergeUnknownContentTrees } from "../singletons/preserve-unknown-content.ts";
 import type { ArrayAnchor } from "../singletons/preserve-unknown-content.ts";
 import { SingletonWriteRefused } from "../singletons/singleton-write-gate.ts";

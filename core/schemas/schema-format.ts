@@ -17,7 +17,7 @@ import {
 } from "../../common/schemas.ts";
 import type { Schema, SchemaFieldDef, SchemaFieldType, SchemaStatGrid } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 const SCHEMA_ID_RE = /^[a-z0-9][a-z0-9-]*$/;
 const MAX_DECIMAL_PLACES = 8;

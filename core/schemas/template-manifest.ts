@@ -3,7 +3,7 @@
 
 import type { EncounterMapping } from "../../common/schemas.ts";
 import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { BUNDLED_SCHEMAS } from "./built-in-schemas.ts";
 import type { YamlMapping } from "./schema-format.ts";
 

@@ -13,7 +13,7 @@ import type { AppUpdateEnv, AppUpdater, NudgeReason, UpdaterEvents } from "./upd
 import { downloadResumably, pickUpdateFile } from "./update-download.ts";
 import { FeedUpdater } from "./update-installer.ts";
 import type { UpdaterLog } from "./update-installer.ts";
-import { yamlCompat } from "./yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 export const UPDATE_CHANNEL_FILE = "halvek-update-channel.json";
 export const OSTREL_CHANNEL = "ostrel";

@@ -17,7 +17,7 @@ import {
 import type { RequestUpdate, UpdateFile } from "./update-download.ts";
 import { installUpdate } from "./update-installer-systems.ts";
 import type { InstallOptions, ReadyInstaller } from "./update-installer-systems.ts";
-import { yamlCompat } from "./yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 export interface UpdaterLog {
   readonly info: (text: string) => void;

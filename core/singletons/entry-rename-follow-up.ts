@@ -13,7 +13,7 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { isAddressableId } from "../entries/cross-family-validation.ts";
 import { canReach } from "../shell/file-presence.ts";
 import { isNotFound, withStateFile, writeFileAtomically } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { readPriorBytes } from "./prior-bytes.ts";
 
 type Mapping = Record<string, unknown>;

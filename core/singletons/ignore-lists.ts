@@ -11,7 +11,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import { crossRefIgnoreKey, findingIgnoreKey, namingIgnoreKey } from "../../common/review-findings.ts";
 import type { CrossRefIgnore, FindingIgnore, NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
 import { hasText, isFilledText, isText } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { IGNORE_LIST_ANCHORS } from "./preserve-unknown-content.ts";
 import { isDateTimeText, oneOf, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { planNamePatternsRenameCulture } from "./name-patterns.ts";
 
 const from = (culture: string) => [{ kind: "list", culture, label: "Towns" }];

@@ -3,7 +3,8 @@
 // Pure: nothing here touches a world.
 
 import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
-import { parseMarkdownUncached, serializeMarkdown } from "../entries/entry-file-format.ts";
+import { serializeMarkdown } from "../entries/entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import {
   CALENDAR_CANONICAL_DOMAIN,
   ENUM_LIST_CANONICAL_DOMAIN,

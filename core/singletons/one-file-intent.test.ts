@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EnumList, OneFileIntentMember, OneFileIntentRequest } from "../../common/one-file.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import {
   OneFileIntentRefused,
   listWithTokens,

@@ -25,7 +25,7 @@ import type {
 } from "../../common/persistence.ts";
 import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../entries/byte-token.ts";
-import { parseMarkdownUncached } from "../entries/entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { commitPreparedWrites } from "../entries/landing.ts";
 import { dispatchOneFileIntent } from "../entries/persistence-dispatcher.ts";
 import type { LandingOutcome } from "../entries/persistence-types.ts";

@@ -6,7 +6,7 @@ import { ENUM_LIST_ID_RE } from "../../common/one-file.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../identity/object-uid.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { readObjectFiles } from "./one-file-folder.ts";
 import type { ObjectFileText } from "./one-file-folder.ts";
 import { ENUM_LIST_ANCHORS, preserveUnknownContent } from "./preserve-unknown-content.ts";

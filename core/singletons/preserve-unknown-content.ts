@@ -6,7 +6,7 @@
 // prior through the family's own reader and writer) and the candidate (what this save would write).
 
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 /** How the elements of one list are told apart across a save. */
 export interface ArrayAnchor {

@@ -1,4 +1,4 @@
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { preserveUnknownContent } from "./preserve-unknown-content.ts";
 import type { ArrayAnchor, AuthorisedDeletion } from "./preserve-unknown-content.ts";
 

@@ -16,7 +16,7 @@ import {
 } from "../../common/world-settings.ts";
 import { hasText, isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { VARIABLES_ANCHORS } from "./preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "./preserve-unknown-content.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";

@@ -6,7 +6,7 @@ import path from "node:path";
 
 import { isMapping } from "../../common/unknown-values.ts";
 import { isNotFound, withStateFile } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 export const CURRENT_VERSION = 1;
 

@@ -15,7 +15,7 @@ import {
   type WorldType,
 } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "./singleton-keys.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";

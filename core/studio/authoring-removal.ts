@@ -11,7 +11,7 @@ import { codeOrMessage } from "../../common/unknown-values.ts";
 import type { AuthoringScope } from "../entries/cross-family-types.ts";
 import type { PreparedWrite } from "../entries/persistence-types.ts";
 import { isNotFound } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import { removalOf } from "../world/bin-planning.ts";
 import {
   digestOf,

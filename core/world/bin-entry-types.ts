@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { isMapping } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 import type { TombstoneRecord } from "./tombstone-record.ts";
 
 /** The folder that an entry type's file names, when one folder below the world can have that name. */

@@ -5,7 +5,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
-import { yamlCompat } from "../shell/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 export const WORLD_DIRNAME = "_world";
 

@@ -23,7 +23,8 @@ import type {
   WorldDeletionRefusal,
   WorldDeletionRefusalReason,
 } from "../../common/world-removal.ts";
-import { FOLDER_TO_TYPE, parseMarkdownUncached } from "../entries/entry-file-format.ts";
+import { FOLDER_TO_TYPE } from "../entries/entry-file-format.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import {
   clearWorldRootDeleted,
   markWorldRootDeleted,

@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { ABSENT } from "../../common/persistence.ts";
 import { loadAllEntries } from "../../core/entries/entry-file-format.ts";
 import { persistEntryIntent } from "../../core/entries/entry-intents.ts";
-import { splitFrontMatter } from "../../core/entries/front-matter.ts";
+import { splitFrontMatter } from "../../common/front-matter.ts";
 import { listMarkdownFiles } from "../../core/entries/markdown-files.ts";
-import { CORE_SCHEMA, yamlCompat } from "../../core/shell/yaml.ts";
+import { CORE_SCHEMA, yamlCompat } from "../../common/yaml.ts";
 
 /** The median of some runs in milliseconds, after one that warms up. */
 async function timeOf(work, runs = 5) {

@@ -1,5 +1,5 @@
 /** What has changed in an entry since an earlier version, as a reader is told it. */
-import type { HistoricalEntry } from "../../common/git.ts";
+import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { readingText } from "../editing/read-view/reading-text.ts";
 import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
@@ -13,6 +13,14 @@ import {
 import { asText, ownValue } from "../store/rules/stored-values.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { compareTexts, isSameText, type ComparedParagraph } from "./text-comparison.ts";
+
+/** An entry as it was in an earlier version, for looking at. */
+export interface HistoricalEntry {
+  frontmatter: FrontMatter;
+  body: string;
+  /** One sentence for each reason why that version could not be read; its whole text is then the body. */
+  parseErrors: string[];
+}
 
 export interface FieldComparison {
   key: string;

@@ -1,11 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 
-import {
-  draftNameProblem,
-  type FileHistoryVersion,
-  type HistoricalEntry,
-  type NamedDraft,
-} from "../../common/git.ts";
+import { draftNameProblem, type FileHistoryVersion, type NamedDraft } from "../../common/git.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { alertDialog, promptDialog } from "../shell/dialogs.tsx";
 import { findEntryById } from "../store/entry-index.ts";
@@ -14,6 +10,7 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { bringBack, commitsAreDone } from "./bring-back.ts";
+import type { HistoricalEntry } from "./entry-comparison.ts";
 import { historyDays, versionTime } from "./version-list.ts";
 
 export type History =
@@ -168,6 +165,11 @@ async function readHistory(relativePath: string, limit: number): Promise<History
   }
 }
 
+function historicalEntry(text: string): HistoricalEntry {
+  const { data, content, parseErrors } = parseMarkdownUncached(text);
+  return { frontmatter: data, body: content, parseErrors };
+}
+
 /** The version read last stays until the next one is there, so that nothing flickers on the way through the list. */
 function useReadVersion(version: FileHistoryVersion | undefined): ReadVersion | undefined {
   const [read, setRead] = useState<ReadVersion>();
@@ -176,7 +178,8 @@ function useReadVersion(version: FileHistoryVersion | undefined): ReadVersion | 
     if (!version) return;
     let isWanted = true;
     void bridge()
-      .gitEntryAtCommit(version.path, version.hash)
+      .gitFileAtCommit(version.path, version.hash)
+      .then((text) => (text === null ? null : historicalEntry(text)))
       .catch(() => null)
       .then((entry) => isWanted && setRead({ version, entry }));
     return () => void (isWanted = false);

@@ -1,0 +1,33 @@
+/** A markdown text with front matter, read alike by the core, which saves it, and by the page, which shows earlier versions. */
+import type { FrontMatter } from "./entries.ts";
+import { quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
+import { isMapping } from "./unknown-values.ts";
+import { yamlCompat } from "./yaml.ts";
+
+export interface MarkdownParse {
+  data: FrontMatter;
+  content: string;
+  parseErrors: string[];
+}
+
+/**
+ * Parses the text in front of it, always. Every read that can lead to a write goes through here: a decision about
+ * a file may only rest on that file's own bytes.
+ */
+export function parseMarkdownUncached(text: string): MarkdownParse {
+  try {
+    const { block, body } = splitFrontMatter(text);
+    const data = block === null ? {} : parseBlock(quoteWikiLinks(block));
+    return { data, content: body, parseErrors: [] };
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    return { data: {}, content: text, parseErrors: [`failed to parse YAML frontmatter: ${reason}`] };
+  }
+}
+
+function parseBlock(block: string): FrontMatter {
+  const parsed = yamlCompat.load(block) ?? {};
+  // Read as an empty mapping, a list would be gone after the next save.
+  if (!isMapping(parsed)) throw new Error("the front matter is not a mapping of keys to values");
+  return parsed;
+}
