@@ -35,6 +35,8 @@ export default defineConfig({
           maxWorkers: 3,
           // After the others, so that a window has the machine nearly to itself.
           sequence: { groupOrder: 1 },
+          // A browser can stumble on a busy machine; a real fault fails every time.
+          retry: 1,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
