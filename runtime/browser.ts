@@ -182,7 +182,10 @@ export class Browser {
         waitForDebuggerOnStart: true,
         flatten: true,
       }),
-      this.devTools.send("Browser.getVersion").then(({ product }) => void (this.version = String(product))),
+      this.devTools.send("Browser.getVersion").then(({ product }) => {
+        // It comes as "Chrome/156.0.8078.159".
+        this.version = String(product).split("/").at(-1) ?? "";
+      }),
     ]);
     const ready = sent.then(() => found);
     ready.catch(() => undefined);

@@ -73,6 +73,17 @@ test("a page that crashed is offered a reload, and starts without what it had no
   expect(await next.evaluate(() => globalThis.devadidov?.getHasUnsavedChanges())).toBe(false);
 });
 
+test("the log says what Tavro runs on and what went wrong in the window", async () => {
+  await using tavro = await launchTavro({ dataFolder });
+  const recent = () => tavro.page.evaluate(() => globalThis.devadidov?.appLogRecent());
+  await tavro.page.evaluate(() => console.error("the map could not be drawn"));
+  await expect.poll(async () => (await recent())?.lines.at(-1)).toMatch(/ERROR window the map could not/);
+  expect((await recent())?.lines[0]).toMatch(
+    /started: version [\d.]+, \w+ \w+, Node\.js [\d.]+, run from source$/,
+  );
+  expect((await recent())?.system).toMatch(/^\w+ \w+, Chromium [\d.]+$/);
+});
+
 test("a second start hands its link to the first, and ends", async () => {
   await using tavro = await launchTavro({ dataFolder });
   const opened = tavro.page.evaluate(

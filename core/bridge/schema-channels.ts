@@ -1,6 +1,7 @@
 /** What the page asks of entry types, game systems, new worlds and personal defaults. */
 import { schemaMembers } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { readGameSystemState } from "../schemas/game-system-config.ts";
 import { createWorldWithTemplate, inspectNewWorldFolder } from "../schemas/new-world.ts";
 import type { NewWorldPresets } from "../schemas/new-world.ts";
@@ -48,9 +49,10 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
 
   registry.handle(members.schemasSave, async (record, token) => {
     const root = requireDoverodizRoot();
+    if (!isMapping(record)) throw new Error("The entry type was not saved: it is missing.");
     await ensureSchemasMigrated(root);
     // The one-file boundary and the type's own reader judge the record.
-    const schema = record as Schema;
+    const schema = record as object as Schema;
     await saveSchemaToDisk(root, schema, textOrUndefined(token));
     if (!isBundledSchemaId(schema.id)) {
       await services.recordAchievementCandidate("custom_schema_saved", schema.id);

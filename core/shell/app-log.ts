@@ -195,5 +195,7 @@ export async function recentLog(log: AppLog, system: SystemFacts): Promise<AppLo
 }
 
 function describeSystem({ platform, processor, runtimeName, runtimeVersion }: SystemFacts): string {
-  return `${platform} ${processor}, ${runtimeName} ${runtimeVersion}`;
+  // The browser tells its version once it runs, and the log starts long before.
+  const runtime = runtimeVersion ? `${runtimeName} ${runtimeVersion}` : `Node.js ${process.versions.node}`;
+  return `${platform} ${processor}, ${runtime}`;
 }

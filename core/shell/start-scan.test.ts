@@ -89,7 +89,8 @@ test("recovery switches run in their own order, and one that fails stops neither
   });
   expect(ran).toEqual([`schemas of ${world}`, "registry"]);
   expect(vi.mocked(console.error).mock.calls.flat().join(" ")).toContain("the disk is full");
-  expect(vi.mocked(console.warn).mock.calls.flat()).toContain(
+  expect(vi.mocked(console.warn).mock.calls.flat()).toEqual([
     "[devadidov] --restore-pre-master-store-registry: renamed _packs/ to _packs.backup",
-  );
+    "[devadidov] next pack-registry:list IPC will re-run the registry migration",
+  ]);
 });

@@ -15,25 +15,25 @@ const RECOVERY_SWITCHES = [
     flag: "--restore-pre-stage32-schemas",
     moved: "_schemas/",
     missing: "_schemas/ folder",
-    next: "the next listing of schemas re-runs the schema migration",
+    next: "schemas:listAll IPC will re-run the migration from bundled defaults",
   },
   {
     flag: "--restore-pre-stage6-2a-calendars",
     moved: "marker",
     missing: "marker",
-    next: "the next listing of calendars re-runs the calendar migration",
+    next: "calendars:list IPC will re-run the bundled-default migration",
   },
   {
     flag: "--restore-pre-stage7-2a-relationship-types",
     moved: "relationships/",
     missing: "relationships/ folder",
-    next: "the next listing of relationship types re-runs the relationship types migration",
+    next: "relationship-types:list IPC will re-run the bundled-default migration",
   },
   {
     flag: "--restore-pre-master-store-registry",
     moved: "_packs/",
     missing: "_packs/ folder",
-    next: "the next listing of the pack registry re-runs the registry migration",
+    next: "pack-registry:list IPC will re-run the registry migration",
   },
 ] as const;
 
@@ -96,7 +96,7 @@ async function runRecoverySwitches(
       if (refused !== undefined) console.error(`[devadidov] ${refused}`);
       else if (applied) {
         console.warn(`[devadidov] ${flag}: renamed ${moved} to ${backupPath}`);
-        console.warn(`[devadidov] ${flag}: ${next}`);
+        console.warn(`[devadidov] next ${next}`);
       } else console.log(`[devadidov] ${flag}: no ${missing} present, nothing to restore`);
     } catch (error) {
       // The person still needs a window, most of all now.

@@ -7,7 +7,7 @@ import { loadAllEntries } from "../../core/entries/entry-file-format.ts";
 import { persistEntryIntent } from "../../core/entries/entry-intents.ts";
 import { splitFrontMatter } from "../../common/front-matter.ts";
 import { listMarkdownFiles } from "../../core/entries/markdown-files.ts";
-import { CORE_SCHEMA, yamlCompat } from "../../common/yaml.ts";
+import { yamlCompat } from "../../common/yaml.ts";
 
 /** The median of some runs in milliseconds, after one that warms up. */
 async function timeOf(work, runs = 5) {
@@ -28,7 +28,9 @@ export async function measureLoading(world) {
     read: await timeOf(readAll),
     // Asked for a schema, the core's reader takes no short cut of its own.
     readAndParse: await timeOf(() =>
-      readAll().map((text) => yamlCompat.load(splitFrontMatter(text).block, { schema: CORE_SCHEMA })),
+      readAll().map((text) =>
+        yamlCompat.load(splitFrontMatter(text).block, { schema: yamlCompat.CORE_SCHEMA }),
+      ),
     ),
     load: await timeOf(() => loadAllEntries(world)),
   };

@@ -12,6 +12,7 @@ import { useSettingsStore } from "./settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
 import { useWorldProfileStore, EMPTY_WORLD_PROFILE } from "./world-profile-store.ts";
 import { resetWorldStores } from "./world-reset.ts";
+import { useDoverodizStore } from "./world-store.ts";
 
 let core: FakeBridge;
 
@@ -61,6 +62,24 @@ test("the world's profile is saved over the one that was read, and over no other
   expect(store().profile.world_type).toBe("rpg");
   core.openWorld().singletons["world-profile"] = { ...EMPTY_WORLD_PROFILE, genre: "horror" };
   await expect(store().save(EMPTY_WORLD_PROFILE)).rejects.toThrow("changed on disk");
+});
+
+test("a profile is not saved into the world that was opened while its own was still read", async () => {
+  const store = useWorldProfileStore.getState;
+  const listing = { items: EMPTY_WORLD_PROFILE, token: "a".repeat(64) };
+  let answerFirst: (answer: typeof listing) => void;
+  const answers = [new Promise<typeof listing>((resolve) => (answerFirst = resolve))];
+  core.answer("singletonsListWithToken", () => async () => answers.shift() ?? listing);
+  useDoverodizStore.setState({ path: "/worlds/one" });
+
+  const saving = store().save({ ...EMPTY_WORLD_PROFILE, genre: "horror" });
+  resetWorldStores();
+  useDoverodizStore.setState({ path: "/worlds/two" });
+  await store().load();
+  answerFirst!(listing);
+  await expect(saving).rejects.toMatchObject({ status: "draft-mismatch" });
+  expect(core.requestsOf("worldProfileSet")).toEqual([]);
+  useDoverodizStore.setState({ path: null });
 });
 
 const edge = (id: string, mirror_of?: string): RelationshipEdge => ({

@@ -29,8 +29,10 @@ export const useWorldProfileStore = createWorldData<WorldProfileData, WorldProfi
   },
   actions: ({ get }) => ({
     async save(profile) {
+      // Another world may be open once the profile has been read, and this one is not meant for it.
+      const { world } = singletonDraftFor("world-profile", null);
       if (get().status !== "ready") await get().refresh();
-      const draft = singletonDraftFor("world-profile", get().token);
+      const draft = { ...singletonDraftFor("world-profile", get().token), world };
       await bridge().worldProfileSet({ ...profile }, singletonExpectedToken("world-profile", draft));
       await get().refresh();
     },
