@@ -1,3 +1,5 @@
+import { execFileSync, spawn } from "node:child_process";
+import { closeSync, existsSync, openSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -96,6 +98,29 @@ test("a second start hands its link to the first, and ends", async () => {
   await using second = await startCore({ dataFolder, args: ["halvek://open/entry/dragon-lair"] });
   expect(await second.ended).toBe(0);
   expect(await opened).toBe("dragon-lair");
+});
+
+test("a reader of its output that goes away does not stop it", async () => {
+  const pipe = join(dataFolder, "output");
+  execFileSync("mkfifo", [pipe]);
+  spawn("head", ["-n", "1", pipe], { stdio: "ignore" });
+  const output = openSync(pipe, "w");
+  const args = ["build/core/main.js", "--headless", `--user-data-dir=${dataFolder}`];
+  const env = { ...process.env, XDG_DATA_HOME: dataFolder, XDG_CONFIG_HOME: dataFolder };
+  const core = spawn(process.execPath, args, { env, stdio: ["ignore", output, output] });
+  closeSync(output);
+  try {
+    await expect.poll(() => existsSync(join(dataFolder, "window"))).toBe(true);
+    const log = () => readFile(join(dataFolder, "logs/halvek.log"), "utf8");
+    for (const times of [1, 2]) {
+      await using second = await startCore({ dataFolder, args: ["halvek://nowhere"] });
+      expect(await second.ended).toBe(0);
+      // Each of these warnings is printed too, where nobody reads any more.
+      await expect.poll(async () => (await log()).split("unknown namespace").length - 1).toBe(times);
+    }
+  } finally {
+    core.kill("SIGKILL");
+  }
 });
 
 test("settings that are being written survive a power cut", async () => {

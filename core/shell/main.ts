@@ -100,6 +100,8 @@ const log = startAppLog({
 });
 // One feature that fails must not take the others, and the unsaved work in the window, down with it.
 process.on("uncaughtException", (error) => console.error("[halvek] unexpected failure:", error));
+// A terminal may close before us. Its failure must not be printed there again, and again for ever.
+for (const output of [process.stdout, process.stderr]) output.on("error", () => undefined);
 
 const settings = createSettingsStore({ dataFolder, activeWorldRoot });
 const recentFolders = createRecentFolders({ dataFolder });

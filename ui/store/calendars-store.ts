@@ -92,14 +92,14 @@ export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions
     },
     async save(calendar, draft) {
       await bridge().calendarsSave(calendar, expectedTokenFor(draft, calendar.id));
-      commitSavedFiles([`calendars/${calendar.id}.yaml`], `Save calendar ${calendar.name}`);
+      commitSavedFiles([`calendars/${calendar.id}.yaml`], `Save calendar ${calendar.name}`, draft);
       await get().refresh();
       return draftFor(calendar.id, get().tokens[calendar.id]);
     },
     async chooseActive(id) {
       const draft = singletonDraftFor("active-calendar", get().activeCalendarToken);
       await bridge().calendarsConfigSetActive(id, singletonExpectedToken("active-calendar", draft));
-      commitSavedFiles(["calendars/_config.json"], `Count the days by calendar ${id}`);
+      commitSavedFiles(["calendars/_config.json"], `Count the days by calendar ${id}`, draft);
       await get().refresh();
     },
   }),

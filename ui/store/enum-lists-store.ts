@@ -32,7 +32,7 @@ export const useEnumListsStore = createWorldData<EnumListsData, EnumListsActions
     },
     async upsert(list, draft) {
       const saved = await bridge().enumListsSave(list, expectedTokenFor(draft, list.id));
-      commitSavedFiles([`_enums/${list.id}.yaml`], `Save pick list ${list.name}`);
+      commitSavedFiles([`_enums/${list.id}.yaml`], `Save pick list ${list.name}`, draft);
       await get().refresh();
       return saved;
     },

@@ -131,6 +131,25 @@ test("relationships and calendars go into the world's git history as they are sa
     ]);
 });
 
+test("what was saved while another world was opened is not committed in that one", async () => {
+  core.answer("gitStatus", (original) => async () => ({ ...(await original()), isRepo: true }));
+  await useGitStore.getState().load();
+  core.answer("calendarsSave", (save) => async (calendar, token) => {
+    const saved = await save(calendar, token);
+    useDoverodizStore.setState({ path: "/worlds/other" });
+    return saved;
+  });
+  const { save } = useCalendarsStore.getState();
+  await save({ id: "tides", name: "Tides" } as CalendarDefinition, newDraft());
+  core.answer("calendarsSave", (original) => original);
+  // Commits are made in turn, so this one comes after any other.
+  await save({ id: "moons", name: "Moons" } as CalendarDefinition, newDraft());
+  await expect
+    .poll(() => core.requestsOf("gitCommitPaths"))
+    .toEqual([[["calendars/moons.yaml"], "Save calendar Moons"]]);
+  useDoverodizStore.setState({ path: null });
+});
+
 test("a partner that points elsewhere is no partner", () => {
   expect(findMirrorEdge(edge("one", "two"), [edge("two", "three")])).toBeUndefined();
 });

@@ -59,6 +59,7 @@ export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions
       commitSavedFiles(
         edges.map(({ id }) => `relationships/${id}.yaml`),
         `Save relationship ${first.id}`,
+        drafts[first.id]!,
       );
       await get().refresh();
     },

@@ -1,6 +1,6 @@
 import type { GitCommitResult } from "../../common/git.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { currentDraftWorld } from "./edit-drafts.ts";
+import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 
@@ -27,9 +27,15 @@ export function commitWorldPaths(
   return lastCommit;
 }
 
-/** The same for files that a screen has saved by itself, such as an entry type or a pick list, in the open world. */
-export function commitSavedFiles(paths: readonly string[], message: string): void {
-  const world = currentDraftWorld();
+/**
+ * The same for files that a screen has saved by itself, such as an entry type or a pick list. The draft tells in which
+ * world: another one may have been opened while the core wrote.
+ */
+export function commitSavedFiles(
+  paths: readonly string[],
+  message: string,
+  { world }: Pick<EditDraft, "world">,
+): void {
   void commitWorldPaths(paths, message, { isStillOpen: () => currentDraftWorld() === world });
 }
 

@@ -74,7 +74,8 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
 
   const name = draft.name.trim() || draft.id;
   const token = (): string => expectedTokenFor(now.current.saved.edit, draft.id);
-  const commitType = (message: string): void => commitSavedFiles([`_schemas/${draft.id}.yaml`], message);
+  const commitType = (message: string): void =>
+    commitSavedFiles([`_schemas/${draft.id}.yaml`], message, now.current.saved.edit);
   const fail = (message: string): void => setStatus({ kind: "error", message });
 
   const change = (next: (before: SchemaDraft) => SchemaDraft): void => {

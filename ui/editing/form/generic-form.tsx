@@ -169,6 +169,7 @@ function BodyField() {
       <WikiLinkTextField
         label="Body"
         rows={12}
+        hint={fieldHint("Long-form content. Links resolve to chips.")}
         value={body}
         onChange={(text) => controller.setBody(text)}
         entryId={controller.id}
