@@ -74,6 +74,32 @@ export interface Variable {
   element_target_type?: string;
 }
 
+/** No default fits every type; null fits none. */
+export function defaultMatchesType(
+  value: unknown,
+  { type, values }: { type: VariableType; values?: readonly string[] | undefined },
+): boolean {
+  if (value === undefined) return true;
+  switch (type) {
+    case "boolean":
+      return typeof value === "boolean";
+    case "integer":
+      return Number.isInteger(value);
+    case "float":
+      return Number.isFinite(value);
+    case "string":
+    case "entry-reference":
+      return typeof value === "string";
+    case "enum":
+      return typeof value === "string" && (values?.includes(value) ?? false);
+    case "list":
+    case "set":
+      return Array.isArray(value);
+    default:
+      return type satisfies never;
+  }
+}
+
 /** Values by variable name. */
 export type VariableValues = Record<string, unknown>;
 

@@ -9,6 +9,7 @@ import path from "node:path";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import {
+  defaultMatchesType,
   VARIABLE_ELEMENT_TYPES,
   VARIABLE_SCOPES,
   VARIABLE_TYPES,
@@ -98,30 +99,6 @@ function variableProblem(record: Record<string, unknown>): string | null {
   }
   if (category !== undefined && !hasText(category)) return "category must be a non-empty string when set";
   return null;
-}
-
-/** No default fits every type; null fits none. */
-export function defaultMatchesType(
-  value: unknown,
-  { type, values }: Pick<Variable, "type" | "values">,
-): boolean {
-  if (value === undefined) return true;
-  switch (type) {
-    case "boolean":
-      return typeof value === "boolean";
-    case "integer":
-      return Number.isInteger(value);
-    case "float":
-      return Number.isFinite(value);
-    case "string":
-    case "entry-reference":
-      return typeof value === "string";
-    case "enum":
-      return typeof value === "string" && (values?.includes(value) ?? false);
-    case "list":
-    case "set":
-      return Array.isArray(value);
-  }
 }
 
 // ---- Reading -----------------------------------------------------------------------------------------------

@@ -54,7 +54,7 @@ export function TreeIdentityBar({
   );
 }
 
-export function TreeModeChips({ mode, setMode, focusedId }: TreeRoute) {
+function TreeModeChips({ mode, setMode, focusedId }: TreeRoute) {
   return (
     <div className="tree-bar__group" role="group" aria-label="What is shown">
       <Tooltip text={focusedId === null ? "Pick a focus entry first" : "Focus on the anchored entry"}>
@@ -72,6 +72,33 @@ export function TreeModeChips({ mode, setMode, focusedId }: TreeRoute) {
         </FilterButton>
       </Tooltip>
     </div>
+  );
+}
+
+export interface TreeRangeProps {
+  route: TreeRoute;
+  generations: number;
+  isEverythingShown: boolean;
+  onGenerations: (count: number) => void;
+}
+
+/** How much of the tree is shown. Without an entry in its middle there are no generations to count from. */
+export function TreeRange({ route, generations, isEverythingShown, onGenerations }: TreeRangeProps) {
+  return (
+    <>
+      <TreeModeChips {...route} />
+      {route.focusedId !== null && (
+        <GenerationsSelector
+          value={generations}
+          isEverythingShown={isEverythingShown}
+          onChange={(count) => {
+            onGenerations(count);
+            route.setMode("focused");
+          }}
+          onShowAll={() => route.setMode("show-all")}
+        />
+      )}
+    </>
   );
 }
 

@@ -9,10 +9,9 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { BranchEdge, PartnerEdge } from "./branch-edge.tsx";
 import {
   DEFAULT_GENERATIONS,
-  GenerationsSelector,
   TreeCanvasBar,
   TreeEdgeLegend,
-  TreeModeChips,
+  TreeRange,
   type LegendRow,
 } from "./canvas-bar.tsx";
 import { dividerNode, entryNode, EntryNode, UnconnectedDivider } from "./entry-node.tsx";
@@ -243,18 +242,7 @@ export function FamilyTreeScreen() {
               />
             }
           >
-            <TreeModeChips {...route} />
-            {route.focusedId !== null && (
-              <GenerationsSelector
-                value={generations}
-                isEverythingShown={isEverythingShown}
-                onChange={(count) => {
-                  setGenerations(count);
-                  route.setMode("focused");
-                }}
-                onShowAll={() => route.setMode("show-all")}
-              />
-            )}
+            <TreeRange {...{ route, generations, isEverythingShown }} onGenerations={setGenerations} />
           </TreeCanvasBar>
         }
         legend={edges.length > 0 && <TreeEdgeLegend rows={legendRows(family)} />}

@@ -13,13 +13,7 @@ import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { BranchEdge } from "./branch-edge.tsx";
 import { Switch } from "../../widgets/tick.tsx";
-import {
-  DEFAULT_GENERATIONS,
-  GenerationsSelector,
-  TreeCanvasBar,
-  TreeEdgeLegend,
-  TreeModeChips,
-} from "./canvas-bar.tsx";
+import { DEFAULT_GENERATIONS, TreeCanvasBar, TreeEdgeLegend, TreeRange } from "./canvas-bar.tsx";
 import { dividerNode, entryNode, EntryNode, UnconnectedDivider } from "./entry-node.tsx";
 import { EntryInspector } from "./entry-inspector.tsx";
 import { hierarchicalLayout, visibleHierarchy } from "./hierarchy.ts";
@@ -244,18 +238,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
             />
           }
         >
-          <TreeModeChips {...route} />
-          {route.focusedId !== null && (
-            <GenerationsSelector
-              value={generations}
-              isEverythingShown={isEverythingShown}
-              onChange={(count) => {
-                setGenerations(count);
-                route.setMode("focused");
-              }}
-              onShowAll={() => route.setMode("show-all")}
-            />
-          )}
+          <TreeRange {...{ route, generations, isEverythingShown }} onGenerations={setGenerations} />
           {layout.propagation_enabled && (
             <PropagationOffer entryType={type} rows={rows} parentField={parentField} />
           )}

@@ -1,5 +1,9 @@
 /** A variable while it is being edited: what may be saved, and what then goes into the file. */
-import type { Variable, VariableElementType } from "../../../common/world-settings.ts";
+import {
+  defaultMatchesType,
+  type Variable,
+  type VariableElementType,
+} from "../../../common/world-settings.ts";
 
 type Settled = "name" | "type" | "scope";
 
@@ -52,36 +56,10 @@ export function validateVariableDraft(
       problems.element_target_type = "Pick an entry type for the element references";
     }
   }
-  if (!defaultMatchesType(draft.default, draft)) {
+  if (isSet(draft.default) && !defaultMatchesType(draft.default, draft)) {
     problems.default = "Default value does not match the declared type";
   }
   return problems;
-}
-
-/** No default fits every type. */
-export function defaultMatchesType(
-  value: unknown,
-  { type, values }: Pick<VariableDraft, "type" | "values">,
-): boolean {
-  if (!isSet(value)) return true;
-  switch (type) {
-    case "boolean":
-      return typeof value === "boolean";
-    case "integer":
-      return Number.isInteger(value);
-    case "float":
-      return Number.isFinite(value);
-    case "string":
-    case "entry-reference":
-      return typeof value === "string";
-    case "enum":
-      return typeof value === "string" && values?.includes(value) === true;
-    case "list":
-    case "set":
-      return Array.isArray(value);
-    default:
-      return type satisfies never;
-  }
 }
 
 /** Only what the type uses, in the order of the file. */
