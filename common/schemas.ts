@@ -1,6 +1,6 @@
 /**
  * A world's entry types and the game system it was built for, as the core and the screens both see them.
- * The strict reader and the writer of schema files live in `core/schemas/schema-format.ts`.
+ * The strict reader and the writer of schema files live in `core/formats/entry-types/schema-format.ts`.
  */
 
 export const SCHEMA_FIELD_TYPES = [

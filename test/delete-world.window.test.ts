@@ -4,7 +4,7 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { SETTINGS_FILE } from "../core/base/data-folder.ts";
 import { RECENT_FOLDERS_FILENAME } from "../core/world/recent-folders.ts";
 import { launchTavro } from "./launch-tavro.ts";
 

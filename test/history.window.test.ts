@@ -5,7 +5,7 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { SETTINGS_FILE } from "../core/base/data-folder.ts";
 import { launchTavro } from "./launch-tavro.ts";
 
 let folder: string;

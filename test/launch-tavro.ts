@@ -50,7 +50,7 @@ export interface StartedCore extends AsyncDisposable {
 /** Only the process, for starts that are not to open a window. */
 export async function startCore(options: LaunchOptions = {}): Promise<StartedCore> {
   const { args = [], env = {} } = options;
-  const main = join(process.cwd(), "build/core/main.js");
+  const main = join(process.cwd(), process.env["TAVRO_BUILD"] ?? "build", "core/main.js");
   if (!existsSync(main)) throw new Error("There is no build to start. Run: npm run build");
   const dataFolder = options.dataFolder ?? (await mkdtemp(join(tmpdir(), "tavro-e2e-")));
   const port = await freePort();

@@ -8,7 +8,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import "../ui/bridge/devadidov.ts";
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { SETTINGS_FILE } from "../core/base/data-folder.ts";
 import { launchTavro, startCore } from "./launch-tavro.ts";
 
 let dataFolder: string;
@@ -105,7 +105,11 @@ test("a reader of its output that goes away does not stop it", async () => {
   execFileSync("mkfifo", [pipe]);
   spawn("head", ["-n", "1", pipe], { stdio: "ignore" });
   const output = openSync(pipe, "w");
-  const args = ["build/core/main.js", "--headless", `--user-data-dir=${dataFolder}`];
+  const args = [
+    `${process.env["TAVRO_BUILD"] ?? "build"}/core/main.js`,
+    "--headless",
+    `--user-data-dir=${dataFolder}`,
+  ];
   const env = { ...process.env, XDG_DATA_HOME: dataFolder, XDG_CONFIG_HOME: dataFolder };
   const core = spawn(process.execPath, args, { env, stdio: ["ignore", output, output] });
   closeSync(output);

@@ -1,8 +1,8 @@
 /** A right click on a wrong word, from the page through the core and back. */
 import { expect, test } from "vitest";
 
-import { attachSpellcheckContextMenu } from "../core/shell/spellcheck-menu.ts";
-import { createWordJudge } from "../core/shell/spellcheck-suggestions.ts";
+import { attachSpellcheckContextMenu } from "../core/shell/spelling/spellcheck-menu.ts";
+import { createWordJudge } from "../core/shell/spelling/spellcheck-suggestions.ts";
 import { startTestDesktop } from "../runtime/testing/test-desktop.ts";
 
 const html = `<!doctype html><body style="margin: 0"><textarea style="font: 40px monospace; padding: 0">teh king</textarea>`;

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
-import { SETTINGS_FILE } from "../core/shell/data-folder.ts";
+import { SETTINGS_FILE } from "../core/base/data-folder.ts";
 import { removeFolder } from "./launch-tavro.ts";
 
 export interface WorldOnDisk extends AsyncDisposable {

@@ -4,6 +4,7 @@
  *   ui/                     the page: index.html, main.js with its chunks, styles, fonts and brand pictures
  *   bridge-script.js        the one trusted script of the page, a function of its port
  *   runtime/page-script.js  the runtime's own part of the page
+ * `TAVRO_BUILD=build-other` names another folder, for a second build beside a running one.
  * The old build stays in place until the new one is whole.
  */
 import { build } from "esbuild";
@@ -46,7 +47,7 @@ const common = {
   },
 };
 
-export async function buildAll({ folder = at("build"), minify = true } = {}) {
+export async function buildAll({ folder = at(process.env.TAVRO_BUILD ?? "build"), minify = true } = {}) {
   const workshop = await mkdtemp(at("node_modules/.tavro-build-"));
   try {
     await buildInto(join(workshop, "new"), minify);
@@ -72,7 +73,7 @@ async function buildInto(folder, minify) {
   await Promise.all([
     build({
       ...common,
-      entryPoints: ["core/shell/main.ts"],
+      entryPoints: ["core/start/main.ts"],
       outfile: join(folder, "core/main.js"),
       platform: "node",
       target: "node20",

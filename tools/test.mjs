@@ -27,6 +27,7 @@ function step(title, command, args) {
 
 const steps = [
   ["Types", process.execPath, ["tools/check-types.mjs"]],
+  ["Floors", process.execPath, ["tools/check-floors.mjs"]],
   ["Format", bin("oxfmt"), ["--check", "."]],
   ["Lint", bin("oxlint"), ["--type-aware", "--deny-warnings", "runtime", "core", "ui", "common", "test"]],
   ["Build", process.execPath, ["tools/build.mjs"]],

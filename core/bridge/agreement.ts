@@ -7,7 +7,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgreementStatus, applicationMembers } from "../../common/bridge/application.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { writeFileAtomically } from "../shell/state-files.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 const ACCEPTANCE_FILE = "halvek-agreement.json";

@@ -5,22 +5,22 @@ import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
 import { bridgeMembers } from "../../common/bridge/members.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
-import { readAssetImportRequest } from "../entries/asset-import-request.ts";
+import { readAssetImportRequest } from "../entries/assets/asset-import-request.ts";
 import {
   importAttachmentIntoDoverodiz,
   importImageIntoDoverodiz,
   persistAssetImport,
-} from "../entries/asset-import.ts";
-import { loadAssetManifest } from "../entries/asset-manifest.ts";
+} from "../entries/assets/asset-import.ts";
+import { loadAssetManifest } from "../formats/asset-manifest.ts";
 import {
   confinedFullPath,
   PathEscapeError,
   readEntryFile,
   readEntryFileBytes,
-} from "../entries/world-file-access.ts";
-import { canReach } from "../shell/file-presence.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+} from "../disk/world-file-access.ts";
+import { canReach } from "../base/file-presence.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface AssetChannelServices {

@@ -2,26 +2,27 @@
 import { worldMembers } from "../../common/bridge/world.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import type { Messages } from "../../runtime/index.ts";
-import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
-import type { FolderMap } from "../entries/entry-file-format.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import { coerceCustomThemes } from "../shell/themes.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
-import type { DeviceBin } from "../world/device-bin.ts";
-import { restoreDeviceItem, type ThemeStore } from "../world/device-bin-return.ts";
-import { notifyTrashChanged, setTrashChangedListener } from "../world/trash-announcements.ts";
-import { newestFirst } from "../world/world-bin-listing.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
+import type { DeviceBin } from "../world/bin/device-bin.ts";
+import { restoreDeviceItem, type ThemeStore } from "../world/bin/device-bin-return.ts";
+import { notifyTrashChanged, setTrashChangedListener } from "../world/bin/trash-announcements.ts";
+import { newestFirst } from "../world/bin/world-bin-listing.ts";
 import {
   emptyWorldTrash,
   listWorldTrash,
   type PersistIntent,
   purgeWorldTrashItem,
   restoreWorldTrashItem,
-} from "../world/world-bin.ts";
+} from "../world/bin/world-bin.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
 import { textOrUndefined } from "./argument-checks.ts";
-import { type BridgeRegistry, pushToAll } from "./registry.ts";
+import { type BridgeRegistry } from "./registry.ts";
+import { pushToAll } from "../shell/push.ts";
 
 export interface BinChannelServices {
   deviceBin: DeviceBin;

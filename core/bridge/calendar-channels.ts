@@ -2,9 +2,9 @@
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { getActiveCalendar, setActiveCalendar } from "../schemas/active-calendar.ts";
+import { getActiveCalendar, setActiveCalendar } from "../singletons/active-calendar.ts";
 import { listCalendars, upsertCalendar } from "../schemas/calendars.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

@@ -2,16 +2,16 @@
 import { entryMembers } from "../../common/bridge/entries.ts";
 import type { CrossFamilySaveAnswer, EntryRenameFollowUpRequest } from "../../common/cross-family.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
-import { readCrossFamilyIntentRequest } from "../entries/cross-family-request.ts";
-import type { CrossFamilyIntent, CrossFamilyMember } from "../entries/cross-family-types.ts";
-import { issueReadToken, type ReadTokenFamily, redeemReadToken } from "../entries/read-tokens.ts";
-import { PathEscapeError } from "../entries/world-file-access.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
-import { followEntryRename } from "../singletons/entry-rename-follow-up.ts";
-import { tokenOfExpectedPrior } from "../singletons/singleton-save.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import { readCrossFamilyIntentRequest } from "../entries/cross-family/cross-family-request.ts";
+import type { CrossFamilyIntent, CrossFamilyMember } from "../saving/cross-family-types.ts";
+import { issueReadToken, type ReadTokenFamily, redeemReadToken } from "../singletons/read-tokens.ts";
+import { PathEscapeError } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
+import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
+import { tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerCrossFamilyChannels(

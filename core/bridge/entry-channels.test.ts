@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ParsedEntry } from "../../common/entries.ts";
 import type { EntryIntentMember } from "../../common/persistence.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
 import { issueWorldLease, setActiveWorld } from "../world/world-lease.ts";
 import { registerEntryChannels } from "./entry-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "./registry.ts";

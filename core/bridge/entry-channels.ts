@@ -2,11 +2,11 @@
 import { entryMembers } from "../../common/bridge/entries.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { entryExists, loadAllEntries, loadEntry } from "../entries/entry-file-format.ts";
+import { entryExists, loadAllEntries, loadEntry } from "../formats/entry-file-format.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
-import { PathEscapeError, writeReadmeIfMissing } from "../entries/world-file-access.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { PathEscapeError, writeReadmeIfMissing } from "../disk/world-file-access.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import { readLeasedWorld } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

@@ -1,7 +1,7 @@
 /** What the page asks to move the open world to another game system. */
 import { schemaMembers } from "../../common/bridge/schemas.ts";
 import { planTemplateSwitch, switchTemplate } from "../schemas/template-switch.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import { choicesAmong } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

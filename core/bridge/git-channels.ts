@@ -5,8 +5,8 @@ import { logForFile } from "../git/file-history.ts";
 import { fileAtCommit } from "../git/historical-blob.ts";
 import { commitPaths, getGitStatus, initRepo } from "../git/repository.ts";
 import { restoreFileToCommit } from "../git/restore.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerGitChannels(registry: BridgeRegistry): void {

@@ -1,12 +1,12 @@
 /** What the page asks of the identities of a world's objects. */
 import { worldMembers } from "../../common/bridge/world.ts";
 import { runEntryIdentityMigration } from "../identity/identity-migration.ts";
-import { buildObjectIdentityIndex } from "../identity/identity-occupancy.ts";
+import { buildObjectIdentityIndex } from "../world/occupancy/identity-occupancy.ts";
 import { preflightEntryIdentityMigration } from "../identity/identity-preflight.ts";
 import { readReidentifyRequest, reidentifyByUser } from "../identity/reidentify.ts";
 import { nothingResolved, resolveIdentitiesOnLoad } from "../identity/resolve-on-load.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

@@ -5,20 +5,20 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { listCalendars } from "../schemas/calendars.ts";
 import { listRelationshipEdges } from "../schemas/relationship-edges.ts";
 import { ensureSchemasMigrated } from "../schemas/schema-migration.ts";
-import { listSchemasFromDisk } from "../schemas/schema-store.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import {
   crossRefIgnores,
   loreReviewIgnores,
   namingIgnores,
   ruleIntegrityIgnores,
 } from "../singletons/ignore-lists.ts";
-import { listWithTokens } from "../singletons/one-file-intent.ts";
-import { listEnumLists } from "../singletons/pick-list-format.ts";
+import { listWithTokens } from "../saving/one-file-intent.ts";
+import { listEnumLists } from "../formats/pick-list-format.ts";
 import { upsertEnumList } from "../singletons/pick-list-save.ts";
 import { readNamePatterns } from "../singletons/name-patterns.ts";
 import { listPresets } from "../singletons/sim-presets.ts";
-import { isSingletonFamily } from "../singletons/singleton-keys.ts";
+import { isSingletonFamily } from "../formats/singleton-keys.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
 import { listVariables } from "../singletons/variables.ts";
 import { readWorldProfile } from "../singletons/world-profile.ts";

@@ -4,7 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { schemaMembers as members } from "../../common/bridge/schemas.ts";
-import { BUNDLED_SCHEMAS } from "../schemas/built-in-schemas.ts";
+import { BUNDLED_SCHEMAS } from "../formats/entry-types/built-in-schemas.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import { registerPresetChannels } from "./preset-channels.ts";

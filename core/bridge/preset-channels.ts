@@ -16,8 +16,8 @@ import {
 } from "../schemas/preset-file.ts";
 import { PRESET_GONE } from "../schemas/preset-library.ts";
 import type { PresetLibrary } from "../schemas/preset-library.ts";
-import { testSwitch } from "../shell/development-switches.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { testSwitch } from "../base/development-switches.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { choicesAmong } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";

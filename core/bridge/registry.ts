@@ -7,14 +7,8 @@
  * - Every argument is of unknown type until the handler has checked it, before any effect.
  * - An expected failure is an answer. What is thrown reaches the screen as its message alone.
  */
-import type { ListenerMember, RequestMember, SendMember } from "../../common/bridge/kinds.ts";
-import type {
-  AppWindow,
-  Messages,
-  MessageSender,
-  RequestHandler,
-  SendListener,
-} from "../../runtime/index.ts";
+import type { RequestMember, SendMember } from "../../common/bridge/kinds.ts";
+import type { Messages, MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
 
 /** As many arguments as the table says, of whatever type the page chose to send. */
 export type Unchecked<Args extends readonly unknown[]> = { [Place in keyof Args]: unknown };
@@ -150,22 +144,4 @@ export function createBridgeRegistry(
 /** The gate of a build that has no way to ask who the owner is: it stays shut. */
 export async function noOwnerService(): Promise<OwnerGateDecision> {
   return { ok: false, reason: "unavailable" };
-}
-
-/** Pushes to the page of one window. */
-export function pushTo<Pushed>(
-  window: Pick<AppWindow, "send">,
-  member: ListenerMember<readonly unknown[], Pushed>,
-  payload: NoInfer<Pushed>,
-): void {
-  window.send(member.channel, payload);
-}
-
-/** Pushes to the page of every main window. */
-export function pushToAll<Pushed>(
-  messages: Pick<Messages, "sendToAll">,
-  member: ListenerMember<readonly unknown[], Pushed>,
-  payload: NoInfer<Pushed>,
-): void {
-  messages.sendToAll(member.channel, payload);
 }

@@ -3,16 +3,16 @@ import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { OneFileIntentRequest, OneFileIntentResult } from "../../common/one-file.ts";
 import type { RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { entryFileExists } from "../entries/world-file-access.ts";
+import { entryFileExists } from "../disk/world-file-access.ts";
 import {
   listRelationshipEdges,
   relationshipEdgeExists,
   upsertRelationshipEdge,
 } from "../schemas/relationship-edges.ts";
 import { listRelationshipTypesFromDisk } from "../schemas/relationship-types.ts";
-import { buildSchemaFolderMaps } from "../shell/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
-import { persistOneFileIntent, readOneFileIntentRequest } from "../singletons/one-file-intent.ts";
+import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
+import { persistOneFileIntent, readOneFileIntentRequest } from "../saving/one-file-intent.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

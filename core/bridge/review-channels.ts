@@ -6,7 +6,7 @@ import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
 import type { NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import { loreReviewFindings, ruleContradictionFindings } from "../singletons/findings.ts";
 import type { FindingsStore } from "../singletons/findings.ts";
 import {

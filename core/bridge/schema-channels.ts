@@ -2,7 +2,7 @@
 import { schemaMembers } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { readGameSystemState } from "../schemas/game-system-config.ts";
+import { readGameSystemState } from "../formats/entry-types/game-system-config.ts";
 import { createWorldWithTemplate, inspectNewWorldFolder } from "../schemas/new-world.ts";
 import type { NewWorldPresets } from "../schemas/new-world.ts";
 import {
@@ -20,11 +20,10 @@ import {
   listBundledSchemaShapes,
   listEarlierBuiltInSchemaIds,
   listSchemasFromDisk,
-  resetSchemaToBundled,
-  saveSchemaToDisk,
-} from "../schemas/schema-store.ts";
-import { listBundledTemplates } from "../schemas/system-templates.ts";
-import { requireDoverodizRoot } from "../shell/world-helpers.ts";
+} from "../formats/entry-types/schema-store.ts";
+import { resetSchemaToBundled, saveSchemaToDisk } from "../schemas/schema-saves.ts";
+import { listBundledTemplates } from "../formats/entry-types/system-templates.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";

@@ -3,11 +3,11 @@ import { settingsMembers } from "../../common/bridge/settings.ts";
 import type { AccessibilitySettings, AppSettings } from "../../common/settings.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
-import { recentLog } from "../shell/app-log.ts";
-import type { AppLog, SystemFacts } from "../shell/app-log.ts";
-import { readDevFlags, testSwitch } from "../shell/development-switches.ts";
+import { recentLog } from "../base/app-log.ts";
+import type { AppLog, SystemFacts } from "../base/app-log.ts";
+import { readDevFlags, testSwitch } from "../base/development-switches.ts";
 import type { SettingsStore } from "../shell/settings.ts";
-import { closeActiveWorldInMain } from "../shell/world-helpers.ts";
+import { closeActiveWorldInMain } from "./world-helpers.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { oneFileMembers as members } from "../../common/bridge/one-file.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
-import { singletonPath } from "../singletons/singleton-keys.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import { registerOneFileChannels } from "./one-file-channels.ts";
 import { createTestBridge } from "./registry-testing.ts";

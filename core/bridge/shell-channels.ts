@@ -3,11 +3,12 @@ import { accountMembers } from "../../common/bridge/account.ts";
 import { applicationMembers } from "../../common/bridge/application.ts";
 import { collaborationMembers } from "../../common/bridge/collaboration.ts";
 import type { CloseGuard } from "../shell/close-guard.ts";
-import type { InvitationLinks } from "../shell/deep-links-invitation.ts";
-import type { OpenEntryLinks } from "../shell/deep-links-open-entry.ts";
-import type { ExternalLinks } from "../shell/external-links.ts";
+import type { InvitationLinks } from "../shell/links/deep-links-invitation.ts";
+import type { OpenEntryLinks } from "../shell/links/deep-links-open-entry.ts";
+import type { ExternalLinks } from "../shell/links/external-links.ts";
 import type { QuitSequence } from "../shell/quit.ts";
-import { type BridgeRegistry, pushTo } from "./registry.ts";
+import { type BridgeRegistry } from "./registry.ts";
+import { pushTo } from "../shell/push.ts";
 
 export interface ShellChannelServices {
   closeGuard: CloseGuard;

@@ -1,5 +1,5 @@
 import { settingsMembers } from "../../common/bridge/settings.ts";
-import type { Spellcheck } from "../shell/spellcheck.ts";
+import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 /** The checker may not have started; the page is told so and goes on without it. */

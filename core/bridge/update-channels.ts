@@ -1,6 +1,6 @@
 import { applicationMembers } from "../../common/bridge/application.ts";
 import type { CloseGuard } from "../shell/close-guard.ts";
-import type { AppUpdates } from "../shell/update-controller-start.ts";
+import type { AppUpdates } from "../shell/updates/update-controller-start.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerAppUpdateChannels(

@@ -1,7 +1,7 @@
 /** Removing worlds from the list, deleting them and showing them. The page names a folder; the core judges it. */
 import { worldMembers } from "../../common/bridge/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { type WorldDeletionServices, worldDeletionContext } from "../shell/world-helpers.ts";
+import { type WorldDeletionServices, worldDeletionContext } from "./world-helpers.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import {
@@ -11,7 +11,7 @@ import {
   revealInsideWorld,
   revealWorld,
   type WorldRemovalContext,
-} from "../world/world-removal.ts";
+} from "../world/removal/world-removal.ts";
 import { textItems, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 

@@ -5,15 +5,15 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { ABSENT, type EntryIntentMember } from "../../common/persistence.ts";
-import { isValidObjectUid } from "../identity/object-uid.ts";
-import { entryByteHash } from "./byte-token.ts";
+import { isValidObjectUid } from "../disk/object-uid.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "./entry-intents.ts";
 import { planEntryMutations } from "./entry-mutation-plan.ts";
-import { setLandingObserver } from "./landing-observer.ts";
-import { recoverInterruptedTransactions } from "./landing-recovery.ts";
+import { setLandingObserver } from "../disk/landing-observer.ts";
+import { recoverInterruptedTransactions } from "../disk/landing-recovery.ts";
 import { persistEntryMutation } from "./ordinary-entry-save.ts";
-import { RECOVERY_PREFIX } from "./recovery-records.ts";
+import { RECOVERY_PREFIX } from "../disk/recovery-records.ts";
 
 const folders = { character: "characters", place: "places" };
 const uid = "0a1b2c3d-0000-4000-8000-000000000001";

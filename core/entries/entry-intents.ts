@@ -13,17 +13,17 @@ import {
   type EntryIntentResult,
 } from "../../common/persistence.ts";
 import { hasText, isMapping } from "../../common/unknown-values.ts";
-import { entryByteHash } from "./byte-token.ts";
-import type { FolderMap } from "./entry-file-format.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
 import { EntryMutationPlanError, plannedEntryPath, planEntryMutations } from "./entry-mutation-plan.ts";
 import { persistEntryMutationLocked } from "./ordinary-entry-save.ts";
-import { dispatchEntryIntent } from "./persistence-dispatcher.ts";
+import { dispatchEntryIntent } from "../saving/persistence-dispatcher.ts";
 import type {
   DescribablePersistenceResult,
   EntryMutationPlan,
   EntryPersistenceOutcome,
-} from "./persistence-types.ts";
-import { readEntryFile } from "./world-file-access.ts";
+} from "../disk/persistence-types.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
 
 /** The plan comes back with the outcome, so that a caller who compares or records it need not plan again. */
 export interface PlannedEntrySave {

@@ -4,16 +4,16 @@
  */
 import { ABSENT } from "../../common/persistence.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
-import { OBJECT_UID_FIELD, type ObjectIdentityFields } from "../identity/object-uid.ts";
-import { isContentToken } from "./byte-token.ts";
+import { OBJECT_UID_FIELD, type ObjectIdentityFields } from "../disk/object-uid.ts";
+import { isContentToken } from "../disk/byte-token.ts";
 import {
   buildRelativePath,
   type FolderMap,
   serializeMarkdown,
   splitRelativePath,
-} from "./entry-file-format.ts";
-import { IGNORED_DIRECTORY_NAMES } from "./markdown-files.ts";
-import type { EntryMutation, EntryMutationPlan } from "./persistence-types.ts";
+} from "../formats/entry-file-format.ts";
+import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
+import type { EntryMutation, EntryMutationPlan } from "../disk/persistence-types.ts";
 
 export type EntryMutationPlanErrorKind =
   | "empty-intent"

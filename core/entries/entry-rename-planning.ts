@@ -8,14 +8,14 @@ import { basename, dirname } from "node:path";
 
 import type { PersistenceStatus } from "../../common/persistence.ts";
 import { ABSENT } from "../../common/persistence.ts";
-import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../identity/object-uid.ts";
-import { entryByteHash, persistedIdentityOf } from "./byte-token.ts";
-import type { MemberOf, PlannedEntryRename } from "./cross-family-types.ts";
-import { buildRelativePath, type FolderMap } from "./entry-file-format.ts";
+import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
+import { entryByteHash, persistedIdentityOf } from "../disk/byte-token.ts";
+import type { MemberOf, PlannedEntryRename } from "../saving/cross-family-types.ts";
+import { buildRelativePath, type FolderMap } from "../formats/entry-file-format.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
-import { UndecodableTextError } from "./utf8-text.ts";
-import { confinedFullPath, entrySlotOccupancy, readEntryFileStrictly } from "./world-file-access.ts";
+import { UndecodableTextError } from "../base/utf8-text.ts";
+import { confinedFullPath, entrySlotOccupancy, readEntryFileStrictly } from "../disk/world-file-access.ts";
 
 export type EntryRenamePlanning =
   | { ok: true; planned: Omit<PlannedEntryRename, "index"> }

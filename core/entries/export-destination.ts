@@ -5,8 +5,8 @@ import { realpath } from "node:fs/promises";
 import path from "node:path";
 
 import { codeOrMessage } from "../../common/unknown-values.ts";
-import { isNotFound } from "../shell/state-files.ts";
-import { isSameOrInside } from "../world/folder-relations.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { isSameOrInside } from "../base/folder-relations.ts";
 
 export const EXPORT_DESTINATION_REFUSAL = {
   folder:

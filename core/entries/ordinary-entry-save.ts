@@ -4,13 +4,13 @@
  */
 import { ABSENT } from "../../common/persistence.ts";
 import { shown } from "../../common/unknown-values.ts";
-import { ordinaryPersistenceAllowed } from "../history/lineage-fence.ts";
-import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../identity/object-uid.ts";
-import { entryByteHash, persistedIdentityOf } from "./byte-token.ts";
-import { serializeMarkdown } from "./entry-file-format.ts";
+import { ordinaryPersistenceAllowed } from "../disk/lineage-fence.ts";
+import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
+import { entryByteHash, persistedIdentityOf } from "../disk/byte-token.ts";
+import { serializeMarkdown } from "../formats/entry-file-format.ts";
 import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
-import { commitPreparedWrites } from "./landing.ts";
+import { commitPreparedWrites } from "../disk/landing.ts";
 import type {
   EntryMutation,
   EntryMutationPlan,
@@ -20,11 +20,11 @@ import type {
   PreparedEntry,
   StaleEntry,
   UnreadableEntry,
-} from "./persistence-types.ts";
-import { unresolvedRecoveryState } from "./recovery-records.ts";
-import { UndecodableTextError } from "./utf8-text.ts";
-import { entryFileExists, readEntryFileStrictly } from "./world-file-access.ts";
-import { withWorldTransaction } from "./world-transaction.ts";
+} from "../disk/persistence-types.ts";
+import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { UndecodableTextError } from "../base/utf8-text.ts";
+import { entryFileExists, readEntryFileStrictly } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 
 export function persistEntryMutation(
   root: string,

@@ -6,7 +6,7 @@ import path from "node:path/posix";
 
 import { draftNameProblem, type DraftResult, type NamedDraft } from "../../common/git.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { entryFileExists } from "../entries/world-file-access.ts";
+import { entryFileExists } from "../disk/world-file-access.ts";
 import { HISTORY_SCAN_LIMIT, logForFile } from "./file-history.ts";
 import { commitPaths, isRepo, toRepoPath } from "./repository.ts";
 import { askGit, gitText, runGit } from "./run-git.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { entryByteHash } from "../entries/byte-token.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
 import { commitPaths, initRepo } from "./repository.ts";
 import { restoreFileToCommit } from "./restore.ts";
 

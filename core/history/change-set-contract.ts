@@ -6,7 +6,7 @@
 
 import { randomUUID } from "node:crypto";
 
-import { MAX_CANONICAL_CONTENT_DEPTH } from "./canonical-hash.ts";
+import { MAX_CANONICAL_CONTENT_DEPTH } from "../formats/canonical-hash.ts";
 
 export const REVISION_CONTRACT_VERSION = 1;
 /** The bound of the canonical hash, so that content which may be recorded always has one. */

@@ -3,8 +3,8 @@
 // A value is judged as it will be read back: a key outside a record's exact set is a problem, never ignored.
 
 import { isFilledText, isOneOf } from "../../common/unknown-values.ts";
-import { isSingletonKey } from "../singletons/singleton-keys.ts";
-import { hiddenMember, isPlainObject } from "./canonical-hash.ts";
+import { isSingletonKey } from "../formats/singleton-keys.ts";
+import { hiddenMember, isPlainObject } from "../formats/canonical-hash.ts";
 import {
   AFTER_STATE_PAYLOAD_KEYS,
   ASSET_CONTENT_OPERATION_TYPES,

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { setIdentityWriteListener } from "../identity/identity-write-signal.ts";
-import { LINEAGE_ACTIVATION_RECORD } from "./lineage-fence.ts";
-import { RESTORE_TOOLS } from "./recovery-switches-by-flag.ts";
+import { setIdentityWriteListener } from "../disk/identity-write-signal.ts";
+import { LINEAGE_ACTIVATION_RECORD } from "../disk/lineage-fence.ts";
+import { RESTORE_TOOLS } from "../start/recovery-switches-by-flag.ts";
 import { moveCanonicalFolderAside, OPERATOR_TOOL_IDS, OPERATOR_TOOL_POLICIES } from "./recovery-switches.ts";
 import type { OperatorToolId } from "./recovery-switches.ts";
 

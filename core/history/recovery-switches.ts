@@ -8,13 +8,13 @@ import { codeOrMessage } from "../../common/unknown-values.ts";
 import { lstat, rename } from "node:fs/promises";
 import path from "node:path";
 
-import { unresolvedRecoveryState } from "../entries/recovery-records.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
+import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { restorePathProblem } from "../git/restore-path.ts";
-import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
-import { isNotFound } from "../shell/state-files.ts";
-import { readLineageActivation } from "./lineage-fence.ts";
-import type { SystemWriterId } from "./system-writers.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { readLineageActivation } from "../disk/lineage-fence.ts";
+import type { SystemWriterId } from "../disk/system-writers.ts";
 
 export interface OperatorToolPolicy {
   policy: "disabled-after-activation";
@@ -97,13 +97,6 @@ export interface OperatorRestoreResult {
   /** Why not. Absent when there was nothing to move. */
   refused?: string;
 }
-
-/** The guarded move, as the owner of the moved data is given it. */
-export type MoveAside<Tool extends OperatorToolId> = (
-  root: string,
-  tool: Tool,
-  relativePath: string,
-) => Promise<OperatorRestoreResult>;
 
 const MOST_BACKUPS_OF_ONE_SECOND = 1000;
 

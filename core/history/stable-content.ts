@@ -2,7 +2,7 @@
 // change without a word is therefore refused before it is recorded. Each rule answers the first problem as a
 // sentence, or null; none throws, however odd or deep the value is.
 
-import { hiddenMember, isPlainObject, namedArrayMember } from "./canonical-hash.ts";
+import { hiddenMember, isPlainObject, namedArrayMember } from "../formats/canonical-hash.ts";
 import { MAX_REVISION_CONTENT_DEPTH } from "./change-set-contract.ts";
 
 /** The containers from the start of a walk to the present place; meeting one again is a cycle. */

@@ -4,10 +4,10 @@ import { dirname, join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { entryByteHash } from "../entries/byte-token.ts";
-import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { attestIdentityMigrationLocked, isIssuedAttestation } from "./identity-attestation.ts";
-import { disposeOccupancyIndex } from "./occupancy-index.ts";
+import { disposeOccupancyIndex } from "../world/occupancy/occupancy-index.ts";
 
 const worldUid = "3f0c8c1e-5d0b-4a0a-9d53-0f6f4f1f6a10";
 const uid = (digit: number) => `${digit}b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b`;

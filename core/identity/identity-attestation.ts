@@ -6,18 +6,18 @@
 import type { ObjectIdentityReport } from "../../common/identity.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import type { FolderMap } from "../entries/entry-file-format.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
 import type {
   AttestationClaims,
   IdentityAttestation,
   ToleratedCollision,
-} from "../entries/tracked-persistence.ts";
-import { listSchemasFromDisk } from "../schemas/schema-store.ts";
-import { RESERVING_STATES } from "../world/tombstone-record.ts";
-import { readAllTombstones } from "../world/tombstone-store.ts";
+} from "../saving/tracked-persistence.ts";
+import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
+import { RESERVING_STATES } from "../formats/tombstone-record.ts";
+import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { IDENTITY_MIGRATION_OBJECTS, loadManifest } from "../world/world-manifest.ts";
-import type { IdentityOccupancy } from "./identity-occupancy.ts";
-import { occupancyForProof } from "./occupancy-index.ts";
+import type { IdentityOccupancy } from "../world/occupancy/identity-occupancy.ts";
+import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 
 export const REQUIRED_IDENTITY_MIGRATION = IDENTITY_MIGRATION_OBJECTS;
 

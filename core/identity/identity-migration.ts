@@ -26,20 +26,20 @@ import type {
   ObjectIdentityRecord,
 } from "../../common/identity.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { sha256OfBytes } from "../entries/file-content-hash.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import type { FolderMap } from "../entries/entry-file-format.ts";
-import { commitPreparedWrites } from "../entries/landing.ts";
-import type { PreparedWrite } from "../entries/persistence-types.ts";
-import { unresolvedRecoveryState, writeFlushed } from "../entries/recovery-records.ts";
-import { readEntryFileBytes } from "../entries/world-file-access.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { commitPreparedWrites } from "../disk/landing.ts";
+import type { PreparedWrite } from "../disk/persistence-types.ts";
+import { unresolvedRecoveryState, writeFlushed } from "../disk/recovery-records.ts";
+import { readEntryFileBytes } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { commitPaths } from "../git/repository.ts";
-import { systemWriteAllowed } from "../history/system-writers.ts";
-import { isSomethingAt } from "../shell/file-presence.ts";
-import { oneFileAddressOfPath } from "../singletons/one-file-address.ts";
-import { afterOneFileLanding } from "../singletons/one-file-writers.ts";
-import { worldFileText } from "../world/world-identity-file.ts";
+import { systemWriteAllowed } from "../disk/system-writers.ts";
+import { isSomethingAt } from "../base/file-presence.ts";
+import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
+import { afterOneFileLanding } from "../saving/one-file-writers.ts";
+import { worldFileText } from "../formats/world-identity-file.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import {
   IDENTITY_MIGRATION_OBJECTS,
@@ -49,18 +49,18 @@ import {
   manifestWithMigration,
   recordIdentityMigration,
 } from "../world/world-manifest.ts";
-import { byText } from "./identity-families.ts";
-import { giveIdentity } from "./identity-line.ts";
+import { byText } from "../world/occupancy/identity-families.ts";
+import { giveIdentity } from "../formats/identity-line.ts";
 import {
   checkMigrationEligibility,
   describeSpace,
   preflightEntryIdentityMigration,
 } from "./identity-preflight.ts";
-import { inPortions } from "./in-portions.ts";
-import { scanObjectIdentity } from "./identity-scan.ts";
-import { signalIdentityFilesWritten } from "./identity-write-signal.ts";
-import { generateObjectUid } from "./object-uid.ts";
-import { MANIFEST_RELATIVE_PATH } from "./occupancy-places.ts";
+import { inPortions } from "../base/in-portions.ts";
+import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { generateObjectUid } from "../disk/object-uid.ts";
+import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
 
 export const BACKUP_PREFIX = "_entry-identity-backup-";
 export const MIGRATION_COMMIT_MESSAGE = "Assign stable object identities";

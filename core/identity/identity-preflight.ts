@@ -14,18 +14,18 @@ import type {
   ScanProblem,
 } from "../../common/identity.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import type { FolderMap } from "../entries/entry-file-format.ts";
-import { readEntryFileBytes } from "../entries/world-file-access.ts";
-import { canReach } from "../shell/file-presence.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { readEntryFileBytes } from "../disk/world-file-access.ts";
+import { canReach } from "../base/file-presence.ts";
 import { normalizeWorldPath, type WorldLocations } from "../world/world-locations.ts";
 import { IDENTITY_MIGRATION_OBJECTS, loadManifest } from "../world/world-manifest.ts";
-import { byText } from "./identity-families.ts";
-import { giveIdentity } from "./identity-line.ts";
-import { inPortions } from "./in-portions.ts";
-import { scanObjectIdentity } from "./identity-scan.ts";
-import { generateObjectUid } from "./object-uid.ts";
-import { MANIFEST_RELATIVE_PATH } from "./occupancy-places.ts";
+import { byText } from "../world/occupancy/identity-families.ts";
+import { giveIdentity } from "../formats/identity-line.ts";
+import { inPortions } from "../base/in-portions.ts";
+import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
+import { generateObjectUid } from "../disk/object-uid.ts";
+import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
 
 /** Raised, it makes every earlier approval void. */
 export const PLAN_FINGERPRINT_VERSION = 3;

@@ -5,12 +5,12 @@
 import type { ReidentifyRefusal, ReidentifyRequest, ReidentifyResult } from "../../common/identity.ts";
 import type { PersistenceStatus } from "../../common/persistence.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { persistBuiltCrossFamilyIntentLocked } from "../entries/cross-family-landing.ts";
-import type { CrossFamilyIntent } from "../entries/cross-family-types.ts";
-import { readConfined } from "../entries/entry-bin-plan.ts";
-import type { FolderMap } from "../entries/entry-file-format.ts";
-import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../entries/persistence-dispatcher.ts";
-import { generateObjectUid, isValidObjectUid } from "./object-uid.ts";
+import { persistBuiltCrossFamilyIntentLocked } from "../entries/cross-family/cross-family-landing.ts";
+import type { CrossFamilyIntent } from "../saving/cross-family-types.ts";
+import { readConfined } from "../world/bin/entry-bin-plan.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../saving/persistence-dispatcher.ts";
+import { generateObjectUid, isValidObjectUid } from "../disk/object-uid.ts";
 
 /** The history of a world tells the person's own changes from ours by these names. */
 export const REIDENTIFY_USER_SUBSYSTEM = "identity-reidentify";

@@ -5,9 +5,9 @@ import { dirname, join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { entryByteHash } from "../entries/byte-token.ts";
-import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
-import { disposeOccupancyIndex } from "./occupancy-index.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import { disposeOccupancyIndex } from "../world/occupancy/occupancy-index.ts";
 import { reidentifyByUser } from "./reidentify.ts";
 import { resolveIdentitiesOnLoad } from "./resolve-on-load.ts";
 

@@ -5,14 +5,14 @@
 import { resolve } from "node:path";
 
 import type { IdentityAsk, IdentityResolutionReport } from "../../common/identity.ts";
-import type { FolderMap } from "../entries/entry-file-format.ts";
-import { currentTrackedPersistence } from "../entries/tracked-persistence.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
-import { persistenceRouteOf, readLineageActivation } from "../history/lineage-fence.ts";
-import { reservedIdentities } from "../world/tombstone-store.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
+import { reservedIdentities } from "../formats/tombstone-store.ts";
 import { type UndecidableReason, whichIsTheCopy } from "./copy-order.ts";
 import { type DuplicateAsk, resolveDuplicateIdentities } from "./duplicate-resolution.ts";
-import { occupancyForProof } from "./occupancy-index.ts";
+import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import { reidentifySystem } from "./reidentify.ts";
 
 export const SAVING_PAUSED_SENTENCE = "Saving in this world is paused until you confirm.";

@@ -4,11 +4,19 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import { getActiveCalendar, readActiveCalendarChoice, setActiveCalendar } from "./active-calendar.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import {
+  getActiveCalendar,
+  readActiveCalendarChoice,
+  setActiveCalendar,
+} from "../singletons/active-calendar.ts";
 import { GREGORIAN_DEFINITION } from "../../common/built-in-calendars.ts";
-import { parseCalendarYaml, prepareCalendarBytes, serialiseCalendarYaml } from "./calendar-format.ts";
-import { MIGRATION_MARKER_FILENAME } from "./calendar-names.ts";
+import {
+  parseCalendarYaml,
+  prepareCalendarBytes,
+  serialiseCalendarYaml,
+} from "../formats/calendar-format.ts";
+import { MIGRATION_MARKER_FILENAME } from "../formats/calendar-names.ts";
 import { listCalendars, upsertCalendar } from "./calendars.ts";
 
 let world: string;

@@ -5,17 +5,16 @@ import path from "node:path";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { CREATE_CLAIMED_CODE, publishExclusively } from "../entries/landing.ts";
-import { stagedTempPathFor } from "../entries/staged-temp-names.ts";
-import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
-import { generateObjectUid } from "../identity/object-uid.ts";
-import { readObjectFiles } from "../singletons/one-file-folder.ts";
-import type { ObjectFileText } from "../singletons/one-file-folder.ts";
-import { saveOneFileObject } from "../singletons/one-file-intent.ts";
+import { CREATE_CLAIMED_CODE, publishExclusively } from "../disk/landing.ts";
+import { stagedTempPathFor } from "../disk/staged-temp-names.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { generateObjectUid } from "../disk/object-uid.ts";
+import { readObjectFiles } from "../formats/one-file-folder.ts";
+import type { ObjectFileText } from "../formats/one-file-folder.ts";
+import { saveOneFileObject } from "../saving/one-file-intent.ts";
 import { BUNDLED_CALENDARS } from "../../common/built-in-calendars.ts";
-import type { MoveAside, OperatorRestoreResult } from "../history/recovery-switches.ts";
-import { readCalendarYaml, serialiseCalendarYaml } from "./calendar-format.ts";
-import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "./calendar-names.ts";
+import { readCalendarYaml, serialiseCalendarYaml } from "../formats/calendar-format.ts";
+import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "../formats/calendar-names.ts";
 import { installOnFirstRun } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 
@@ -114,12 +113,4 @@ async function createIfAbsent(file: string, text: string): Promise<boolean> {
     if ((error as NodeJS.ErrnoException).code === CREATE_CLAIMED_CODE) return false;
     throw error;
   }
-}
-
-/** Moves the marker aside; the next listing installs the built-in calendars that are missing by then. */
-export function restorePreStage6_2aCalendars(
-  root: string,
-  moveAside: MoveAside<"recovery:calendars-pre-stage6-2a">,
-): Promise<OperatorRestoreResult> {
-  return moveAside(root, "recovery:calendars-pre-stage6-2a", CALENDAR_MIGRATION_MARKER_PATH);
 }

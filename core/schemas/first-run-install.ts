@@ -5,10 +5,10 @@
 
 import path from "node:path";
 
-import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
-import { systemWriteAllowed } from "../history/system-writers.ts";
-import type { SystemWriterId } from "../history/system-writers.ts";
-import { singleFlightPerWorld } from "../world/single-flight.ts";
+import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
+import { systemWriteAllowed } from "../disk/system-writers.ts";
+import type { SystemWriterId } from "../disk/system-writers.ts";
+import { singleFlightPerWorld } from "../base/single-flight.ts";
 import { diskIo, isFolder } from "./migration-io.ts";
 
 export interface FirstRunInstall {

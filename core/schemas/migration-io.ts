@@ -3,8 +3,8 @@
 
 import { mkdir, readFile, stat } from "node:fs/promises";
 
-import { decodeUtf8Strictly } from "../entries/utf8-text.ts";
-import { isNothingThere, writeFileAtomically } from "../shell/state-files.ts";
+import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+import { isNothingThere, writeFileAtomically } from "../base/state-files.ts";
 
 export interface MigrationIo {
   readonly dryRun: boolean;

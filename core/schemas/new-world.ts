@@ -11,12 +11,12 @@ import type {
   NewWorldFolderState,
 } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { HALVEK_DIR_NAME_MIRROR } from "../history/lineage-fence.ts";
-import { isNotFound } from "../shell/state-files.ts";
-import { ENUM_LISTS_FOLDER_NAME } from "../singletons/pick-list-format.ts";
-import { isSameFolder } from "../world/folder-relations.ts";
-import { SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
-import { GAME_SYSTEM_CONFIG_DIRNAME } from "./game-system-config.ts";
+import { HALVEK_DIR_NAME_MIRROR } from "../disk/lineage-fence.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { ENUM_LISTS_FOLDER_NAME } from "../formats/pick-list-format.ts";
+import { isSameFolder } from "../base/folder-relations.ts";
+import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
+import { GAME_SYSTEM_CONFIG_DIRNAME } from "../formats/entry-types/game-system-config.ts";
 import { applyTemplateToFreshWorld } from "./schema-migration.ts";
 
 /** A folder that holds any of these names is a world. */

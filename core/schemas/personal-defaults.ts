@@ -6,9 +6,14 @@ import path from "node:path";
 
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
+import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { parseSchemaYaml, SCHEMA_DUMP_OPTIONS, schemaToMapping, SchemaShapeError } from "./schema-format.ts";
+import {
+  parseSchemaYaml,
+  SCHEMA_DUMP_OPTIONS,
+  schemaToMapping,
+  SchemaShapeError,
+} from "../formats/entry-types/schema-format.ts";
 
 export const PERSONAL_DEFAULTS_DIRNAME = "halvek-personal-defaults";
 export const SCHEMAS_SUBDIR = "schemas";

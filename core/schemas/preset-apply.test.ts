@@ -6,11 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { PresetApplyPreview } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { createDeviceBin } from "../world/device-bin.ts";
+import { createDeviceBin } from "../world/bin/device-bin.ts";
 import { applyPreset, planPresetApply, savePresetFromWorld } from "./preset-apply.ts";
 import { createPresetLibrary } from "./preset-library.ts";
 import type { PresetLibrary } from "./preset-library.ts";
-import { parseSchemaYaml, serialiseSchemaYaml } from "./schema-format.ts";
+import { parseSchemaYaml, serialiseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 
 let folder: string;
 let library: PresetLibrary;

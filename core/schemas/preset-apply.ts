@@ -15,13 +15,16 @@ import type {
 } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
-import { readEntryFile } from "../entries/world-file-access.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { oneFileObjectPath } from "../singletons/one-file-address.ts";
-import { parseEnumListYaml } from "../singletons/pick-list-format.ts";
-import { GAME_SYSTEM_CONFIG_DIRNAME, GAME_SYSTEM_CONFIG_FILENAME } from "./game-system-config.ts";
+import { oneFileObjectPath } from "../formats/one-file-address.ts";
+import { parseEnumListYaml } from "../formats/pick-list-format.ts";
+import {
+  GAME_SYSTEM_CONFIG_DIRNAME,
+  GAME_SYSTEM_CONFIG_FILENAME,
+} from "../formats/entry-types/game-system-config.ts";
 import {
   isPresetName,
   presetDescription,
@@ -33,7 +36,7 @@ import {
 import type { SchemaPreset } from "./preset-file.ts";
 import { PRESET_GONE, PRESET_NEEDS_NAME } from "./preset-library.ts";
 import type { PresetLibrary } from "./preset-library.ts";
-import { canonicalSchemaText } from "./retired-shipped-versions.ts";
+import { canonicalSchemaText } from "../formats/entry-types/retired-shipped-versions.ts";
 import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
 import {
   backupKind,

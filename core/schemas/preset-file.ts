@@ -6,8 +6,12 @@ import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { parseEnumListYaml, serialiseEnumList } from "../singletons/pick-list-format.ts";
-import { parseSchemaYaml, SCHEMA_DUMP_OPTIONS, schemaToMapping } from "./schema-format.ts";
+import { parseEnumListYaml, serialiseEnumList } from "../formats/pick-list-format.ts";
+import {
+  parseSchemaYaml,
+  SCHEMA_DUMP_OPTIONS,
+  schemaToMapping,
+} from "../formats/entry-types/schema-format.ts";
 
 export const PRESET_FORMAT_VERSION = 1;
 export const PRESET_EXTENSION = ".halvekpreset";

@@ -6,7 +6,7 @@ import path from "node:path";
 
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
+import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
 import {
   isPresetName,
   parsePreset,

@@ -5,12 +5,12 @@ import path from "node:path";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
-import { entryFileExists } from "../entries/world-file-access.ts";
-import { readObjectFiles } from "../singletons/one-file-folder.ts";
-import type { ObjectFileText } from "../singletons/one-file-folder.ts";
-import { saveOneFileObject } from "../singletons/one-file-intent.ts";
-import { assignRelationshipEdgeId, parseRelationshipEdgeYaml } from "./relationship-edge-format.ts";
-import { RELATIONSHIPS_FOLDER_NAME, RESERVED_FILENAMES } from "./relationship-names.ts";
+import { entryFileExists } from "../disk/world-file-access.ts";
+import { readObjectFiles } from "../formats/one-file-folder.ts";
+import type { ObjectFileText } from "../formats/one-file-folder.ts";
+import { saveOneFileObject } from "../saving/one-file-intent.ts";
+import { assignRelationshipEdgeId, parseRelationshipEdgeYaml } from "../formats/relationship-edge-format.ts";
+import { RELATIONSHIPS_FOLDER_NAME, RESERVED_FILENAMES } from "../formats/relationship-names.ts";
 
 /** Every readable edge, oldest first. Never fails: a bad file is logged and passed over. */
 export async function listRelationshipEdges(root: string): Promise<RelationshipEdge[]> {

@@ -5,20 +5,19 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { RelationshipType } from "../../common/relationships.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
-import type { MoveAside, OperatorRestoreResult } from "../history/recovery-switches.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { installOnFirstRun } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 import {
   MIGRATION_MARKER_FILENAME,
   RELATIONSHIP_TYPES_FILENAME,
   RELATIONSHIPS_FOLDER_NAME,
-} from "./relationship-names.ts";
+} from "../formats/relationship-names.ts";
 import {
   builtInRelationshipTypes,
   parseRelationshipTypesYaml,
   refreshedCatalogue,
-} from "./relationship-type-format.ts";
+} from "../formats/relationship-type-format.ts";
 
 /** Installs the built-in types first where that has not happened. A damaged catalogue reads as the built-in types. */
 export async function listRelationshipTypesFromDisk(root: string): Promise<RelationshipType[]> {
@@ -72,12 +71,4 @@ async function installTypes(folder: string): Promise<void> {
     "User-added types (custom: true) are preserved across re-fires.",
   ];
   await diskIo.writeFile(path.join(folder, MIGRATION_MARKER_FILENAME), `${marker.join("\n")}\n`);
-}
-
-/** Moves the whole folder aside, every edge with it; the next listing installs the built-in types anew. */
-export function restoreRelationshipTypesPreStage7_2a(
-  root: string,
-  moveAside: MoveAside<"recovery:relationship-types-pre-stage7-2a">,
-): Promise<OperatorRestoreResult> {
-  return moveAside(root, "recovery:relationship-types-pre-stage7-2a", RELATIONSHIPS_FOLDER_NAME);
 }

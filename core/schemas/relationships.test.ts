@@ -4,18 +4,18 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { RelationshipEdgeDraft, RelationshipType } from "../../common/relationships.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
-import { prepareRelationshipEdgeBytes } from "./relationship-edge-format.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { prepareRelationshipEdgeBytes } from "../formats/relationship-edge-format.ts";
 import { listRelationshipEdges, upsertRelationshipEdge } from "./relationship-edges.ts";
-import { MIGRATION_MARKER_FILENAME } from "./relationship-names.ts";
+import { MIGRATION_MARKER_FILENAME } from "../formats/relationship-names.ts";
 import {
   builtInRelationshipTypes,
   parseRelationshipTypesYaml,
   planRelationshipTypesWrite,
   serialiseRelationshipTypesYaml,
-} from "./relationship-type-format.ts";
-import { BUNDLED_RELATIONSHIP_TYPES_YAML } from "./built-in-relationship-types.ts";
+} from "../formats/relationship-type-format.ts";
+import { BUNDLED_RELATIONSHIP_TYPES_YAML } from "../formats/built-in-relationship-types.ts";
 import { listRelationshipTypesFromDisk } from "./relationship-types.ts";
 
 let world: string;

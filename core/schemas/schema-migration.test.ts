@@ -4,18 +4,18 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { Schema } from "../../common/schemas.ts";
-import { BUNDLED_SCHEMAS, MIGRATION_MARKER_FILENAME } from "./built-in-schemas.ts";
+import { BUNDLED_SCHEMAS, MIGRATION_MARKER_FILENAME } from "../formats/entry-types/built-in-schemas.ts";
 import { selfHealedRoots } from "./migration-io.ts";
 import { configurePersonalDefaults, writePersonalDefault } from "./personal-defaults.ts";
-import { parseSchemaYaml, serialiseSchemaYaml } from "./schema-format.ts";
+import { parseSchemaYaml, serialiseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   applyTemplateToFreshWorld,
   ensureSchemasMigrated,
   planSchemaMigration,
   rollbackSchemaMigrationWrites,
 } from "./schema-migration.ts";
-import { listSchemasFromDisk } from "./schema-store.ts";
-import { configureSystemTemplatesRoot } from "./system-templates.ts";
+import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
+import { configureSystemTemplatesRoot } from "../formats/entry-types/system-templates.ts";
 
 let folder: string;
 let world: string;

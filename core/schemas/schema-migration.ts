@@ -12,22 +12,22 @@ import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
-import { systemWriteAllowed } from "../history/system-writers.ts";
-import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
-import { isNotFound, writeFileAtomically } from "../shell/state-files.ts";
-import { ENUM_LISTS_FOLDER_NAME, prepareEnumListBytes } from "../singletons/pick-list-format.ts";
-import { MIGRATION_MARKER_FILENAME, SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
+import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
+import { systemWriteAllowed } from "../disk/system-writers.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { ENUM_LISTS_FOLDER_NAME, prepareEnumListBytes } from "../formats/pick-list-format.ts";
+import { MIGRATION_MARKER_FILENAME, SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import {
   GAME_SYSTEM_CONFIG_DIRNAME,
   gameSystemConfigPath,
   resolveActiveTemplate,
   serialiseGameSystemConfig,
-} from "./game-system-config.ts";
+} from "../formats/entry-types/game-system-config.ts";
 import { createOverlayIo, diskIo, isFolder, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
-import { parseSchemaYaml } from "./schema-format.ts";
+import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   forgetSchemaSelfHeal,
   readerThrough,
@@ -36,13 +36,17 @@ import {
   selfHealMissingBundledSchemas,
   warnOfPass,
 } from "./schema-self-heal.ts";
-import { holdsEntriesOfOptionalType, isSchemaFileName, serialiseAsNewWorldSchema } from "./schema-store.ts";
+import {
+  holdsEntriesOfOptionalType,
+  isSchemaFileName,
+  serialiseAsNewWorldSchema,
+} from "../formats/entry-types/schema-store.ts";
 import {
   loadOfferedTemplate,
   resolveTemplateSchemaSet,
   TEMPLATE_ATTRIBUTION_FILENAME,
-} from "./system-templates.ts";
-import type { GameSystemTemplate, TemplateSchemaSet } from "./system-templates.ts";
+} from "../formats/entry-types/system-templates.ts";
+import type { GameSystemTemplate, TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
 
 export interface TemplateRefusal {
   reason: TemplateApplyRefusalReason;

@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { BUNDLED_SCHEMAS, withArtifactWording } from "./built-in-schemas.ts";
-import { parseSchemaYaml } from "./schema-format.ts";
+import { BUNDLED_SCHEMAS, withArtifactWording } from "../formats/entry-types/built-in-schemas.ts";
+import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import { ensureSchemasMigrated } from "./schema-migration.ts";
 import { backfillAssetKindField, backfillItemLabels, forgetSchemaSelfHeal } from "./schema-self-heal.ts";
 

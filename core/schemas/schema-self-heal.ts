@@ -9,33 +9,33 @@ import path from "node:path";
 
 import type { Schema } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { withSystemWriteSlot } from "../history/system-write-quiesce.ts";
-import { systemWriteAllowed } from "../history/system-writers.ts";
-import type { SystemWriterId } from "../history/system-writers.ts";
-import { signalIdentityFilesWritten } from "../identity/identity-write-signal.ts";
+import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
+import { systemWriteAllowed } from "../disk/system-writers.ts";
+import type { SystemWriterId } from "../disk/system-writers.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import {
   ASSET_KIND_FIELD_MARKER_FILENAME,
   ITEM_LABEL_MARKER_FILENAME,
   ITEM_WORDING_SCHEMA_IDS,
   SCHEMAS_FOLDER_NAME,
-} from "./built-in-schemas.ts";
-import { resolveActiveTemplate } from "./game-system-config.ts";
-import type { ReadFileIfPresent } from "./game-system-config.ts";
+} from "../formats/entry-types/built-in-schemas.ts";
+import { resolveActiveTemplate } from "../formats/entry-types/game-system-config.ts";
+import type { ReadFileIfPresent } from "../formats/entry-types/game-system-config.ts";
 import { diskIo, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import {
   canonicalSchemaText,
   isShippedSchemaVersion,
   shippedSchemaAddress,
-} from "./retired-shipped-versions.ts";
-import { parseSchemaYaml } from "./schema-format.ts";
+} from "../formats/entry-types/retired-shipped-versions.ts";
+import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   holdsEntriesOfOptionalType,
   listSchemasFromDisk,
   prepareSchemaBytes,
   prepareSelfHealedSchemaBytes,
-} from "./schema-store.ts";
-import type { TemplateSchemaSet } from "./system-templates.ts";
+} from "../formats/entry-types/schema-store.ts";
+import type { TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
 
 /** The fields whose names change with the type they point at. */
 export const ITEM_LABEL_FIELD_IDS: readonly string[] = [

@@ -6,15 +6,15 @@ import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
 import type { TemplateSwitchPreview, TemplateSwitchRefusal } from "../../common/template-switch.ts";
 import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import { loadAllEntries } from "../entries/entry-file-format.ts";
-import { readEntryFile } from "../entries/world-file-access.ts";
-import { ENUM_LISTS_FOLDER_NAME, parseEnumListYaml } from "../singletons/pick-list-format.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { loadAllEntries } from "../formats/entry-file-format.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
+import { ENUM_LISTS_FOLDER_NAME, parseEnumListYaml } from "../formats/pick-list-format.ts";
 import {
   GAME_SYSTEM_CONFIG_DIRNAME,
   GAME_SYSTEM_CONFIG_FILENAME,
   resolveActiveTemplate,
-} from "./game-system-config.ts";
+} from "../formats/entry-types/game-system-config.ts";
 import {
   canonicalEnumText,
   canonicalSchemaText,
@@ -23,15 +23,15 @@ import {
   isShippedSchemaVersion,
   shippedSchemaAddress,
   templateFileAddress,
-} from "./retired-shipped-versions.ts";
-import { parseSchemaYaml } from "./schema-format.ts";
+} from "../formats/entry-types/retired-shipped-versions.ts";
+import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   loadOfferedTemplate,
   resolveTemplateSchemaSet,
   summariseTemplate,
   TEMPLATE_ATTRIBUTION_FILENAME,
-} from "./system-templates.ts";
-import type { GameSystemTemplate, TemplateSchemaSet } from "./system-templates.ts";
+} from "../formats/entry-types/system-templates.ts";
+import type { GameSystemTemplate, TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
 import { backupKind, fieldLabel, previewToken, readWorldSchemas } from "./world-type-changes.ts";
 import type { WorldSchemaFile, WorldSchemaFiles } from "./world-type-changes.ts";
 

@@ -6,10 +6,10 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { Schema } from "../../common/schemas.ts";
 import type { TemplateSwitchPreview } from "../../common/template-switch.ts";
-import { BUNDLED_SCHEMAS } from "./built-in-schemas.ts";
-import { readGameSystemState } from "./game-system-config.ts";
-import { parseSchemaYaml, serialiseSchemaYaml } from "./schema-format.ts";
-import { configureSystemTemplatesRoot } from "./system-templates.ts";
+import { BUNDLED_SCHEMAS } from "../formats/entry-types/built-in-schemas.ts";
+import { readGameSystemState } from "../formats/entry-types/game-system-config.ts";
+import { parseSchemaYaml, serialiseSchemaYaml } from "../formats/entry-types/schema-format.ts";
+import { configureSystemTemplatesRoot } from "../formats/entry-types/system-templates.ts";
 import { planTemplateSwitch, switchTemplate } from "./template-switch.ts";
 
 let folder: string;

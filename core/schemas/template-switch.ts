@@ -18,12 +18,12 @@ import type {
   TemplateSwitchRefusal,
 } from "../../common/template-switch.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { persistCrossFamilyIntent } from "../entries/cross-family-landing.ts";
-import type { CrossFamilyMember } from "../entries/cross-family-types.ts";
-import { writeFileAtomically } from "../shell/state-files.ts";
-import { serialiseGameSystemConfig } from "./game-system-config.ts";
+import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
+import { serialiseGameSystemConfig } from "../formats/entry-types/game-system-config.ts";
 import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
-import { TEMPLATE_ATTRIBUTION_FILENAME } from "./system-templates.ts";
+import { TEMPLATE_ATTRIBUTION_FILENAME } from "../formats/entry-types/system-templates.ts";
 import { buildPlan, GAME_SYSTEM_RECORD } from "./template-switch-plan.ts";
 import type { TemplateSwitchWork } from "./template-switch-plan.ts";
 import {

@@ -8,16 +8,16 @@ import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import type { CrossFamilyMember } from "../entries/cross-family-types.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { commitPaths, isRepo } from "../git/repository.ts";
-import { readLineageActivation } from "../history/lineage-fence.ts";
-import { isSomethingAt } from "../shell/file-presence.ts";
-import { isNotFound } from "../shell/state-files.ts";
-import { SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
+import { readLineageActivation } from "../disk/lineage-fence.ts";
+import { isSomethingAt } from "../base/file-presence.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { withoutIdentity } from "./preset-file.ts";
-import { parseIfSchema } from "./schema-format.ts";
-import { isSchemaFileName } from "./schema-store.ts";
+import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
+import { isSchemaFileName } from "../formats/entry-types/schema-store.ts";
 
 export interface WorldSchemaFile {
   /** Of the type in it, or the file's name when it does not read. */

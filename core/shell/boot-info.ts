@@ -1,6 +1,6 @@
 import type { BootInfo } from "../../common/bridge/application.ts";
 import type { Application } from "../../runtime/index.ts";
-import { testSwitchOn } from "./development-switches.ts";
+import { testSwitchOn } from "../base/development-switches.ts";
 
 /** What a page knows before its first statement runs. */
 export function bootInfo({ version, installed }: Pick<Application, "version" | "installed">): BootInfo {

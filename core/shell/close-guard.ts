@@ -6,7 +6,7 @@
 import { applicationMembers } from "../../common/bridge/application.ts";
 import type { CloseRequest, UnsavedChoice, UpdateRestartOutcome } from "../../common/bridge/application.ts";
 import type { AppWindow, Dialogs, MessageBoxOptions } from "../../runtime/index.ts";
-import { pushTo } from "../bridge/registry.ts";
+import { pushTo } from "./push.ts";
 
 export const SAVE_ANSWER_WAIT_MS = 30_000;
 export const DISCARD_ANSWER_WAIT_MS = 1_500;

@@ -12,7 +12,7 @@ import { nodeStackLineParser, ServerRuntimeClient } from "@sentry/core/server";
 
 import type { CrashReportingStatus } from "../../common/bridge/settings.ts";
 import { scrubCrashEvent } from "./crash-scrub.ts";
-import { writeFileAtomically } from "./state-files.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 
 export const CRASH_PREFS_FILENAME = "halvek-crash-reporting.json";
 export const DEFAULT_CRASH_PREFS = { enabled: true };

@@ -2,9 +2,9 @@
 import type { AppSettings } from "../../common/settings.ts";
 import type { AppWindow, Desktop } from "../../runtime/index.ts";
 import { windowIconPath } from "./app-icons.ts";
-import type { PageMessage } from "./app-log.ts";
+import type { PageMessage } from "../base/app-log.ts";
 import type { CloseGuard } from "./close-guard.ts";
-import { validateExternalUrl } from "./external-links.ts";
+import { validateExternalUrl } from "./links/external-links.ts";
 import { pageBackgroundFor } from "./themes.ts";
 import { attachWindowRecovery } from "./window-recovery.ts";
 

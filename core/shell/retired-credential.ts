@@ -1,7 +1,7 @@
 import { unlink } from "node:fs/promises";
 import { join } from "node:path";
 
-import { isNotFound } from "./state-files.ts";
+import { isNotFound } from "../base/state-files.ts";
 
 export const LEGACY_BROKER_AUTH_FILENAME = "halvek-broker-auth.json";
 

@@ -22,8 +22,8 @@ import type {
   ViewSettings,
 } from "../../common/settings.ts";
 import { coerceAccessibility, migrateLegacyThemeRecord, newInstallAccessibility } from "./accessibility.ts";
-import { SETTINGS_FILE } from "./data-folder.ts";
-import { isNotFound, withStateFile } from "./state-files.ts";
+import { SETTINGS_FILE } from "../base/data-folder.ts";
+import { isNotFound, withStateFile } from "../base/state-files.ts";
 import { coerceCustomThemes } from "./themes.ts";
 
 /** What is held in memory: everything but the open world. */

@@ -1,6 +1,6 @@
 /** Offers a way on when a window's page died or never came, so that nobody is left before a blank one. */
 import type { AppWindow, MessageBoxOptions } from "../../runtime/index.ts";
-import { PRODUCT_NAME } from "./data-folder.ts";
+import { PRODUCT_NAME } from "../base/data-folder.ts";
 
 /** Another navigation took the place of the one that failed. */
 const REPLACED = -3;

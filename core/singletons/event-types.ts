@@ -7,13 +7,13 @@ import type { ExpectedPrior } from "../../common/one-file.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import type { ReadAuthority } from "../entries/read-tokens.ts";
-import { EVENT_TYPES_CANONICAL_DOMAIN } from "../history/canonical-hash.ts";
+import type { ReadAuthority } from "./read-tokens.ts";
+import { EVENT_TYPES_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
 import { parseListStrict, prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
-import { EVENT_TYPE_ANCHORS } from "./preserve-unknown-content.ts";
-import { singletonPath } from "./singleton-keys.ts";
-import { SingletonWriteRefused } from "./singleton-write-gate.ts";
+import { EVENT_TYPE_ANCHORS } from "../formats/preserve-unknown-content.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
+import { SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
 
 const FORMAT: ListFileFormat<EventTypeConfig> = {
   family: "event-types",

@@ -11,7 +11,7 @@ import type {
   RuleContradictionFinding,
 } from "../../common/review-findings.ts";
 import { isText, isFilledText } from "../../common/unknown-values.ts";
-import { writeFileAtomically } from "../shell/state-files.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import { isDateTimeText, oneOf, isTextList, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { CURRENT_VERSION, plainYamlText, readVersionedList } from "./versioned-list-file.ts";

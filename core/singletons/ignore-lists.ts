@@ -12,14 +12,18 @@ import { crossRefIgnoreKey, findingIgnoreKey, namingIgnoreKey } from "../../comm
 import type { CrossRefIgnore, FindingIgnore, NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
 import { hasText, isFilledText, isText } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { IGNORE_LIST_ANCHORS } from "./preserve-unknown-content.ts";
+import { IGNORE_LIST_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import { isDateTimeText, oneOf, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
-import { SINGLETON_LABELS, singletonPath } from "./singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
-import type { WritablePrior } from "./singleton-write-gate.ts";
+import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
+import {
+  expectedPriorFrom,
+  SingletonWriteRefused,
+  writablePriorFromBytes,
+} from "../formats/singleton-write-gate.ts";
+import type { WritablePrior } from "../formats/singleton-write-gate.ts";
 import { CURRENT_VERSION, parseVersionedList, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
 

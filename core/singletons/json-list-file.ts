@@ -7,14 +7,14 @@ import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import type { ReadAuthority, ReadTokenFamily } from "../entries/read-tokens.ts";
-import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
-import { isNotFound } from "../shell/state-files.ts";
-import { preserveUnknownContentJson } from "./preserve-unknown-content.ts";
-import type { ArrayAnchor } from "./preserve-unknown-content.ts";
-import { SINGLETON_LABELS, singletonPath } from "./singleton-keys.ts";
-import { saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import { refuseIfLossy, SingletonWriteRefused } from "./singleton-write-gate.ts";
+import type { ReadAuthority, ReadTokenFamily } from "./read-tokens.ts";
+import type { CanonicalHashDomain } from "../formats/canonical-hash.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { preserveUnknownContentJson } from "../formats/preserve-unknown-content.ts";
+import type { ArrayAnchor } from "../formats/preserve-unknown-content.ts";
+import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";
+import { saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
+import { refuseIfLossy, SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
 
 export interface ListFileFormat<Item> {
   family: ReadTokenFamily;

@@ -13,9 +13,13 @@ import {
 import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
-import { singletonPath } from "./singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
+import {
+  expectedPriorFrom,
+  SingletonWriteRefused,
+  writablePriorFromBytes,
+} from "../formats/singleton-write-gate.ts";
 
 const LABEL = "name patterns";
 const CURRENT_VERSION = 1;

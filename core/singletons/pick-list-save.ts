@@ -1,7 +1,7 @@
 import type { EnumList } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { saveOneFileObject } from "./one-file-intent.ts";
-import { assertEnumListWritable, listEnumLists } from "./pick-list-format.ts";
+import { saveOneFileObject } from "../saving/one-file-intent.ts";
+import { assertEnumListWritable, listEnumLists } from "../formats/pick-list-format.ts";
 
 /**
  * Saves one pick list and answers all of the world's, read again. `expected` is the token of the file the editor

@@ -1,6 +1,6 @@
 import { yamlCompat } from "../../common/yaml.ts";
-import { preserveUnknownContent } from "./preserve-unknown-content.ts";
-import type { ArrayAnchor, AuthorisedDeletion } from "./preserve-unknown-content.ts";
+import { preserveUnknownContent } from "../formats/preserve-unknown-content.ts";
+import type { ArrayAnchor, AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
 
 /**
  * The text that a save of a YAML settings file lands. `write` makes the family's own text of a model. Whatever the prior

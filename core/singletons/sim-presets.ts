@@ -15,15 +15,19 @@ import type {
   VariableValues,
 } from "../../common/world-settings.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { isNotFound } from "../shell/state-files.ts";
+import { isNotFound } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { SIM_PRESET_ANCHORS } from "./preserve-unknown-content.ts";
-import type { AuthorisedDeletion } from "./preserve-unknown-content.ts";
+import { SIM_PRESET_ANCHORS } from "../formats/preserve-unknown-content.ts";
+import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
 import { mergedSettingsText } from "./settings-yaml.ts";
-import { singletonPath } from "./singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "./singleton-save.ts";
-import { expectedPriorFrom, SingletonWriteRefused, writablePriorFromBytes } from "./singleton-write-gate.ts";
-import type { WritablePrior } from "./singleton-write-gate.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
+import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
+import {
+  expectedPriorFrom,
+  SingletonWriteRefused,
+  writablePriorFromBytes,
+} from "../formats/singleton-write-gate.ts";
+import type { WritablePrior } from "../formats/singleton-write-gate.ts";
 import { deriveUniqueId } from "./unique-id.ts";
 
 const LABEL = "sim presets";

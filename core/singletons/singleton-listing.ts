@@ -1,9 +1,9 @@
 import type { SingletonFamily, SingletonListing } from "../../common/one-file.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import type { ByteToken } from "../../common/persistence.ts";
-import { entryByteHash } from "../entries/byte-token.ts";
-import { readEntryFile } from "../entries/world-file-access.ts";
-import { singletonPath } from "./singleton-keys.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
 
 /**
  * What the family's reader makes of its file, with the token of the very bytes it read. A reader may repair its file

@@ -7,12 +7,12 @@ import path from "node:path";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import type { ReadAuthority } from "../entries/read-tokens.ts";
-import { TIMELINE_ANCHORS_CANONICAL_DOMAIN } from "../history/canonical-hash.ts";
+import type { ReadAuthority } from "./read-tokens.ts";
+import { TIMELINE_ANCHORS_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
 import { prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
-import { TIMELINE_ANCHOR_ANCHORS } from "./preserve-unknown-content.ts";
-import { singletonPath } from "./singleton-keys.ts";
+import { TIMELINE_ANCHOR_ANCHORS } from "../formats/preserve-unknown-content.ts";
+import { singletonPath } from "../formats/singleton-keys.ts";
 
 const FORMAT: ListFileFormat<TimelineAnchor> = {
   family: "timeline-anchors",

@@ -5,7 +5,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import { isMapping } from "../../common/unknown-values.ts";
-import { isNotFound, withStateFile } from "../shell/state-files.ts";
+import { isNotFound, withStateFile } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 
 export const CURRENT_VERSION = 1;

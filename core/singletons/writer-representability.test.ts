@@ -1,6 +1,6 @@
 import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { expect, test } from "vitest";
-import { oneFileObjectFamily } from "./one-file-families.ts";
+import { oneFileObjectFamily } from "../formats/one-file-families.ts";
 import { assessWriterRepresentability } from "./writer-representability.ts";
 
 const stamps = "created_at: 2024-05-01T10:00:00Z\nupdated_at: 2024-05-01\n";

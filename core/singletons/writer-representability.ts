@@ -8,11 +8,11 @@ import {
   canonicalContentHashOfBytes,
   CanonicalInputError,
   canonicalInputForKind,
-} from "../history/canonical-input.ts";
-import type { CanonicalInput } from "../history/canonical-input.ts";
-import type { CanonicalHashDomain } from "../history/canonical-hash.ts";
-import type { RoundTrip } from "./one-file-families.ts";
-import { contentPaths } from "./preserve-unknown-content.ts";
+} from "../formats/canonical-input.ts";
+import type { CanonicalInput } from "../formats/canonical-input.ts";
+import type { CanonicalHashDomain } from "../formats/canonical-hash.ts";
+import type { RoundTrip } from "../formats/one-file-families.ts";
+import { contentPaths } from "../formats/preserve-unknown-content.ts";
 
 export type RepresentabilityVerdict =
   | { representable: true }

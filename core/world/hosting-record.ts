@@ -8,14 +8,14 @@ import path from "node:path";
 
 import type { HostingRecord, HostingRecordLoad } from "../../common/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { isNotFound } from "../shell/state-files.ts";
+import { isNotFound } from "../base/state-files.ts";
 import {
   isPositiveInteger,
   readWorldFile,
   WORLD_DIRNAME,
   type WorldFileWrite,
   writeWorldFileAtomically,
-} from "./world-identity-file.ts";
+} from "../formats/world-identity-file.ts";
 import { isValidWorldUid, loadManifest } from "./world-manifest.ts";
 
 export const HOSTING_FILE_NAME = "hosting.yaml";

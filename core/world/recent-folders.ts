@@ -5,9 +5,9 @@ import { mkdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
-import { splitRelativePath } from "../entries/entry-file-format.ts";
-import { listMarkdownFiles } from "../entries/markdown-files.ts";
-import { isNotFound, withStateFile } from "../shell/state-files.ts";
+import { splitRelativePath } from "../formats/entry-file-format.ts";
+import { listMarkdownFiles } from "../disk/markdown-files.ts";
+import { isNotFound, withStateFile } from "../base/state-files.ts";
 
 export const RECENT_FOLDERS_FILENAME = "halvek-recent-folders.json";
 export const MAX_RECENT = 12;

@@ -3,17 +3,17 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { entryByteHash } from "../entries/byte-token.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
 import {
   newTransactionUid,
   RECORD_VERSION,
   type RecoveryIntent,
   worldSignatureFor,
   writeRecoveryIntent,
-} from "../entries/recovery-records.ts";
-import { stagedTempPathFor } from "../entries/staged-temp-names.ts";
+} from "../disk/recovery-records.ts";
+import { stagedTempPathFor } from "../disk/staged-temp-names.ts";
 import { recoverWorldBeforeLoad, recoverWorldForLoad, type WorldLoadSteps } from "./recovery-before-load.ts";
-import { singleFlightPerWorld } from "./single-flight.ts";
+import { singleFlightPerWorld } from "../base/single-flight.ts";
 
 let root: string;
 beforeEach(async () => {

@@ -4,10 +4,10 @@
 import path from "node:path";
 
 import type { RecoveryRecordCounts, WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
-import { recoverInterruptedTransactions } from "../entries/landing-recovery.ts";
-import { classifyPendingRecovery, unresolvedRecoveryState } from "../entries/recovery-records.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
-import { readLineageActivation, worldOpenCompatibility } from "../history/lineage-fence.ts";
+import { recoverInterruptedTransactions } from "../disk/landing-recovery.ts";
+import { classifyPendingRecovery, unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
 
 /** `tracked-only`: the tracked engine asks, and no record of another engine may be finished in its name. */
 export type RecoveryAdmission = "ordinary-load" | "tracked-only";

@@ -15,7 +15,7 @@ import {
   type TreePosition,
 } from "../../common/tree-layouts.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { type HeldStateFile, isNotFound, withStateFile } from "../shell/state-files.ts";
+import { type HeldStateFile, isNotFound, withStateFile } from "../base/state-files.ts";
 
 export const LAYOUT_DIRNAME = "halvek-tree-layout";
 

@@ -11,13 +11,13 @@ import type {
   WorldIdentityResolution,
 } from "../../common/world.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { withWorldTransaction } from "../entries/world-transaction.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import {
   type ActivatedLineage,
   type IndeterminateLineage,
   readLineageActivation,
-} from "../history/lineage-fence.ts";
-import { canReach } from "../shell/file-presence.ts";
+} from "../disk/lineage-fence.ts";
+import { canReach } from "../base/file-presence.ts";
 import { loadHostingRecord } from "./hosting-record.ts";
 import { normalizeWorldPath, type WorldLocations } from "./world-locations.ts";
 import { createManifest, loadManifest, reidentifyManifest } from "./world-manifest.ts";

@@ -12,7 +12,7 @@ import {
   readWorldFile,
   WORLD_DIRNAME,
   writeWorldFileAtomically,
-} from "./world-identity-file.ts";
+} from "../formats/world-identity-file.ts";
 
 export const FILE_NAME = "world.yaml";
 export const CURRENT_MANIFEST_VERSION = 1;

@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import { persistAssetImport } from "../../core/entries/asset-import.ts";
-import { prepareAssetManifestBytes } from "../../core/entries/asset-manifest.ts";
-import { recoverInterruptedTransactions } from "../../core/entries/landing-recovery.ts";
+import { persistAssetImport } from "../../core/entries/assets/asset-import.ts";
+import { prepareAssetManifestBytes } from "../../core/formats/asset-manifest.ts";
+import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
 
 const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0xff, 0xfe, 0x00]);

@@ -1,12 +1,12 @@
 import { chmod, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
-import { entryByteHash } from "../../core/entries/byte-token.ts";
-import { persistCrossFamilyIntent } from "../../core/entries/cross-family-landing.ts";
-import type { CrossFamilyIntent, CrossFamilyMember } from "../../core/entries/cross-family-types.ts";
-import { recoverInterruptedTransactions } from "../../core/entries/landing-recovery.ts";
-import { createDeviceBin } from "../../core/world/device-bin.ts";
-import { emptyWorldTrash, listWorldTrash, restoreWorldTrashItem } from "../../core/world/world-bin.ts";
+import { entryByteHash } from "../../core/disk/byte-token.ts";
+import { persistCrossFamilyIntent } from "../../core/entries/cross-family/cross-family-landing.ts";
+import type { CrossFamilyIntent, CrossFamilyMember } from "../../core/saving/cross-family-types.ts";
+import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
+import { createDeviceBin } from "../../core/world/bin/device-bin.ts";
+import { emptyWorldTrash, listWorldTrash, restoreWorldTrashItem } from "../../core/world/bin/world-bin.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
 
 const ash =

@@ -2,10 +2,10 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
-import { sha256OfBytes } from "../../core/entries/file-content-hash.ts";
-import { entryByteHash } from "../../core/entries/byte-token.ts";
-import { persistCrossFamilyIntent } from "../../core/entries/cross-family-landing.ts";
-import { recoverInterruptedTransactions } from "../../core/entries/landing-recovery.ts";
+import { sha256OfBytes } from "../../core/disk/file-content-hash.ts";
+import { entryByteHash } from "../../core/disk/byte-token.ts";
+import { persistCrossFamilyIntent } from "../../core/entries/cross-family/cross-family-landing.ts";
+import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
 
 const feast = "---\nid: feast\ntype: festival\n---\n";

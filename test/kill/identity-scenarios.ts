@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
-import { recoverInterruptedTransactions } from "../../core/entries/landing-recovery.ts";
+import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
 import { BACKUP_PREFIX, runEntryIdentityMigration } from "../../core/identity/identity-migration.ts";
 import { preflightEntryIdentityMigration } from "../../core/identity/identity-preflight.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";

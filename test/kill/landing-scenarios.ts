@@ -3,12 +3,12 @@ import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { ABSENT } from "../../common/persistence.ts";
-import { entryByteHash } from "../../core/entries/byte-token.ts";
+import { entryByteHash } from "../../core/disk/byte-token.ts";
 import { planEntryMutations } from "../../core/entries/entry-mutation-plan.ts";
-import { recoverInterruptedTransactions } from "../../core/entries/landing-recovery.ts";
-import { commitPreparedWrites } from "../../core/entries/landing.ts";
+import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
+import { commitPreparedWrites } from "../../core/disk/landing.ts";
 import { persistEntryMutation } from "../../core/entries/ordinary-entry-save.ts";
-import type { PreparedWrite } from "../../core/entries/persistence-types.ts";
+import type { PreparedWrite } from "../../core/disk/persistence-types.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
 
 const hero = "---\nid: hero\nname: Hero\n---\nOnce upon a time.\n";

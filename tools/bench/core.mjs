@@ -3,10 +3,10 @@ import { readFileSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { ABSENT } from "../../common/persistence.ts";
-import { loadAllEntries } from "../../core/entries/entry-file-format.ts";
+import { loadAllEntries } from "../../core/formats/entry-file-format.ts";
 import { persistEntryIntent } from "../../core/entries/entry-intents.ts";
 import { splitFrontMatter } from "../../common/front-matter.ts";
-import { listMarkdownFiles } from "../../core/entries/markdown-files.ts";
+import { listMarkdownFiles } from "../../core/disk/markdown-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 
 /** The median of some runs in milliseconds, after one that warms up. */

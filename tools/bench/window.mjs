@@ -4,7 +4,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { chromium } from "playwright-core";
-import { SETTINGS_FILE } from "../../core/shell/data-folder.ts";
+import { SETTINGS_FILE } from "../../core/base/data-folder.ts";
 import { findBrowser } from "../../runtime/find-browser.ts";
 import { launchTavro, startCore } from "../../test/launch-tavro.ts";
 import { connectDevtools } from "./devtools.mjs";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 
-import { confirmLeave } from "../shell/close-guard.ts";
-import { keysText } from "../shell/shortcuts-keys.ts";
+import { confirmLeave } from "../services/close-guard.ts";
+import { keysText } from "../services/shortcuts-keys.ts";
 import { useEntryModeStore, type EntryMode } from "../store/editing-stores.ts";
 import { Button } from "../widgets/button.tsx";
 import { EntryLockToggle } from "./form/entry-lock-toggle.tsx";

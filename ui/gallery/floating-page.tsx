@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { alertDialog, choiceDialog, confirmDialog, promptDialog } from "../shell/dialogs.tsx";
+import { alertDialog, choiceDialog, confirmDialog, promptDialog } from "../services/dialogs.tsx";
 import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Button } from "../widgets/button.tsx";
 import { FormDialog } from "../widgets/form-dialog.tsx";

@@ -4,7 +4,7 @@ import "./gallery.css";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import themes from "../styles/themes.json" with { type: "json" };
-import { DialogHost } from "../shell/dialogs.tsx";
+import { DialogHost } from "../services/dialogs.tsx";
 import { ControlsPage } from "./controls-page.tsx";
 import { FloatingPage } from "./floating-page.tsx";
 import { LibraryPage } from "./library-page.tsx";

@@ -1,7 +1,7 @@
 import { Fragment, useState } from "react";
 
 import { findEntryById } from "../store/entry-index.ts";
-import { extractWikiLinks } from "../store/wiki-links.ts";
+import { extractWikiLinks } from "../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { classNames } from "../widgets/class-names.ts";
 import type { ComparedParagraph, TextPart } from "./text-comparison.ts";

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useState } from "react";
 import { draftNameProblem, type FileHistoryVersion, type NamedDraft } from "../../common/git.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { alertDialog, promptDialog } from "../shell/dialogs.tsx";
+import { alertDialog, promptDialog } from "../services/dialogs.tsx";
 import { findEntryById } from "../store/entry-index.ts";
 import { useGitStore } from "../store/git-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";

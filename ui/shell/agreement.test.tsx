@@ -6,7 +6,7 @@ import type { AgreementStatus } from "../../common/bridge/application.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { AgreementDialog } from "./agreement-dialog.tsx";
 import { runAgreementGate } from "./agreement.ts";
-import { DialogHost } from "./dialogs.tsx";
+import { DialogHost } from "../services/dialogs.tsx";
 
 afterEach(cleanup);
 

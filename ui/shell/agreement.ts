@@ -1,7 +1,7 @@
 import { create } from "zustand";
 
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import { choiceDialog } from "./dialogs.tsx";
+import { choiceDialog } from "../services/dialogs.tsx";
 
 export type AgreementOutcome = "not-needed" | "already-accepted" | "accepted" | "declined";
 

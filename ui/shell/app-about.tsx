@@ -4,7 +4,7 @@ import { AppDialog } from "../widgets/app-dialog.tsx";
 import { Button } from "../widgets/button.tsx";
 import { lastCheckedText } from "../widgets/relative-time.ts";
 import { useAppUpdateStore } from "./app-updates.ts";
-import { useUiStore } from "./frame-state.ts";
+import { useUiStore } from "../services/frame-state.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
 import { AboutUpdateAction, AboutUpdateProgress, type UpdateAction } from "./update-cues.tsx";
 

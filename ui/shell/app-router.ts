@@ -1,8 +1,9 @@
 import { createHashRouter, redirect, type RouteObject } from "react-router";
 
 import { useDoverodizStore } from "../store/world-store.ts";
-import { Frame, FrameCrash } from "./frame.tsx";
-import { LIBRARY_ROUTE, MOVED_ROUTES, SCREENS } from "./routes.tsx";
+import { Frame, FrameCrash } from "./frame/frame.tsx";
+import { MOVED_ROUTES, SCREENS } from "./routes.tsx";
+import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { NotFoundScreen, ScreenCrashPanel } from "./start-screens.tsx";
 
 const screens: RouteObject[] = SCREENS.map(({ path, load }) => ({

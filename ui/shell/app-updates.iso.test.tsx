@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { UpdateRestartOutcome } from "../../common/bridge/application.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { compareVersions, runUpdateRestart } from "./app-updates.ts";
-import { DialogHost } from "./dialogs.tsx";
+import { DialogHost } from "../services/dialogs.tsx";
 
 afterEach(() => {
   cleanup();

@@ -9,8 +9,8 @@ import type {
   UpdateRestartOutcome,
 } from "../../common/bridge/application.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
-import { choiceDialog, confirmDialog } from "./dialogs.tsx";
-import { useNotificationStore } from "./notifications.ts";
+import { choiceDialog, confirmDialog } from "../services/dialogs.tsx";
+import { useNotificationStore } from "../services/notifications.ts";
 
 interface AppUpdateState {
   /** As the core told it last. */

@@ -10,11 +10,11 @@ import { AgreementDialog } from "./agreement-dialog.tsx";
 import { useAccessibilityStyles } from "./app-appearance.ts";
 import type { AppRouter } from "./app-router.ts";
 import { ChangeFolderView } from "./worlds/change-folder.tsx";
-import { useWindowCloseGuard } from "./close-guard.ts";
-import { DialogHost } from "./dialogs.tsx";
-import { chooseWorld } from "./frame-world.ts";
+import { useWindowCloseGuard } from "../services/close-guard.ts";
+import { DialogHost } from "../services/dialogs.tsx";
+import { chooseWorld } from "./frame/frame-world.ts";
 import { NewWorldDialogHost } from "./worlds/new-world-dialog.tsx";
-import { ToastHost } from "./notifications-toasts.tsx";
+import { ToastHost } from "../services/notifications-toasts.tsx";
 import { DesktopErrorScreen, StartingScreen, WorldLoadingScreen } from "./start-screens.tsx";
 import { WelcomeScreen } from "./welcome.tsx";
 

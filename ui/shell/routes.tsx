@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import { matchPath } from "react-router";
 
 import type { IconName } from "../widgets/icon.tsx";
+import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 
 /**
  * Every screen of an open world. A new one needs a line here and nothing else: the frame routes to it, lists it in the
@@ -38,8 +39,6 @@ export interface ScreenRow {
 
 export type ScreenKeys = "1" | "2" | "3" | "4" | "5" | "6" | "J" | "Shift+V";
 
-export const LIBRARY_ROUTE = "/browser";
-
 export const SCREENS: readonly Screen[] = [
   {
     path: LIBRARY_ROUTE,
@@ -52,7 +51,7 @@ export const SCREENS: readonly Screen[] = [
     path: "/entries/:id",
     title: "Entry",
     back: true,
-    load: () => import("../editing/entry-page.tsx").then((screen) => screen.EntryPage),
+    load: () => import("./entry-page/entry-page.tsx").then((screen) => screen.EntryPage),
   },
   {
     path: "/entries/:id/history",

@@ -8,7 +8,7 @@ import { Button } from "../widgets/button.tsx";
 import { Page } from "../widgets/page.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
 import { describeOs } from "./describe-os.ts";
-import { LIBRARY_ROUTE } from "./routes.tsx";
+import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
 
 /** What fills the window, or a screen's place in it, while there is no screen to show. */

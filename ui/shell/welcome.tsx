@@ -2,8 +2,8 @@ import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
 import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
 import { Button } from "../widgets/button.tsx";
 import { useRecentWorlds } from "./worlds/change-folder.tsx";
-import { useUiStore } from "./frame-state.ts";
-import { chooseWorld } from "./frame-world.ts";
+import { useUiStore } from "../services/frame-state.ts";
+import { chooseWorld } from "./frame/frame-world.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
 
 /** Before any world is open. */

@@ -1,5 +1,5 @@
 import type { LoadedEntry } from "./loaded-entry.ts";
-import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
+import { extractWikiLinks, frontmatterLinkIds } from "./rules/wiki-links.ts";
 
 /** One entry that links to another, however often it does. */
 export interface Backlink {

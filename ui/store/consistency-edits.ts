@@ -5,7 +5,7 @@
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, resolveConnectionType } from "./rules/connection-types.ts";
 import { listOrNone } from "./rules/stored-values.ts";
-import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
+import { wikiLink, wikiLinkTarget } from "./rules/wiki-links.ts";
 
 export interface ConsistencyEdit {
   target: LoadedEntry;

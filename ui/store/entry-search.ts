@@ -1,4 +1,4 @@
-import { foldForSearch } from "./rules/naming.ts";
+import { foldForSearch } from "./rules/naming/naming.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 
 interface SearchableEntry {

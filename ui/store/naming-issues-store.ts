@@ -1,6 +1,6 @@
 import { create } from "zustand";
 
-import type { NamingIssue } from "./rules/naming-issues.ts";
+import type { NamingIssue } from "./rules/naming/naming-issues.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 /** A finding of the naming check, and whether the person chose to ignore it. */

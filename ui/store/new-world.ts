@@ -1,6 +1,6 @@
 import type { CreateWorldOutcome } from "../../common/schemas.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { alertDialog } from "../shell/dialogs.tsx";
+import { alertDialog } from "../services/dialogs.tsx";
 import type { StoreAccess } from "./world-saves.ts";
 import type { WorldActions } from "./world-state.ts";
 

@@ -1,4 +1,4 @@
-import { useNotificationStore } from "../shell/notifications.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 
 /**
  * Tells what is left over from a save that landed. Every further save of the world is refused until it has been opened

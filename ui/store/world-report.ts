@@ -14,7 +14,7 @@ import { duplicateObjectUids, useIdentityReportStore } from "./identity-report.t
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
-import { classContextOf } from "./rules/class-data.ts";
+import { classContextOf } from "./rules/classes/class-data.ts";
 import {
   findDeceasedCurrentOwners,
   findFactionMembershipMismatches,

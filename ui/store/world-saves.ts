@@ -30,7 +30,7 @@ import type {
   WorldActions,
   WorldState,
 } from "./world-state.ts";
-import { wikiLink } from "./wiki-links.ts";
+import { wikiLink } from "./rules/wiki-links.ts";
 
 export interface SaveRow {
   /** As it is to be written. */

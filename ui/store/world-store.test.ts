@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { useNotificationStore } from "../shell/notifications.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { findEntryById } from "./entry-index.ts";

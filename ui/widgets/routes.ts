@@ -1,5 +1,7 @@
 /** Addresses inside the window that more than one screen builds. */
 
+export const LIBRARY_ROUTE = "/browser";
+
 export function highscribeHubMode(requested: string | null, entryId: string | null): "reading" | "laws" {
   if (requested === "reading" || requested === "laws") return requested;
   return entryId?.trim() ? "reading" : "laws";

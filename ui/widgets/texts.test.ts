@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { entryTypePlatePath, plateKeyForTypes } from "./brand-art.ts";
-import { notifyGameSystemChanged, onGameSystemChanged } from "./game-system-signal.ts";
+import { notifyGameSystemChanged, onGameSystemChanged } from "../store/game-system-signal.ts";
 import { humanizeLabel, packDisplayName } from "./labels.ts";
 import { lastCheckedText, relativeTimeText } from "./relative-time.ts";
 import { highscribeHubMode, highscribeHubPath, packBrowserPath } from "./routes.ts";

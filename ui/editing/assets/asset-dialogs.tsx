@@ -3,7 +3,7 @@ import { useState } from "react";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { assetCount } from "./asset-changes.ts";
+import { assetCount } from "../../entries/asset-changes.ts";
 import { ASSET_LICENCES } from "./asset-licences.ts";
 
 interface BulkDialogProps<Value> {

@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { foldForSearch } from "../../store/rules/naming.ts";
-import { wikiLink } from "../../store/wiki-links.ts";
+import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";

@@ -1,5 +1,5 @@
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
 import { slashedPath } from "./asset-entries.ts";
 

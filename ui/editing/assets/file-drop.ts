@@ -1,7 +1,7 @@
 /** Files of the computer that are dropped on the page. */
 import { useState, type DragEvent } from "react";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useNotificationStore } from "../../shell/notifications.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
 import { assetKindOfPath, fileNameOf, isImageKind } from "./asset-kinds.ts";

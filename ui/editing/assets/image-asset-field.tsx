@@ -1,7 +1,7 @@
 import { useId, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { useEntry } from "../../store/world-store.ts";
-import { wikiLink, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
 import { slashedPath } from "./asset-entries.ts";

@@ -1,6 +1,6 @@
 import { asText } from "../../store/rules/stored-values.ts";
-import { plainExcerpt } from "../../widgets/entry-body-excerpt.ts";
-import { shownDateValue } from "../../views/calendar/date-text.ts";
+import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
+import { shownDateValue } from "../dates/date-text.ts";
 import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
 import type { TableField } from "./table-fields.ts";
 

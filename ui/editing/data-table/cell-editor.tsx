@@ -1,7 +1,7 @@
 import { useImperativeHandle, useMemo, useRef, useState, type KeyboardEvent, type Ref } from "react";
 
-import { confirmDialog } from "../../shell/dialogs.tsx";
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { asText, ownValue } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";

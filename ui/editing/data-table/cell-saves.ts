@@ -7,7 +7,7 @@ import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { ownValue } from "../../store/rules/stored-values.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { shownDateValue } from "../../views/calendar/date-text.ts";
+import { shownDateValue } from "../dates/date-text.ts";
 
 export interface CellChange {
   type: string;

@@ -12,7 +12,7 @@ import {
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { ownValue } from "../../store/rules/stored-values.ts";
-import { useWindowedGrid } from "../../widgets/home-grid-window.ts";
+import { useWindowedGrid } from "../../entries/home-grid-window.ts";
 import { ColumnMenu } from "./column-menu.tsx";
 import { DataTableCell } from "./data-table-cell.tsx";
 import { columnWidth, type TableField } from "./table-fields.ts";

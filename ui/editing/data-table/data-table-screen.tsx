@@ -2,8 +2,8 @@ import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { alertDialog } from "../../shell/dialogs.tsx";
-import { useUiStore } from "../../shell/frame-state.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { alertDialog } from "../../services/dialogs.tsx";
 import { messageOf } from "../../store/world-data.ts";
 import { takeBack, type CellChange } from "./cell-saves.ts";
 

@@ -1,12 +1,12 @@
 import { useCallback, useMemo, useRef, useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
-import { useCalendarMath } from "../../views/calendar/use-calendar-math.ts";
+import { useCalendarMath } from "../dates/use-calendar-math.ts";
 import { firstColumns, pluralNameOf, tableFieldsOf } from "./table-fields.ts";
 import { recallLayout, rememberLayout, type TableLayout } from "./table-layouts.ts";
 import { orderRows, type TableSort } from "./table-order.ts";

@@ -6,7 +6,7 @@ import type {
   PresetApplyPreview,
 } from "../../../common/schema-presets.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useNotificationStore } from "../../shell/notifications.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

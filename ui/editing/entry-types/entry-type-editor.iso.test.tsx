@@ -4,7 +4,7 @@ import { createMemoryRouter, RouterProvider } from "react-router";
 import { afterEach, expect, test } from "vitest";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { DialogHost } from "../../shell/dialogs.tsx";
+import { DialogHost } from "../../services/dialogs.tsx";
 import { fakeSchema, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { EntryTypeEditorScreen } from "./entry-type-editor.tsx";

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

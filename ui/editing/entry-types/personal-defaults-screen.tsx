@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 import type { PersonalDefaultRecord } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { alertDialog } from "../../services/dialogs.tsx";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

@@ -1,6 +1,6 @@
-import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { enumListUsages } from "../../store/rules/classes.ts";
+import { enumListUsages } from "../../store/rules/classes/classes.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
-import { confirmLeave } from "../../shell/close-guard.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
 import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { useLoaded } from "../../store/world-data.ts";

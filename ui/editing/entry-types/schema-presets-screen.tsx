@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 
 import type { PresetImported, SchemaPresetSummary } from "../../../common/schema-presets.ts";
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { alertDialog } from "../../services/dialogs.tsx";
 import { counted } from "../../store/rules/display-words.ts";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";

@@ -1,7 +1,7 @@
 /** Which column of a spreadsheet fills which field. */
 import type { Schema } from "../../../common/schemas.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { foldForSearch } from "../../store/rules/naming.ts";
+import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { canFillField } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 

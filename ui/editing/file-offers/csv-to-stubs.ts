@@ -1,7 +1,7 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { wikiLink } from "../../store/wiki-links.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 export const STUB_BODY = "_stub: to fill in._\n";

@@ -6,8 +6,8 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { confirmLeave } from "../../shell/close-guard.ts";
-import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { confirmLeave } from "../../services/close-guard.ts";
+import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import {

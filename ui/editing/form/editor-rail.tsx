@@ -1,6 +1,6 @@
 import type { Schema } from "../../../common/schemas.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
-import { HistoryButton } from "../../git/history-button.tsx";
+import { HistoryButton } from "../../entries/history-button.tsx";
 import { EntryPageActions } from "../entry-page-actions.tsx";
 import { FileNamePanel } from "../rename/file-name-panel.tsx";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";

@@ -1,5 +1,5 @@
 import { Button } from "../../widgets/button.tsx";
-import { NewEntryMenu } from "../../widgets/new-entry-menu.tsx";
+import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import type { EntryEditController, SaveState } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";

@@ -2,7 +2,6 @@ import { useMemo } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import { isBuilt } from "../../shell/routes.tsx";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
@@ -12,8 +11,8 @@ import { useLoaded } from "../../store/world-data.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Tooltip } from "../../widgets/tooltip.tsx";
-import { AddRelationshipPopover } from "../../views/relationships/add-relationship-popover.tsx";
-import { EditRelationshipPopover } from "../../views/relationships/edit-relationship-popover.tsx";
+import { AddRelationshipPopover } from "../relationships/add-relationship-popover.tsx";
+import { EditRelationshipPopover } from "../relationships/edit-relationship-popover.tsx";
 import { groupEntryEdges } from "./edge-groups.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { linkedId } from "./stored-shapes.ts";
@@ -110,13 +109,11 @@ function KinRow({ row }: { row: Record<string, unknown> }) {
       </span>
       <span>
         {person === "" ? "unknown" : <EntryLink id={person} />}
-        {isBuilt(FAMILY_TREE_ROUTE) && (
-          <Tooltip text="Edit kinship in the family tree">
-            <a className="hvk-note editing-kin-link" href={`#${FAMILY_TREE_ROUTE}`}>
-              Edit in family tree →
-            </a>
-          </Tooltip>
-        )}
+        <Tooltip text="Edit kinship in the family tree">
+          <a className="hvk-note editing-kin-link" href={`#${FAMILY_TREE_ROUTE}`}>
+            Edit in family tree →
+          </a>
+        </Tooltip>
       </span>
     </li>
   );

@@ -3,7 +3,7 @@ import { memo, useId } from "react";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { ownValue } from "../../store/rules/stored-values.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { DateField } from "../../views/calendar/date-field.tsx";
+import { DateField } from "../dates/date-field.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";

@@ -2,7 +2,7 @@
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 export function isBlank(value: unknown): boolean {
   return value === undefined || value === null || (typeof value === "string" && value.trim() === "");

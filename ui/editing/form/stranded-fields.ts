@@ -2,7 +2,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks } from "../../store/wiki-links.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 
 export interface StrandedField {
   key: string;

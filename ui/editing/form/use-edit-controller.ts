@@ -2,10 +2,10 @@ import { createContext, useContext, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { useStore } from "zustand";
 
-import { moveEntryToBin } from "../../shell/bin/move-to-bin.ts";
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
-import { goBack } from "../../shell/frame-visits.ts";
-import { LIBRARY_ROUTE } from "../../shell/routes.tsx";
+import { moveEntryToBin } from "../../entries/move-to-bin.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { goBack } from "../../entries/way-back.ts";
+import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";

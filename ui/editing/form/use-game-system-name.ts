@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 import { bridge } from "../../bridge/devadidov.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { onGameSystemChanged } from "../../widgets/game-system-signal.ts";
+import { onGameSystemChanged } from "../../store/game-system-signal.ts";
 
 /** The name of the game system that the world was made for; asked for only where it is shown. */
 export function useGameSystemName(isWanted: boolean): string | undefined {

@@ -8,7 +8,7 @@ import {
   stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
-import { extractWikiLinks, frontmatterLinkIds } from "../../store/wiki-links.ts";
+import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 
 export interface LinkedEntry {
   id: string;

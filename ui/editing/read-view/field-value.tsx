@@ -5,7 +5,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { spoilerVisible } from "../../store/rules/spoilers.ts";
 import { asText, isFiniteNumber, isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { parseWikiLink } from "../../store/wiki-links.ts";
+import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** A field's stored value as a reader sees it. */

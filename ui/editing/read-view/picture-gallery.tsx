@@ -1,4 +1,4 @@
-import { PictureLine } from "../../widgets/entry-body-pictures.tsx";
+import { PictureLine } from "../../entries/entry-body-pictures.tsx";
 import type { PagePicture } from "./read-pictures.ts";
 
 interface PictureGalleryProps {

@@ -1,4 +1,4 @@
-import { EntryBody } from "../../widgets/entry-body.tsx";
+import { EntryBody } from "../../entries/entry-body.tsx";
 import { HiddenBySpoilerFilter } from "./field-value.tsx";
 import type { LongTextRow } from "./read-fields.ts";
 

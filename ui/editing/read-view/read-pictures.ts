@@ -6,7 +6,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { fieldVisible, spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isNonEmptyText, listOrNone, ownValue } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { assetKindOfPath, isImageKind } from "../assets/asset-kinds.ts";
 
 export interface PagePicture {

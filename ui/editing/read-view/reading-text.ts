@@ -1,5 +1,5 @@
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { readPlanner } from "../../store/rules/planner-graph.ts";
+import { readPlanner } from "../../store/rules/graphs/planner-graph.ts";
 
 /** The running text of an entry's page. A planner's is its beats, one after the other. */
 export function readingText({ type, entry, body }: LoadedEntry): string {

@@ -4,7 +4,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { groupEntryEdges } from "../form/edge-groups.ts";
 
 export interface RelationshipRow {

@@ -5,7 +5,7 @@
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { isNonEmptyText } from "../../store/rules/stored-values.ts";
-import { rewriteWikiLinks } from "../../store/wiki-links.ts";
+import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 
 export interface RenameContext {
   fromId: string;

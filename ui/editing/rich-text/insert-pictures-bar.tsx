@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
 import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";

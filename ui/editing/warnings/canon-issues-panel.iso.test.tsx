@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { afterEach, expect, test } from "vitest";
 
 import type { CrossRefIgnore } from "../../../common/review-findings.ts";
-import { DialogHost } from "../../shell/dialogs.tsx";
+import { DialogHost } from "../../services/dialogs.tsx";
 import {
   FAKE_WORLD,
   fakeSchema,

@@ -1,11 +1,11 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { alertDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { extractWikiLinks } from "../../store/wiki-links.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";

@@ -5,7 +5,7 @@ import type { CrossRefIgnore } from "../../../common/review-findings.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { extractWikiLinks } from "../../store/wiki-links.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { findingToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";

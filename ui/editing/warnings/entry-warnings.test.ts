@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import type { NamingIssue, NamingIssueType } from "../../store/rules/naming-issues.ts";
+import type { NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
 import { issueToWarning, namingIssueMessage, ruleContradictionToWarning } from "./entry-warnings.ts";
 import type { RuleContradictionFinding } from "../../../common/review-findings.ts";
 

@@ -1,7 +1,7 @@
 /** Turns the findings of every check into the one shape in which an entry shows them. */
 import { entryTextFields } from "../../store/rules/entry-texts.ts";
 import type { EntryWarning, WarningSeverity } from "../../store/rules/entry-warning.ts";
-import type { NamingIssue, NamingIssueType } from "../../store/rules/naming-issues.ts";
+import type { NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type {
   FindingSeverity,

@@ -1,8 +1,8 @@
 /** The query by which a rule finds the entries that it governs: the library's filters, as a rule's file keeps them. */
 import type { SavedFilters } from "../../../common/random-filter-sets.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { applyBrowserFilters } from "../../shell/library/apply-filters.ts";
-import { DEFAULT_SORT_KEY, readSortKey, sortRows } from "../../shell/library/sort-keys.ts";
+import { applyBrowserFilters } from "../../entries/apply-filters.ts";
+import { DEFAULT_SORT_KEY, readSortKey, sortRows } from "../../entries/sort-keys.ts";
 import { filterSetToBrowserFilters } from "../../store/browser-filters.ts";
 import { searchEntries } from "../../store/entry-search.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";

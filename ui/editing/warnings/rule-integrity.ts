@@ -4,7 +4,7 @@ import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { listOrNone, ownValue } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import type { FindingIgnore } from "../../../common/review-findings.ts";
 import { isActiveQuery, matchLiveQuery, readLiveQuery } from "./live-query.ts";
 

@@ -5,7 +5,7 @@ import { afterEach, expect, test } from "vitest";
 
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { DialogHost } from "../dialogs.tsx";
+import { DialogHost } from "../../services/dialogs.tsx";
 import { BinToast } from "./bin-toast.tsx";
 
 let core: FakeBridge;

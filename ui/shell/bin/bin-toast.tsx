@@ -6,8 +6,8 @@ import { useBinToastStore, type UndoableRow } from "../../store/bin-toast-store.
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
-import { alertDialog } from "../dialogs.tsx";
-import { keysText } from "../shortcuts-keys.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+import { keysText } from "../../services/shortcuts-keys.ts";
 
 const TOAST_MS = 6_000;
 

@@ -6,7 +6,7 @@ import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { confirmDialog } from "../dialogs.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
 
 /** What came of the last action. */

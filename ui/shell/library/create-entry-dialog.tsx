@@ -4,7 +4,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { NewEntryDialog, type NamedEntry } from "../../widgets/new-entry-dialog.tsx";
+import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 
 export interface CreateEntryDialogProps {
   type?: string | undefined;

@@ -1,14 +1,14 @@
 import { useMemo, useState } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { foldForSearch } from "../../store/rules/naming.ts";
+import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { Button } from "../../widgets/button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { Popover } from "../../widgets/popover.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { expandTagPrefixes, tagsOf } from "./apply-filters.ts";
+import { expandTagPrefixes, tagsOf } from "../../entries/apply-filters.ts";
 
 export function toggled(chosen: ReadonlySet<string>, value: string): ReadonlySet<string> {
   const next = new Set(chosen);

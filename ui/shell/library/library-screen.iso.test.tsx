@@ -10,7 +10,7 @@ import {
   type FakeEntryFile,
 } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { DialogHost } from "../dialogs.tsx";
+import { DialogHost } from "../../services/dialogs.tsx";
 import { LibraryScreen } from "./library-screen.tsx";
 
 let core: FakeBridge;

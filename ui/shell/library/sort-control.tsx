@@ -1,6 +1,11 @@
 import type { Schema } from "../../../common/schemas.ts";
-import type { Narrowing } from "./apply-filters.ts";
-import { COMMON_SORT_OPTIONS, fieldSortOptions, usableSortKey, type SortOption } from "./sort-keys.ts";
+import type { Narrowing } from "../../entries/apply-filters.ts";
+import {
+  COMMON_SORT_OPTIONS,
+  fieldSortOptions,
+  usableSortKey,
+  type SortOption,
+} from "../../entries/sort-keys.ts";
 
 interface BrowserSortControlProps {
   filters: Narrowing;

@@ -10,8 +10,8 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "./apply-filters.ts";
-import { sortRows, usableSortKey, type SortContext } from "./sort-keys.ts";
+import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "../../entries/apply-filters.ts";
+import { sortRows, usableSortKey, type SortContext } from "../../entries/sort-keys.ts";
 
 export interface Library {
   entries: readonly LoadedEntry[];

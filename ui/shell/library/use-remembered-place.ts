@@ -1,7 +1,7 @@
 import { useCallback, useLayoutEffect, useRef, useState, type RefObject } from "react";
 
 import { recallView, rememberView } from "../../store/view-memory.ts";
-import { coveredTopOf, scrollerOf } from "../../widgets/home-grid-window.ts";
+import { coveredTopOf, scrollerOf } from "../../entries/home-grid-window.ts";
 import type { Library } from "./use-library.ts";
 
 interface Place {

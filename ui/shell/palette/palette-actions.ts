@@ -1,9 +1,9 @@
-import { useUiStore } from "../frame-state.ts";
-import { chooseWorld } from "../frame-world.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { chooseWorld } from "../frame/frame-world.ts";
 import type { PaletteAction } from "./palette-items.ts";
 import { SCREENS } from "../routes.tsx";
-import { keysText } from "../shortcuts-keys.ts";
-import { toggleFocusMode } from "../shortcuts.ts";
+import { keysText } from "../../services/shortcuts-keys.ts";
+import { toggleFocusMode } from "../frame/shortcuts.ts";
 
 /** All that the palette can do besides opening an entry. */
 export function paletteActions(query: string, navigate: (route: string) => void): PaletteAction[] {

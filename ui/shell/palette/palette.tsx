@@ -8,8 +8,8 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
-import { useUiStore } from "../frame-state.ts";
-import { visitedEntry } from "../frame-visits.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { visitedEntry } from "../../entries/way-back.ts";
 import { paletteActions } from "./palette-actions.ts";
 import { groupPaletteHits, paletteEntryOf, type PaletteGroup, type PaletteItem } from "./palette-items.ts";
 

@@ -4,7 +4,7 @@ import type { GameSystemState, TemplateSummary } from "../../../common/schemas.t
 import { bridge } from "../../bridge/devadidov.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { onGameSystemChanged } from "../../widgets/game-system-signal.ts";
+import { onGameSystemChanged } from "../../store/game-system-signal.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { templateLicenceLine, templatePlatePath } from "../worlds/new-world-template-card.tsx";
 import {

@@ -1,4 +1,4 @@
-import { useNotificationStore } from "../notifications.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 
 /** A change that could not be kept jumps back on the screen; this says why it did. */
 export function sayIfNotKept(what: string, saving: Promise<unknown>): void {

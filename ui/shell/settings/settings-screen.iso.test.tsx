@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { DialogHost } from "../dialogs.tsx";
+import { DialogHost } from "../../services/dialogs.tsx";
 import { SettingsScreen } from "./settings-screen.tsx";
 
 let core: FakeBridge;

@@ -4,7 +4,7 @@ import { useNavigate, useSearchParams } from "react-router";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Page } from "../../widgets/page.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
-import { confirmLeave } from "../close-guard.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
 import { AccessibilityTopic } from "./accessibility-topic.tsx";
 import { AccountTopic } from "./account-topic.tsx";
 import { AppearanceTopic } from "./appearance-topic.tsx";

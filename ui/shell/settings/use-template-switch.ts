@@ -6,8 +6,8 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { notifyGameSystemChanged } from "../../widgets/game-system-signal.ts";
-import { useNotificationStore } from "../notifications.ts";
+import { notifyGameSystemChanged } from "../../store/game-system-signal.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 
 export type SwitchChoices = Readonly<Record<string, TemplateSwitchChoice>>;
 

@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 
 import type { CustomTheme } from "../../../common/settings.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { promptDialog } from "../dialogs.tsx";
+import { promptDialog } from "../../services/dialogs.tsx";
 import { sayIfNotKept } from "./settings-saving.ts";
 import { themeStudioRoute } from "./settings-topics.ts";
 import { builtinTheme } from "./themes-tokens.ts";

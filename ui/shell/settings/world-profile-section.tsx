@@ -6,7 +6,7 @@ import { useWorldProfileStore, type WorldProfile } from "../../store/world-profi
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
-import { useWindowCloseGuard } from "../close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { WorldProfileFields } from "../worlds/new-world-profile-fields.tsx";
 
 type Outcome = "saved" | "refused";

@@ -6,7 +6,7 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select, type ChoiceGroup } from "../../widgets/select.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
-import { useUiStore } from "../frame-state.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { sayIfNotKept } from "./settings-saving.ts";
 
 export function WritingTopic() {

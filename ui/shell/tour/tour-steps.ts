@@ -1,6 +1,7 @@
-import { useUiStore } from "../frame-state.ts";
-import { LIBRARY_ROUTE, isBuilt } from "../routes.tsx";
-import { keysText } from "../shortcuts-keys.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { isBuilt } from "../routes.tsx";
+import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
+import { keysText } from "../../services/shortcuts-keys.ts";
 
 export interface TourChoice {
   label: string;

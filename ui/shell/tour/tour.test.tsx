@@ -4,8 +4,8 @@ import { createMemoryRouter, RouterProvider } from "react-router";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useUiStore } from "../frame-state.ts";
-import { LIBRARY_ROUTE } from "../routes.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
+import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { Tour } from "./tour.tsx";
 
 let core: FakeBridge;

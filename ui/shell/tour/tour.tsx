@@ -5,7 +5,7 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
-import { useUiStore } from "../frame-state.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { placeTourCard, visibleRect, type Box } from "./tour-placement.ts";
 import { mainTourSteps, type TourStep } from "./tour-steps.ts";
 

@@ -4,11 +4,11 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../../store/recent-folders-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { confirmLeave } from "../close-guard.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
 import { runDeleteWorld } from "./delete-world.ts";
 import { worldDeletionDeps } from "./delete-world-questions.ts";
-import { alertDialog, confirmDialog } from "../dialogs.tsx";
-import { worldNameOf } from "../frame-world.ts";
+import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
+import { worldNameOf } from "../frame/frame-world.ts";
 
 const takeOver = (folders: readonly RecentFolder[]) => useRecentFoldersStore.setState({ folders });
 

@@ -10,9 +10,9 @@ import { Button } from "../../widgets/button.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { deleteWorld, removeWorldFromList, showWorldFolder } from "./change-folder-actions.ts";
-import { confirmLeave } from "../close-guard.ts";
-import { useUiStore } from "../frame-state.ts";
-import { chooseWorld, worldNameOf } from "../frame-world.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { chooseWorld, worldNameOf } from "../frame/frame-world.ts";
 
 /** The worlds that this computer knows, to open one, to forget it, or to delete it. */
 export function ChangeFolderView() {

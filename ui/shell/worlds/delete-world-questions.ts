@@ -1,9 +1,9 @@
 import { bridge } from "../../bridge/devadidov.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { unsavedWork } from "../close-guard.ts";
+import { unsavedWork } from "../../services/close-guard.ts";
 import { acknowledgementsText, moveToBinMessage, type WorldDeletionDeps } from "./delete-world.ts";
-import { choiceDialog, confirmDialog } from "../dialogs.tsx";
-import { worldNameOf } from "../frame-world.ts";
+import { choiceDialog, confirmDialog } from "../../services/dialogs.tsx";
+import { worldNameOf } from "../frame/frame-world.ts";
 
 /** What deleting a world needs of the window around it: its dialogs, its unsaved work, and the core. */
 export function worldDeletionDeps(path: string): WorldDeletionDeps {

@@ -17,8 +17,8 @@ import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { alertDialog } from "../dialogs.tsx";
-import { useUiStore } from "../frame-state.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
 import { WorldProfileFields } from "./new-world-profile-fields.tsx";
 import { TemplateCard } from "./new-world-template-card.tsx";
 

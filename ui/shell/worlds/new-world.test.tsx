@@ -6,7 +6,7 @@ import type { CreateWorldOutcome } from "../../../common/schemas.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { useUiStore } from "../frame-state.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { NewWorldDialogHost } from "./new-world-dialog.tsx";
 import { templateAdditionsLine } from "./new-world-template-card.tsx";
 

@@ -1,7 +1,7 @@
 /** Problems that only show when entries are read together. Each finding names the entry that should change. */
 
 import type { FrontMatter } from "../../../common/entries.ts";
-import { wikiLinkTarget } from "../wiki-links.ts";
+import { wikiLinkTarget } from "./wiki-links.ts";
 import type { EntryWarning } from "./entry-warning.ts";
 import { isPlainRecord } from "./plain-record.ts";
 import { listOrNone } from "./stored-values.ts";

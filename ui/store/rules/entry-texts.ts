@@ -4,11 +4,11 @@
  */
 
 import type { FrontMatter } from "../../../common/entries.ts";
-import { salvageEntryGraph } from "./entry-graph.ts";
-import type { EntryGraphNode } from "./entry-graph.ts";
+import { salvageEntryGraph } from "./graphs/entry-graph.ts";
+import type { EntryGraphNode } from "./graphs/entry-graph.ts";
 import { salvageMapPins } from "./map-pins.ts";
 import { isPlainRecord } from "./plain-record.ts";
-import { readPlanner } from "./planner-graph.ts";
+import { readPlanner } from "./graphs/planner-graph.ts";
 import { isNonEmptyText, listOrNone } from "./stored-values.ts";
 
 /** The part of a loaded entry that is read here. */

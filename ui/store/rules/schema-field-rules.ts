@@ -3,7 +3,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { LinkField, LinkListField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { frontmatterLinkIds } from "../wiki-links.ts";
+import { frontmatterLinkIds } from "./wiki-links.ts";
 import { displayWords } from "./display-words.ts";
 import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";

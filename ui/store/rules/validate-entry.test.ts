@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import type { DeclaredVariable } from "./expression-checks.ts";
+import type { DeclaredVariable } from "./graphs/expression-checks.ts";
 import { MAX_ALIAS_LENGTH, validateEntry } from "./validate-entry.ts";
 import type { EntryValidationOptions } from "./validate-entry.ts";
 

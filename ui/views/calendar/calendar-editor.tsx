@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import { useNavigate, useParams } from "react-router";
 
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { useLoaded } from "../../store/world-data.ts";

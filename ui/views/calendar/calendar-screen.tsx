@@ -12,11 +12,11 @@ import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { Page } from "../../widgets/page.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { moveBetweenDays } from "./day-keys.ts";
-import { MonthChooser, type ShownMonth } from "./month-chooser.tsx";
+import { moveBetweenDays } from "../../editing/dates/day-keys.ts";
+import { MonthChooser, type ShownMonth } from "../../editing/dates/month-chooser.tsx";
 import { calendarMonthTitle, monthItems, nearestDates } from "./month-items.ts";
-import { layOutMonth } from "./month-layout.ts";
-import { useCalendarMath, type CalendarMath } from "./use-calendar-math.ts";
+import { layOutMonth } from "../../editing/dates/month-layout.ts";
+import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 
 const SHOWN_PER_DAY = 3;
 

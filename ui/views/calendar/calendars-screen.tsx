@@ -10,7 +10,7 @@ import { RetryButton } from "../../widgets/retry-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { Table } from "../../widgets/table.tsx";
-import { ActiveCalendarSwitcher } from "./active-calendar-switcher.tsx";
+import { ActiveCalendarSwitcher } from "../../editing/dates/active-calendar-switcher.tsx";
 
 /** All calendars of the world, and which of them its dates are written in. */
 export function CalendarsScreen() {

@@ -10,7 +10,7 @@ import {
 } from "../../store/rules/calendar.ts";
 import { collectDatedItems, dateFieldsOf, type DatedItem } from "../../store/rules/dated-items.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import type { ShownMonth } from "./month-chooser.tsx";
+import type { ShownMonth } from "../../editing/dates/month-chooser.tsx";
 
 export interface MonthItems {
   byDay: ReadonlyMap<number, readonly DatedItem[]>;

@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 
 import { BUNDLED_CALENDARS } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
-import { confirmDialog } from "../../shell/dialogs.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { DEFAULT_EVENT_TYPES } from "../../../common/world-settings.ts";
-import { DialogHost } from "../../shell/dialogs.tsx";
+import { DialogHost } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

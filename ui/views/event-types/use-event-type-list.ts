@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
-import { alertDialog, confirmDialog, promptDialog } from "../../shell/dialogs.tsx";
+import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

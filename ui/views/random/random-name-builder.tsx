@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { alertDialog } from "../../services/dialogs.tsx";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

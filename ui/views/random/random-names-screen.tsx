@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 
-import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";

@@ -1,8 +1,8 @@
 /** What the random tables screen rolls on. */
 import type { EnumList } from "../../../common/one-file.ts";
 import type { RandomFilterSet } from "../../../common/random-filter-sets.ts";
-import { applyBrowserFilters } from "../../shell/library/apply-filters.ts";
-import { readSortKey } from "../../shell/library/sort-keys.ts";
+import { applyBrowserFilters } from "../../entries/apply-filters.ts";
+import { readSortKey } from "../../entries/sort-keys.ts";
 import { filterSetToBrowserFilters } from "../../store/browser-filters.ts";
 import { currentDraftWorld } from "../../store/edit-drafts.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";

@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 
-import { useUiStore } from "../../shell/frame-state.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -10,7 +10,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { Select } from "../../widgets/select.tsx";
-import { RELATIONSHIP_CATEGORY_ORDER } from "../relationships/relationship-words.ts";
+import { RELATIONSHIP_CATEGORY_ORDER } from "../../editing/relationships/relationship-words.ts";
 import { GraphLayerToggles } from "./graph-layer-toggles.tsx";
 import type { GraphLayer, GraphLayerId } from "./graph-layers.ts";
 import type { WebProjection } from "./web-camera.ts";

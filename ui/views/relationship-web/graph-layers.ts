@@ -5,7 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionVisual } from "../../store/rules/connection-types.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, listOrNone } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 export type GraphLayerId = "typed-edges" | "kinship" | "wiki-links";
 

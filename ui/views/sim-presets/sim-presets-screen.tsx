@@ -1,8 +1,8 @@
 import { useId, useState } from "react";
 
 import type { SimPreset } from "../../../common/world-settings.ts";
-import { confirmLeave, useWindowCloseGuard } from "../../shell/close-guard.ts";
-import { alertDialog, confirmDialog } from "../../shell/dialogs.tsx";
+import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
+import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -4,7 +4,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { firstDayOf, lastDayOf, parseTimelineDate } from "./timeline-dates.ts";
 
 export interface TimelineEvent {

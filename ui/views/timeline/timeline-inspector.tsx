@@ -4,7 +4,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Chip } from "../../widgets/chip.tsx";
-import { EntryBodyLine } from "../../widgets/entry-body.tsx";
+import { EntryBodyLine } from "../../entries/entry-body.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { CanvasInspector } from "./canvas-inspector.tsx";
 import { parseTimelineDate, timelineDateText } from "./timeline-dates.ts";

@@ -2,16 +2,16 @@ import { useCallback, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
 import { entryRoute } from "../../store/entry-route.ts";
-import { useUiStore } from "../../shell/frame-state.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { parseWikiLink } from "../../store/wiki-links.ts";
+import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
-import { useCalendarMath } from "../calendar/use-calendar-math.ts";
+import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { TimelineCanvas, type TimelineSelection } from "./timeline-canvas.tsx";
 import {
   allEventTypeIdsWithUnspecified,

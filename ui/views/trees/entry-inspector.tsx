@@ -5,7 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { plainExcerpt } from "../../widgets/entry-body-excerpt.ts";
+import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";

@@ -14,7 +14,7 @@ import {
   type UnresolvedOrganisationDate,
 } from "../../store/rules/faction-timeline.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
-import { parseWikiLink, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 // ---- How the faction is authored -------------------------------------------------------------------------------
 

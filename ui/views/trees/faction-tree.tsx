@@ -1,24 +1,24 @@
 import type { Edge } from "@xyflow/react";
 import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
 
-import { useUiStore } from "../../shell/frame-state.ts";
+import { useUiStore } from "../../services/frame-state.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { wikiLink } from "../../store/wiki-links.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CardGrid } from "../../widgets/card-grid.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
-import { entryPicture } from "../../widgets/entry-picture.ts";
+import { entryPicture } from "../../entries/entry-picture.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { useCalendarMath, type CalendarMath } from "../calendar/use-calendar-math.ts";
+import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { BranchEdge } from "./branch-edge.tsx";
 import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
 import { FactionCrest, type Crest } from "./faction-crest.tsx";

@@ -2,8 +2,8 @@ import { MarkerType, type Edge } from "@xyflow/react";
 import { useCallback, useMemo, useRef, useState } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
-import { useUiStore } from "../../shell/frame-state.ts";
-import { wikiLink } from "../../store/wiki-links.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { BranchEdge, PartnerEdge } from "./branch-edge.tsx";

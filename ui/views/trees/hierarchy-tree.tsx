@@ -1,11 +1,11 @@
 import { Position, type Edge } from "@xyflow/react";
 import { useCallback, useMemo, useRef, useState } from "react";
 
-import { confirmDialog } from "../../shell/dialogs.tsx";
-import { useUiStore } from "../../shell/frame-state.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { wikiLink, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { entryTypeIcon } from "../../widgets/entry-types.ts";

@@ -1,10 +1,10 @@
 import { useState } from "react";
 
-import { confirmDialog } from "../../shell/dialogs.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
-import { wikiLink } from "../../store/wiki-links.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";

@@ -2,7 +2,7 @@
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 /** Said of the one to the other: "Ann is … (of) Bo". */
 export const KIN_RELATION_OPTIONS = [

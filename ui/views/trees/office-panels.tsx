@@ -1,6 +1,6 @@
 import { useState, type FormEvent, type ReactNode } from "react";
 
-import { confirmDialog } from "../../shell/dialogs.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   readFactionRoles,
@@ -10,7 +10,7 @@ import {
 } from "../../store/rules/faction-timeline.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -19,8 +19,8 @@ import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
-import { shownDateValue } from "../calendar/date-text.ts";
-import { DateField } from "../calendar/date-field.tsx";
+import { shownDateValue } from "../../editing/dates/date-text.ts";
+import { DateField } from "../../editing/dates/date-field.tsx";
 import { HolderName } from "./faction-nodes.tsx";
 import {
   addFactionRole,

@@ -7,7 +7,7 @@ import {
   type FactionRole,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
-import { wikiLink } from "../../store/wiki-links.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 
 export interface FactionOrganisation {
   roles: readonly FactionRole[];

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
-import { wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { PropagationModal, type DescendantNode } from "./propagation-modal.tsx";
 import { compareWithParentFields, diffPropagatedFields, NON_PROPAGATING_KEYS } from "./propagation.ts";

@@ -1,7 +1,7 @@
 import { useCallback } from "react";
 import { useSearchParams } from "react-router";
 
-import { wikiLink, wikiLinkTarget } from "../../store/wiki-links.ts";
+import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 /**
  * `focused` shows what is near one entry, `show-all` every entry of the tree; in `chooser` the entry in the middle is

@@ -4,7 +4,7 @@ import type { Devadidov } from "../../../common/bridge/devadidov.ts";
 import { emptyTreeLayout, type TreeLayout, type TreePosition } from "../../../common/tree-layouts.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useNotificationStore } from "../../shell/notifications.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 

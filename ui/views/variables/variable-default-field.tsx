@@ -1,6 +1,6 @@
 import { useId } from "react";
 
-import { wikiLink } from "../../store/wiki-links.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";

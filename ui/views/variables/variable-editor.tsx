@@ -9,7 +9,7 @@ import {
   type VariableScope,
   type VariableType,
 } from "../../../common/world-settings.ts";
-import { useWindowCloseGuard } from "../../shell/close-guard.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { messageOf } from "../../store/world-data.ts";

@@ -1,8 +1,8 @@
 import { useState } from "react";
 
 import type { Variable } from "../../../common/world-settings.ts";
-import { confirmLeave } from "../../shell/close-guard.ts";
-import { alertDialog } from "../../shell/dialogs.tsx";
+import { confirmLeave } from "../../services/close-guard.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

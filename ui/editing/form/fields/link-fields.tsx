@@ -4,7 +4,7 @@ import type {
   LinkField as LinkFieldDef,
   LinkListField as LinkListFieldDef,
 } from "../../../../common/schemas.ts";
-import { wikiLink } from "../../../store/wiki-links.ts";
+import { wikiLink } from "../../../store/rules/wiki-links.ts";
 import { Field, type FieldWords } from "../../../widgets/field.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
 import { LinkPicker } from "../../../widgets/link-picker.tsx";

@@ -1,7 +1,7 @@
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { EnumList } from "../../../../common/one-file.ts";
-import { classContextOf } from "../class-data.ts";
-import type { ClassContext, EntryRow } from "../class-data.ts";
+import { classContextOf } from "../classes/class-data.ts";
+import type { ClassContext, EntryRow } from "../classes/class-data.ts";
 
 const SKILLS: EnumList = {
   id: "skills",

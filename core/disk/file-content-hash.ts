@@ -1,0 +1,32 @@
+import { codeOrMessage } from "../../common/unknown-values.ts";
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { isNothingThere } from "../base/state-files.ts";
+
+export type FileContentHash =
+  | { state: "present"; /** SHA-256 of the raw bytes, lower-case hexadecimal. */ hash: string; size: number }
+  | { state: "absent" }
+  | { state: "unreadable"; /** The system's error code, or its message. */ detail: string };
+
+export function sha256OfBytes(bytes: Uint8Array): string {
+  return createHash("sha256").update(bytes).digest("hex");
+}
+
+/**
+ * The digest of a file's raw bytes, read as a stream so that a large attachment is never held whole. For a text file
+ * in valid UTF-8 it equals the text's byte token. Never rejects.
+ */
+export async function hashFileContent(absolutePath: string): Promise<FileContentHash> {
+  const digest = createHash("sha256");
+  let size = 0;
+  try {
+    for await (const chunk of createReadStream(absolutePath) as AsyncIterable<Buffer>) {
+      digest.update(chunk);
+      size += chunk.length;
+    }
+  } catch (error) {
+    if (isNothingThere(error)) return { state: "absent" };
+    return { state: "unreadable", detail: codeOrMessage(error) };
+  }
+  return { state: "present", hash: digest.digest("hex"), size };
+}

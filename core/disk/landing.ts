@@ -1,0 +1,559 @@
+/*
+ * The one road by which world content reaches the disk: all files of a save, or none.
+ *
+ * What the disk holds if the process dies or the power fails after each step:
+ *
+ *   1. Every new file is written and flushed under a temporary name     The old files, and inert temporary ones
+ *      beside its destination.                                          that no scan of the world takes for an entry.
+ *   2. A recovery record names every file with its bytes before and     The old files, and all that is needed to
+ *      after, and is flushed together with its name.                    finish. From here on the save will be finished.
+ *   3. New files are published; each fails if its path is taken.        Old and new files side by side, with the
+ *   4. Existing files are replaced.                                     record: the next opening of the world finishes
+ *   5. Files to remove are moved aside, checked, and deleted.           exactly this save before anything is shown.
+ *   6. The folders' new names are flushed.
+ *   7. Every destination is read back and compared.                     The new files, and the record.
+ *   8. The record is removed, and its removal flushed.                  The new files.
+ *
+ * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
+ * have written it. The save is then refused whole.
+ *
+ * Creates come first because only they can lose a race to another program, and then no existing file has been
+ * touched and the save can still be refused whole. Removals come last, and only after what was published before them
+ * is flushed: a move to the Bin lands the kept copy before the live file leaves.
+ *
+ * Flushes: one for each new file, two for the record, one for each folder that changed (once more before removals),
+ * one for the record's removal. A file system writes the names of one folder in the order they were changed, so a
+ * folder needs no flush of its own for each file.
+ *
+ * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
+ */
+import { constants } from "node:fs";
+import {
+  access,
+  chmod,
+  copyFile,
+  link,
+  lstat,
+  mkdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  unlink,
+} from "node:fs/promises";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
+
+import { ABSENT, type ByteToken } from "../../common/persistence.ts";
+import { messageOf } from "../../common/unknown-values.ts";
+import { isSomethingAt } from "../base/file-presence.ts";
+import { isNothingThere } from "../base/state-files.ts";
+import { entryByteHash } from "./byte-token.ts";
+import { hashFileContent } from "./file-content-hash.ts";
+import { tellLandingObserver } from "./landing-observer.ts";
+import type { LandingOutcome, LandingProvenance, PreparedWrite, StagedWrite } from "./persistence-types.ts";
+import {
+  clearRecoveryIntent,
+  newTransactionUid,
+  RECORD_VERSION,
+  type RecoveryIntent,
+  type RecoveryMember,
+  syncDirectory,
+  syncFile,
+  worldSignatureFor,
+  writeFlushed,
+  writeRecoveryIntent,
+} from "./recovery-records.ts";
+import { stagedTempPathFor } from "./staged-temp-names.ts";
+import { readEntryFile } from "./world-file-access.ts";
+
+/** A new file's path was taken. The file system gives the same code when a link meets an existing path. */
+export const CREATE_CLAIMED_CODE = "EEXIST";
+/** The file to remove is no longer the one the removal was planned for. */
+export const REMOVAL_STALE_CODE = "EHALVEKSTALE";
+
+/** Enough to let the disk flush several files at once, few enough for any limit on open files. */
+const STAGED_AT_ONCE = 8;
+
+export interface WriteToStage {
+  relativePath: string;
+  bytes: string;
+  exclusiveCreate?: boolean;
+  /** Copies these bytes or this file instead of writing `bytes`. */
+  copyFrom?: ({ bytes: Uint8Array } | { sourcePath: string }) & { expectedHash: ByteToken };
+}
+
+export type StagingResult =
+  | { ok: true; staged: StagedWrite[] }
+  | { ok: false; outcome: Extract<LandingOutcome, { outcome: "stage-failed" }> };
+
+export type PublishResult =
+  | { ok: true; replaced: string[] }
+  | {
+      ok: false;
+      /** What is left published, in publish order. */
+      replaced: string[];
+      pending: StagedWrite[];
+      failed: StagedWrite;
+      error: NodeJS.ErrnoException;
+    };
+
+/** The whole landing, for a world without revision history. */
+export async function commitPreparedWrites(root: string, prepared: PreparedWrite[]): Promise<LandingOutcome> {
+  const staging = await stagePreparedWrites(root, prepared);
+  if (!staging.ok) return staging.outcome;
+  return publishStagedWrites(root, prepared, staging.staged, { executor: "ordinary" });
+}
+
+// ---- Step 1 ------------------------------------------------------------------------------------------------
+
+/** Touches nothing that exists. The caller goes on with `publishStagedWrites` or `discardStaged`. */
+export async function stagePreparedWrites(root: string, prepared: PreparedWrite[]): Promise<StagingResult> {
+  const problem = prepared.map(removalProblem).find((found) => found !== null);
+  if (problem) return stageFailed(problem);
+
+  let written: StagedWrite[];
+  try {
+    written = await stageWrites(root, prepared.filter((write) => !write.remove).map(toStage));
+  } catch (error) {
+    return stageFailed(messageOf(error));
+  }
+  const inOrder = written.values();
+  const staged = prepared.map((write) => (write.remove ? nameRemoval(root, write) : inOrder.next().value!));
+  return { ok: true, staged };
+}
+
+/** Stages each file flushed beside its destination. Throws after removing what it made. */
+export async function stageWrites(root: string, items: WriteToStage[]): Promise<StagedWrite[]> {
+  // Named before the first byte is written, so that a write that fails half-way is cleaned up too.
+  const staged = items.map(({ relativePath, exclusiveCreate, copyFrom }): StagedWrite => {
+    const full = join(resolve(root), relativePath);
+    return {
+      relativePath,
+      full,
+      temp: stagedTempPathFor(full),
+      exclusiveCreate: exclusiveCreate ?? false,
+      opaque: copyFrom !== undefined,
+      removal: false,
+    };
+  });
+  try {
+    await requireWorldFolder(root);
+    for (let first = 0; first < items.length; first += STAGED_AT_ONCE) {
+      const group = items.slice(first, first + STAGED_AT_ONCE);
+      const results = await Promise.allSettled(
+        group.map((item, index) => stageOne(item, staged[first + index]!)),
+      );
+      const failure = results.find((result) => result.status === "rejected");
+      if (failure) throw failure.reason;
+    }
+    return staged;
+  } catch (error) {
+    await discardStaged(staged);
+    throw error;
+  }
+}
+
+/** A world that was renamed or deleted while it was open must not come back as a folder with one file. */
+async function requireWorldFolder(root: string): Promise<void> {
+  try {
+    await access(root);
+  } catch (error) {
+    throw new Error(`the world's folder cannot be reached (${messageOf(error)})`, { cause: error });
+  }
+}
+
+async function stageOne(item: WriteToStage, staged: StagedWrite): Promise<void> {
+  const { full, temp, relativePath, exclusiveCreate } = staged;
+  await mkdir(dirname(full), { recursive: true });
+  const mode = exclusiveCreate ? null : await modeToKeep(full, relativePath);
+  await writeStaged(item, temp);
+  // Not every disk has access rights to set.
+  if (mode !== null && mode !== (await modeOf(temp))) await chmod(temp, mode).catch(() => {});
+}
+
+/**
+ * The access rights that the new content takes over from the file it replaces; null when there is none. A locked file
+ * refuses the save here, where nothing has happened yet: only the rename would notice it otherwise, and an
+ * interrupted save blocks the whole world.
+ */
+async function modeToKeep(full: string, relativePath: string): Promise<number | null> {
+  try {
+    await access(full, constants.W_OK);
+    return await modeOf(full);
+  } catch (error) {
+    if (isNothingThere(error)) return null;
+    const { code } = error as NodeJS.ErrnoException;
+    throw new Error(`${relativePath} is locked or may only be read (${code})`, { cause: error });
+  }
+}
+
+async function modeOf(path: string): Promise<number> {
+  return (await stat(path)).mode & 0o777;
+}
+
+async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp: string): Promise<void> {
+  if (!copyFrom) return writeFlushed(temp, bytes);
+
+  if ("bytes" in copyFrom) {
+    await writeFlushed(temp, copyFrom.bytes);
+  } else {
+    await copyFile(copyFrom.sourcePath, temp);
+    // A copy keeps its source's mode, and a read-only file cannot be opened to flush it.
+    const { mode } = await stat(temp);
+    if (!(mode & constants.S_IWUSR)) await chmod(temp, (mode & 0o7777) | constants.S_IWUSR);
+    await syncFile(temp);
+  }
+  const copy = await hashFileContent(temp);
+  if (copy.state !== "present" || copy.hash !== copyFrom.expectedHash) {
+    throw new Error(
+      `${relativePath}: the source file changed after it was checked, so the bytes staged are not the bytes this change was planned from`,
+    );
+  }
+}
+
+/** Tidies up. Its failures never mask the failure that led here. */
+export async function discardStaged(staged: StagedWrite[]): Promise<void> {
+  for (const { temp } of staged) await rm(temp, { force: true }).catch(() => {});
+}
+
+function removalProblem(write: PreparedWrite): string | null {
+  if (write.remove && (write.proposedByteHash !== ABSENT || write.currentByteHash === ABSENT)) {
+    return `${write.relativePath}: a removal removes exact existing bytes and leaves nothing`;
+  }
+  if (write.rawBytes && !write.remove) {
+    return `${write.relativePath}: only a removal is checked by raw bytes this way`;
+  }
+  return null;
+}
+
+function toStage(write: PreparedWrite): WriteToStage {
+  const { relativePath, proposedBytes, proposedByteHash, opaqueSource } = write;
+  const item: WriteToStage = {
+    relativePath,
+    bytes: proposedBytes,
+    exclusiveCreate: write.currentByteHash === ABSENT,
+  };
+  if (opaqueSource === undefined) return item;
+  const source = typeof opaqueSource === "string" ? { sourcePath: opaqueSource } : { bytes: opaqueSource };
+  return { ...item, copyFrom: { ...source, expectedHash: proposedByteHash } };
+}
+
+/** A removal stages nothing, but the record must name where its file goes before anything moves. */
+function nameRemoval(root: string, write: PreparedWrite): StagedWrite {
+  const full = join(resolve(root), write.relativePath);
+  return {
+    relativePath: write.relativePath,
+    full,
+    temp: stagedTempPathFor(full),
+    exclusiveCreate: false,
+    opaque: write.opaqueSource !== undefined,
+    removal: true,
+    removeExpected: write.currentByteHash,
+    removeRaw: write.rawBytes ?? false,
+  };
+}
+
+function stageFailed(message: string): StagingResult {
+  return { ok: false, outcome: { outcome: "stage-failed", message } };
+}
+
+// ---- Steps 2 to 8 ------------------------------------------------------------------------------------------
+
+/** `prepared` and `staged` are the same files in the same order. */
+export async function publishStagedWrites(
+  root: string,
+  prepared: PreparedWrite[],
+  staged: StagedWrite[],
+  provenance: LandingProvenance,
+): Promise<LandingOutcome> {
+  if (prepared.length === 0) return { outcome: "landed", touchedPaths: [], cleanupFailure: null };
+
+  const intent = recoveryIntentFor(root, prepared, staged, provenance);
+  try {
+    await writeRecoveryIntent(root, intent);
+  } catch (error) {
+    await discardStaged(staged);
+    return { outcome: "record-failed", message: messageOf(error) };
+  }
+
+  /** Nothing landed, so the record would only block the world. */
+  const withdrawn = async <Refusal extends LandingOutcome>(refusal: Refusal): Promise<Refusal> => {
+    await clearRecoveryIntent(root, intent.transactionUid).catch(() => {});
+    await discardStaged(staged);
+    return refusal;
+  };
+  const changed = await changedSincePlanned(root, prepared);
+  if (changed !== null) {
+    const message = `${changed} changed on disk while this change was being prepared`;
+    return withdrawn({ outcome: "target-changed", relativePath: changed, message });
+  }
+
+  const published = await finaliseStagedWrites(staged);
+  if (!published.ok) {
+    const { replaced, failed, error } = published;
+    if (replaced.length > 0 || !isRefusal(failed, error)) {
+      return { outcome: "interrupted", touchedPaths: replaced, message: messageOf(error) };
+    }
+    return withdrawn({
+      outcome: failed.removal ? "target-changed" : "create-claimed",
+      relativePath: failed.relativePath,
+      message: messageOf(error),
+    });
+  }
+
+  const touchedPaths = published.replaced;
+  for (const write of prepared) {
+    if (!(await hasLanded(root, write))) {
+      return { outcome: "landed-bytes-differ", touchedPaths, relativePath: write.relativePath };
+    }
+  }
+  try {
+    await clearRecoveryIntent(root, intent.transactionUid);
+    return { outcome: "landed", touchedPaths, cleanupFailure: null };
+  } catch (error) {
+    return { outcome: "landed", touchedPaths, cleanupFailure: messageOf(error) };
+  }
+}
+
+function recoveryIntentFor(
+  root: string,
+  prepared: PreparedWrite[],
+  staged: StagedWrite[],
+  provenance: LandingProvenance,
+): RecoveryIntent {
+  const members = prepared.map((write, index): RecoveryMember => {
+    const { temp, opaque, removal } = staged[index]!;
+    return {
+      relativePath: write.relativePath,
+      expectedBefore: write.currentByteHash,
+      intendedAfter: write.proposedByteHash,
+      tempRelativePath: relative(resolve(root), temp).split(sep).join("/"),
+      ...(removal ? { content: "removal" } : opaque ? { content: "opaque" } : {}),
+      ...(write.rawBytes ? { hashing: "raw" } : {}),
+    };
+  });
+  return {
+    recordVersion: RECORD_VERSION,
+    transactionUid: newTransactionUid(),
+    worldSignature: worldSignatureFor(root),
+    createdAt: new Date().toISOString(),
+    members,
+    ...provenance,
+  };
+}
+
+/**
+ * The file to replace that another program has written since the plan compared it, if there is one. Flushing the new
+ * files takes long enough for that, and unlike a create or a removal the coming rename cannot notice it.
+ */
+async function changedSincePlanned(root: string, prepared: PreparedWrite[]): Promise<string | null> {
+  for (const write of prepared) {
+    if (write.remove || write.currentByteHash === ABSENT) continue;
+    const token = await tokenOnDisk(root, write).catch(() => null);
+    if (token !== write.currentByteHash) return write.relativePath;
+  }
+  return null;
+}
+
+async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
+  if (!write.remove) return (await tokenOnDisk(root, write)) === write.proposedByteHash;
+  return (await hashFileContent(join(resolve(root), write.relativePath))).state === "absent";
+}
+
+/** Null when nothing can be read there. */
+async function tokenOnDisk(
+  root: string,
+  { relativePath, opaqueSource }: PreparedWrite,
+): Promise<ByteToken | null> {
+  if (opaqueSource !== undefined) {
+    const content = await hashFileContent(join(resolve(root), relativePath));
+    return content.state === "present" ? content.hash : null;
+  }
+  const text = await readEntryFile(root, relativePath);
+  return text === null ? null : entryByteHash(text);
+}
+
+// ---- Steps 3 to 6 ------------------------------------------------------------------------------------------
+
+/** The publishing alone, without a record and without the proof. */
+export async function finaliseStagedWrites(staged: StagedWrite[]): Promise<PublishResult> {
+  const result = await publishInOrder(staged);
+  const first = staged[0];
+  if (first) {
+    const end = result.ok ? "landed" : result.replaced.length === 0 ? "refused" : "interrupted";
+    const paths = staged.map(({ relativePath }) => relativePath);
+    await tellLandingObserver(rootOf(first), paths, end);
+  }
+  return result;
+}
+
+async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
+  const order = [
+    ...staged.filter((write) => write.exclusiveCreate),
+    ...staged.filter((write) => !write.exclusiveCreate && !write.removal),
+    ...staged.filter((write) => write.removal),
+  ];
+  const published: StagedWrite[] = [];
+  const ownCreates: OwnCreate[] = [];
+  const unflushed = new Set<string>();
+
+  for (const [index, write] of order.entries()) {
+    try {
+      if (write.removal) {
+        if (!order[index - 1]?.removal) await flushFolders(unflushed);
+        await removeChecked(write);
+      } else if (write.exclusiveCreate) {
+        const identity = await fileIdentity(write.temp);
+        await publishExclusively(write.temp, write.full);
+        ownCreates.push({ write, identity });
+      } else {
+        await rename(write.temp, write.full);
+      }
+    } catch (thrown) {
+      const error = thrown as NodeJS.ErrnoException;
+      const onlyCreates = ownCreates.length === published.length;
+      if (isRefusal(write, error) && onlyCreates && (await withdraw(ownCreates))) {
+        return { ok: false, replaced: [], pending: staged, failed: write, error };
+      }
+      await flushFolders(unflushed);
+      return { ok: false, replaced: pathsOf(published), pending: order.slice(index), failed: write, error };
+    }
+    published.push(write);
+    unflushed.add(dirname(write.full));
+  }
+  await flushFolders(unflushed);
+  return { ok: true, replaced: pathsOf(published) };
+}
+
+interface OwnCreate {
+  write: StagedWrite;
+  /** Which file this landing published, or null when that could not be read. */
+  identity: string | null;
+}
+
+/** Takes back this landing's new files; none, unless every one of them provably still is the file it published. */
+async function withdraw(ownCreates: OwnCreate[]): Promise<boolean> {
+  for (const { write, identity } of ownCreates) {
+    if (identity === null || (await fileIdentity(write.full)) !== identity) return false;
+  }
+  const changed = new Set<string>();
+  for (const { write } of ownCreates) {
+    await unlink(write.full);
+    changed.add(dirname(write.full));
+  }
+  await flushFolders(changed);
+  return true;
+}
+
+function isRefusal(write: StagedWrite, error: NodeJS.ErrnoException): boolean {
+  if (write.removal) return error.code === REMOVAL_STALE_CODE;
+  return write.exclusiveCreate && error.code === CREATE_CLAIMED_CODE;
+}
+
+/** Moves the file aside first: from then on no other program can write the very path that is being removed. */
+async function removeChecked(write: StagedWrite): Promise<void> {
+  const { full, temp, relativePath, removeExpected, removeRaw } = write;
+  try {
+    await rename(full, temp);
+  } catch (error) {
+    if (isNothingThere(error)) return;
+    throw error;
+  }
+  if ((await hashMovedAside(temp, { raw: removeRaw ?? false })) === removeExpected) {
+    await unlink(temp);
+    return;
+  }
+  await putBack(temp, full, relativePath);
+  throw withCode(
+    REMOVAL_STALE_CODE,
+    `${relativePath} changed after this change was planned; it was put back and nothing was removed`,
+  );
+}
+
+/** Throws an error without a code of a refusal when the path was taken, so that nobody tidies the moved file away. */
+async function putBack(movedAside: string, destination: string, relativePath: string): Promise<void> {
+  try {
+    await publishExclusively(movedAside, destination);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== CREATE_CLAIMED_CODE) throw error;
+    throw new Error(
+      `${relativePath} changed after this change was planned, and something else has taken its place since; the changed file is kept beside it as ${basename(movedAside)}`,
+      { cause: error },
+    );
+  }
+}
+
+async function hashMovedAside(path: string, { raw }: { raw: boolean }): Promise<ByteToken | null> {
+  try {
+    if (raw) {
+      if (!(await lstat(path)).isFile()) return null;
+      const content = await hashFileContent(path);
+      return content.state === "present" ? content.hash : null;
+    }
+    return entryByteHash(await readFile(path, "utf8"));
+  } catch {
+    // What cannot be read is not proven to be the planned file, so it is put back.
+    return null;
+  }
+}
+
+const WITHOUT_HARD_LINKS = new Set(["EPERM", "ENOTSUP", "ENOSYS", "EXDEV", "EOPNOTSUPP"]);
+
+/**
+ * Gives a file its final name, or fails with `CREATE_CLAIMED_CODE` when anything stands there: a hard link cannot
+ * replace what it meets. The two names of the file in between are harmless.
+ */
+export async function publishExclusively(from: string, to: string): Promise<void> {
+  if (await hardLink(from, to)) {
+    await unlink(from);
+    return;
+  }
+  if (await isSomethingAt(to)) {
+    throw withCode(
+      CREATE_CLAIMED_CODE,
+      `${to} was created by something else just before this save published it`,
+    );
+  }
+  await rename(from, to);
+}
+
+/** False when this file, or its file system, cannot have a second name. */
+async function hardLink(from: string, to: string): Promise<boolean> {
+  // Some systems link to what a symbolic link points at instead of to the link itself.
+  if (!(await lstat(from)).isFile()) return false;
+  try {
+    await link(from, to);
+    return true;
+  } catch (error) {
+    if (WITHOUT_HARD_LINKS.has((error as NodeJS.ErrnoException).code ?? "")) return false;
+    throw error;
+  }
+}
+
+/** Device and inode, in full precision: a file that replaced another never has the same. */
+async function fileIdentity(path: string): Promise<string | null> {
+  try {
+    const { dev, ino } = await lstat(path, { bigint: true });
+    return `${dev}:${ino}`;
+  } catch {
+    return null;
+  }
+}
+
+async function flushFolders(folders: Set<string>): Promise<void> {
+  for (const folder of folders) await syncDirectory(folder);
+  folders.clear();
+}
+
+function rootOf({ full, relativePath }: StagedWrite): string {
+  const up = relativePath.split("/").filter((segment) => segment !== "");
+  return join(full, ...up.map(() => ".."));
+}
+
+function pathsOf(writes: StagedWrite[]): string[] {
+  return writes.map(({ relativePath }) => relativePath);
+}
+
+function withCode(code: string, message: string): NodeJS.ErrnoException {
+  return Object.assign(new Error(message), { code });
+}

@@ -1,0 +1,17 @@
+import { readFile } from "node:fs/promises";
+import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+
+/**
+ * The text of the file a writer is about to replace, or null only when there is no file. Every other failure is
+ * raised, a file that is not UTF-8 included: no caller may go on as though the path were empty or the text known.
+ */
+export async function readPriorBytes(target: string): Promise<string | null> {
+  let bytes: Buffer;
+  try {
+    bytes = await readFile(target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+  return decodeUtf8Strictly(bytes, target);
+}

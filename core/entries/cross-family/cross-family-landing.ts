@@ -1,0 +1,199 @@
+/*
+ * Saves one user action whose files are of several kinds: one lock, one plan before any byte, one landing, and one result
+ * for each member. This is the road of a world without revision history; the dispatcher chooses it, or the one that
+ * records the change, and both answer alike.
+ */
+import { rmdir } from "node:fs/promises";
+import { join } from "node:path";
+
+import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
+import type { OneFileObjectAddress, OneFileWriter } from "../../../common/one-file.ts";
+import { ABSENT, type PersistenceFamily, type PersistenceStatus } from "../../../common/persistence.ts";
+import { lineageDoubt, readLineageActivation } from "../../disk/lineage-fence.ts";
+import { afterOneFileLanding } from "../../saving/one-file-writers.ts";
+import { notifyTrashChanged } from "../../world/bin/trash-announcements.ts";
+import { planCrossFamilyLocked, plannedWrites } from "./cross-family-planning.ts";
+import type {
+  CrossFamilyIntent,
+  CrossFamilyOutcome,
+  LandedMember,
+  PlannedCrossFamilyMember,
+} from "../../saving/cross-family-types.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { commitPreparedWrites } from "../../disk/landing.ts";
+import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../../saving/persistence-dispatcher.ts";
+import type { LandingOutcome } from "../../disk/persistence-types.ts";
+import { unfinishedLandingProblem } from "../../disk/recovery-records.ts";
+
+/** What changes the rows of the world's Bin, by whichever road it lands. */
+export const TRASH_LIFECYCLE_FAMILIES: readonly PersistenceFamily[] = [
+  "entry-lifecycle",
+  "one-file-lifecycle",
+  "file-lifecycle",
+  "interim-trash",
+  "list-item-lifecycle",
+];
+
+/**
+ * Decides an intent inside the locks, from what the disk holds there: a free file name found here stays free until the
+ * landing. It must not write. No intent means that there is nothing to do.
+ */
+export type BuildCrossFamilyIntent = (root: string) => Promise<BuiltIntent<CrossFamilyIntent>>;
+
+export function persistCrossFamilyIntent(
+  root: string,
+  intent: CrossFamilyIntent,
+  typeToFolder: FolderMap,
+): Promise<CrossFamilyOutcome> {
+  return persistBuiltCrossFamilyIntent(root, async () => ({ ok: true, intent }), typeToFolder);
+}
+
+export function persistBuiltCrossFamilyIntent(
+  root: string,
+  build: BuildCrossFamilyIntent,
+  typeToFolder: FolderMap,
+): Promise<CrossFamilyOutcome> {
+  return dispatchBuiltCrossFamilyIntent(
+    root,
+    () => build(root),
+    typeToFolder,
+    () => persistBuiltCrossFamilyIntentLocked(root, build, typeToFolder),
+  );
+}
+
+/** For a caller that holds the world's lock and then the asset manifest's, and has routed the save. */
+export async function persistBuiltCrossFamilyIntentLocked(
+  root: string,
+  build: BuildCrossFamilyIntent,
+  typeToFolder: FolderMap,
+): Promise<CrossFamilyOutcome> {
+  const refusal = (await historyRefusal(root)) ?? (await unfinishedLandingRefusal(root));
+  if (refusal) return refusal;
+
+  const built = await build(root);
+  if (!built.ok) return built;
+  if (!built.intent) return { ok: true, status: "saved", results: [] };
+
+  const planning = await planCrossFamilyLocked(root, built.intent, typeToFolder);
+  if (!planning.ok) return planning;
+  const { members } = planning.plan;
+  const writes = members.flatMap(plannedWrites);
+  const landing = await commitPreparedWrites(root, writes);
+  if (landing.outcome !== "landed") return refusalOfLanding(landing, writes.length);
+
+  await afterOneFileLanding(root, members.flatMap(landedOneFileObject));
+  await pruneEmptyFolders(root, members);
+  if (members.some(({ family }) => TRASH_LIFECYCLE_FAMILIES.includes(family))) notifyTrashChanged("world");
+
+  const results = crossFamilyMemberResults(members);
+  if (landing.cleanupFailure === null) return { ok: true, status: "saved", results };
+  const notice = `${landing.cleanupFailure}. Every file was written and verified; only Halvek's own note about the change could not be removed.`;
+  return { ok: true, status: "saved-cleanup-pending", results, notice };
+}
+
+// ---- Refusals ----------------------------------------------------------------------------------------------
+
+/** An ordinary save never writes a world that keeps a history, whoever called it. */
+async function historyRefusal(root: string): Promise<CrossFamilyRefusal | null> {
+  const activation = await readLineageActivation(root);
+  if (activation.state === "not-activated") return null;
+  return refuse(
+    "lineage-active-fenced",
+    `this change was not saved: ${lineageDoubt(activation)}, and this action has no tracked save route in this build. Nothing was written.`,
+  );
+}
+
+async function unfinishedLandingRefusal(root: string): Promise<CrossFamilyRefusal | null> {
+  const problem = await unfinishedLandingProblem(root);
+  return problem === null ? null : refuse("recovery-pending", problem);
+}
+
+function refusalOfLanding(
+  landing: Exclude<LandingOutcome, { outcome: "landed" }>,
+  total: number,
+): CrossFamilyRefusal {
+  switch (landing.outcome) {
+    case "stage-failed":
+    case "record-failed":
+      return refuse(
+        "write-failed",
+        `${landing.message}. No file was replaced: every object still holds exactly what it held before.`,
+      );
+    case "create-claimed":
+      return refuse(
+        "target-exists",
+        `${landing.relativePath} was created by something else just before this change could publish it. Nothing was written.`,
+      );
+    case "target-changed":
+      return refuse("editor-stale", `${landing.message}. Nothing was removed or written.`);
+    case "interrupted":
+      return refuse(
+        "interrupted-recoverable",
+        `${landing.message}. ${landing.touchedPaths.length} of ${total} file(s) had already been replaced; nothing is reported as saved. Halvek recorded the WHOLE change and will finish it when this world is next opened.`,
+      );
+    case "landed-bytes-differ":
+      return refuse(
+        "write-failed",
+        `${landing.relativePath}: the bytes on disk after writing are not the bytes that were written`,
+      );
+  }
+}
+
+function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {
+  return { ok: false, status, error };
+}
+
+// ---- After the landing -------------------------------------------------------------------------------------
+
+function landedOneFileObject(
+  member: PlannedCrossFamilyMember,
+): { writer: OneFileWriter; address: OneFileObjectAddress }[] {
+  if (member.family === "one-file") return [{ writer: member.writer, address: member.prepared.address }];
+  const address = "oneFileObject" in member ? member.oneFileObject : undefined;
+  return address ? [{ writer: address.kind, address }] : [];
+}
+
+/** A folder that something appeared in since the planning stays, with what is in it. */
+async function pruneEmptyFolders(root: string, members: readonly PlannedCrossFamilyMember[]): Promise<void> {
+  for (const member of members) {
+    const folders = "foldersToPrune" in member ? (member.foldersToPrune ?? []) : [];
+    for (const folder of folders) await rmdir(join(root, folder)).catch(() => {});
+  }
+}
+
+/** One for each member, in order. Every engine that lands a plan answers with these. */
+export function crossFamilyMemberResults(members: readonly PlannedCrossFamilyMember[]): LandedMember[] {
+  return members.map((member) => {
+    const { family, relativePath, proposedByteHash: token, currentByteHash } = member;
+    const result = { family, relativePath, token, created: currentByteHash === ABSENT };
+    switch (member.family) {
+      case "entry":
+        return { ...result, identity: member.prepared.identity };
+      case "reidentify":
+        return { ...result, identity: member.identity };
+      case "entry-rename":
+        return { ...result, identity: member.identity, renamedFrom: member.fromPath };
+      case "singleton":
+        return { ...result, bytes: member.proposedBytes };
+      case "one-file":
+      case "opaque":
+      case "asset-manifest":
+        return result;
+      case "entry-lifecycle":
+      case "one-file-lifecycle":
+      case "authoring-removal":
+      case "file-lifecycle":
+      case "interim-trash":
+      case "list-item-lifecycle": {
+        const { report, writes } = member;
+        const { lifecycle, restored } = report;
+        const paths = writes.map((write) => write.relativePath);
+        return {
+          ...result,
+          ...(lifecycle && { lifecycle: { ...lifecycle, paths } }),
+          ...(restored && { restored }),
+        };
+      }
+    }
+  });
+}

@@ -1,0 +1,94 @@
+/*
+ * Plans a new identity for one of the objects that share one. Under the world's lock, and before any byte moves, it
+ * proves that the identity is still shared exactly as the caller saw it.
+ */
+import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
+import type { PersistenceStatus } from "../../../common/persistence.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import type { MemberOf, PlannedReidentify } from "../../saving/cross-family-types.ts";
+import { readConfined } from "../../world/bin/entry-bin-plan.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { oneFileAddressOfPath } from "../../formats/one-file-address.ts";
+import type { IdentityOccupancy } from "../../world/occupancy/identity-occupancy.ts";
+import { reidentifyBytes } from "../../formats/identity-line.ts";
+import { occupancyForProof } from "../../world/occupancy/occupancy-index.ts";
+
+export type ReidentifyPlanning = { ok: true; planned: Omit<PlannedReidentify, "index"> } | CrossFamilyRefusal;
+
+export async function planReidentifyLocked(
+  root: string,
+  { relativePath, fromUid, toUid, expected }: MemberOf<"reidentify">,
+  folderToType: FolderMap,
+): Promise<ReidentifyPlanning> {
+  let occupancy: IdentityOccupancy;
+  try {
+    occupancy = await occupancyForProof(root, folderToType);
+  } catch (error) {
+    return refuse(
+      "unreadable-target",
+      `the world's identities could not be read (${messageOf(error)}). Nothing was changed.`,
+    );
+  }
+  const { scanProblems } = occupancy.report;
+  if (scanProblems.length > 0) {
+    return refuse(
+      "unreadable-target",
+      `part of the world could not be read (${scanProblems[0]!.folder}), so Tavro cannot tell which files share an identity. Nothing was changed.`,
+    );
+  }
+  const holders = occupancy.holdersOf(fromUid);
+  const holder = holders.find((one) => one.relativePath === relativePath);
+  const isReserved = occupancy.reservedBy(fromUid) !== undefined;
+  if (!holder || (holders.length === 1 && !isReserved)) {
+    return refuse(
+      "identity-changed",
+      `${relativePath} no longer shares its identity with anything else. Nothing was changed.`,
+    );
+  }
+  if (occupancy.holdersOf(toUid).length > 0 || occupancy.reservedBy(toUid)) {
+    return refuse("identity-changed", "the new identity is already in use. Nothing was changed.");
+  }
+
+  const reading = await readConfined(root, relativePath);
+  if (!reading.ok) return refuse("unreadable-target", `${reading.detail}. Nothing was changed.`);
+  if (reading.file?.token !== expected) {
+    return refuse(
+      "editor-stale",
+      `${relativePath} changed on disk since this change was planned. Nothing was changed.`,
+    );
+  }
+  const { bytes, token, rawHash } = reading.file;
+  const edit = reidentifyBytes(bytes, holder.kind, fromUid, toUid);
+  if (!edit.ok) return refuse("unpreparable", `${relativePath}: ${edit.detail}. Nothing was changed.`);
+
+  const proposedBytes = edit.bytes.toString("utf8");
+  const address = holder.kind === "entry" ? null : oneFileAddressOfPath(relativePath);
+  return {
+    ok: true,
+    planned: {
+      family: "reidentify",
+      relativePath,
+      currentByteHash: token,
+      proposedBytes,
+      proposedByteHash: entryByteHash(proposedBytes),
+      // Byte for byte: the file may hold what is no UTF-8 text.
+      writes: [
+        {
+          relativePath,
+          currentByteHash: rawHash,
+          proposedBytes: "",
+          proposedByteHash: sha256OfBytes(edit.bytes),
+          opaqueSource: edit.bytes,
+        },
+      ],
+      ...(address && { oneFileObject: address }),
+      identity: { state: "present", value: toUid },
+    },
+  };
+}
+
+function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {
+  return { ok: false, status, error };
+}

@@ -1,0 +1,299 @@
+/*
+ * Carries an entry's new id into the files that name it and are no part of the rename's own save: what is pinned for the
+ * assistant, the findings of earlier checks, the author's files, and this computer's tree layouts.
+ *
+ * The rename has landed and stands, whatever becomes of this. Each file is a step of its own: a step that fails is
+ * reported and the next ones still run.
+ */
+import { readdir, readFile, rename } from "node:fs/promises";
+import { join } from "node:path";
+
+import type { EntryRenameFollowUpRequest, RenameFollowUpReport } from "../../common/cross-family.ts";
+import { isMapping } from "../../common/unknown-values.ts";
+import { isAddressableId } from "./cross-family/cross-family-validation.ts";
+import { canReach } from "../base/file-presence.ts";
+import { isNotFound, withStateFile, writeFileAtomically } from "../base/state-files.ts";
+import { yamlCompat } from "../../common/yaml.ts";
+import { readPriorBytes } from "../disk/prior-bytes.ts";
+
+type Mapping = Record<string, unknown>;
+
+/** Changes the document in place; answers how many references it changed. */
+type Edit = (document: Mapping, renamed: EntryRenameFollowUpRequest) => number;
+
+interface Step {
+  /** In words for the user. */
+  label: string;
+  /** Where it finds the entry by its id alone, another entry with that id would lose its references. */
+  needsUniqueId: boolean;
+  /** Answers how much changed; adds the world files it wrote. */
+  run: (worldPaths: string[]) => Promise<number>;
+}
+
+/** The caller holds the world's lock. Never throws. */
+export async function followEntryRename(
+  root: string,
+  renamed: EntryRenameFollowUpRequest,
+  dataFolder?: string,
+): Promise<RenameFollowUpReport> {
+  const report: RenameFollowUpReport = { worldPaths: [], changed: [], failed: [] };
+  const { fromId, toId } = renamed;
+  if (!isAddressableId(fromId) || !isAddressableId(toId) || fromId === toId) {
+    const reason = "the file names are not ones Tavro can address";
+    return { ...report, failed: [{ what: "the follow-up", reason }] };
+  }
+  for (const { label, needsUniqueId, run } of await stepsOf(root, renamed, dataFolder)) {
+    if (needsUniqueId && renamed.ambiguous) continue;
+    try {
+      if ((await run(report.worldPaths)) > 0) report.changed.push(label);
+    } catch (error) {
+      report.failed.push({ what: label, reason: error instanceof Error ? error.message : String(error) });
+    }
+  }
+  return report;
+}
+
+const AUTHOR_FILES: readonly { name: string; label: string }[] = [
+  { name: "image-approvals.yaml", label: "artwork approvals (approve the pictures again)" },
+  { name: "artwork-imports.yaml", label: "imported artwork" },
+  { name: "artwork-left-out.yaml", label: "artwork left out" },
+  { name: "writing.yaml", label: "the writing studio" },
+  { name: "entity-list.yaml", label: "the entity list" },
+  { name: "review-queue.yaml", label: "the review queue" },
+];
+
+async function stepsOf(
+  root: string,
+  renamed: EntryRenameFollowUpRequest,
+  dataFolder: string | undefined,
+): Promise<Step[]> {
+  const yamlStep = (label: string, path: string, edit: Edit, needsUniqueId: boolean): Step => ({
+    label,
+    needsUniqueId,
+    run: async (worldPaths) => {
+      const changes = await editYamlFile(join(root, path), (document) => edit(document, renamed));
+      if (changes > 0) worldPaths.push(path);
+      return changes;
+    },
+  });
+  const steps = [
+    yamlStep("pinned Tavro context", "_world/halvek-pinned-context.yaml", editPins, true),
+    yamlStep("lore review findings", "_world/lore-review-findings.yaml", editLoreFindings, true),
+    yamlStep(
+      "rule contradiction findings",
+      "_world/rule-contradiction-findings.yaml",
+      editRuleFindings,
+      true,
+    ),
+  ];
+  for (const base of await authorBases(root)) {
+    const inBase = (label: string) => (base === "" ? label : `${label} in ${base.slice(0, -1)}`);
+    steps.push({
+      label: inBase("the author brief"),
+      needsUniqueId: false,
+      run: (worldPaths) => moveBrief(root, `${base}_author/briefs`, renamed, worldPaths),
+    });
+    for (const { name, label } of AUTHOR_FILES) {
+      steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editRecords, false));
+    }
+  }
+  if (dataFolder !== undefined) {
+    steps.push({
+      label: "family-tree layouts",
+      needsUniqueId: true,
+      run: () => editTreeLayouts(join(dataFolder, "halvek-tree-layout"), renamed),
+    });
+  }
+  return steps;
+}
+
+/** Where author files lie: the world itself, then each of its packs. Each ends in a slash, the world's is empty. */
+async function authorBases(root: string): Promise<string[]> {
+  const packs = await readdir(join(root, "_packs"), { withFileTypes: true }).catch(() => []);
+  return ["", ...packs.filter((pack) => pack.isDirectory()).map(({ name }) => `_packs/${name}/`)];
+}
+
+// ---- YAML files --------------------------------------------------------------------------------------------
+
+function editYamlFile(path: string, edit: (document: Mapping) => number): Promise<number> {
+  // Pins and findings are written outside the world's lock; what is written meanwhile must not be lost.
+  return withStateFile(path, async (file) => {
+    const text = await readPriorBytes(path);
+    const document: unknown = text === null ? null : yamlCompat.load(text);
+    if (!isMapping(document)) return 0;
+    const changes = edit(document);
+    if (changes > 0) await file.write(yamlText(document), { temporary: temporaryFor(path) });
+    return changes;
+  });
+}
+
+function yamlText(document: Mapping): string {
+  return yamlCompat.dump(document, { lineWidth: 120, noRefs: true });
+}
+
+function replaceText(path: string, text: string): Promise<void> {
+  return writeFileAtomically(path, text, { temporary: temporaryFor(path) });
+}
+
+function temporaryFor(path: string): string {
+  return `${path}.${process.pid}.${Date.now()}.tmp`;
+}
+
+function mappingsIn(list: unknown): Mapping[] {
+  return Array.isArray(list) ? list.filter(isMapping) : [];
+}
+
+/** Answers whether the field held the old id. */
+function renameField(record: Mapping, field: string, { fromId, toId }: EntryRenameFollowUpRequest): boolean {
+  if (record[field] !== fromId) return false;
+  record[field] = toId;
+  return true;
+}
+
+const editPins: Edit = (document, renamed) => {
+  const pins = mappingsIn(document["entries"]);
+  const ofOldId = pins.filter((pin) => pin["entry_id"] === renamed.fromId);
+  if (pins.some((pin) => pin["entry_id"] === renamed.toId)) {
+    const old = new Set<unknown>(ofOldId);
+    if (old.size > 0) document["entries"] = (document["entries"] as unknown[]).filter((pin) => !old.has(pin));
+  } else {
+    for (const pin of ofOldId) renameField(pin, "entry_id", renamed);
+  }
+  return ofOldId.length;
+};
+
+const editLoreFindings: Edit = (document, renamed) => {
+  const { fromId, toId } = renamed;
+  let changes = 0;
+  for (const finding of mappingsIn(document["findings"])) {
+    if (renameField(finding, "entry_id", renamed)) changes += 1;
+    const { id, related_entry_ids: related } = finding;
+    const parts = typeof id === "string" ? id.split("::") : [];
+    if (parts[1] === fromId) {
+      finding["id"] = parts.with(1, toId).join("::");
+      changes += 1;
+    }
+    if (Array.isArray(related) && related.includes(fromId)) {
+      finding["related_entry_ids"] = related.map((other: unknown) => (other === fromId ? toId : other));
+      changes += 1;
+    }
+  }
+  return changes;
+};
+
+const editRuleFindings: Edit = (document, renamed) => {
+  const { type, fromId, toId } = renamed;
+  const isRule = type === "rule";
+  let changes = 0;
+  for (const finding of mappingsIn(document["findings"])) {
+    if (isRule && renameField(finding, "rule_id", renamed)) changes += 1;
+    if (renameField(finding, "entry_id", renamed)) changes += 1;
+    const { id } = finding;
+    const parts = typeof id === "string" ? id.split(":") : [];
+    if (parts.length !== 4 || parts[0] !== "rule-contra") continue;
+    const [kind, rule, entry, rest] = parts;
+    const next = [kind, isRule && rule === fromId ? toId : rule, entry === fromId ? toId : entry, rest];
+    if (next.join(":") === id) continue;
+    finding["id"] = next.join(":");
+    changes += 1;
+  }
+  return changes;
+};
+
+/** Every record at any depth that names the entry by its type and id. */
+const editRecords: Edit = (document, renamed) => {
+  let changes = 0;
+  const visit = (value: unknown): void => {
+    if (Array.isArray(value)) return value.forEach(visit);
+    if (!isMapping(value)) return;
+    if (value["entry_type"] === renamed.type && renameField(value, "entry_id", renamed)) changes += 1;
+    Object.values(value).forEach(visit);
+  };
+  visit(document);
+  return changes;
+};
+
+async function moveBrief(
+  root: string,
+  folder: string,
+  { type, fromId, toId }: EntryRenameFollowUpRequest,
+  worldPaths: string[],
+): Promise<number> {
+  const from = `${folder}/${fromId}.yaml`;
+  const to = `${folder}/${toId}.yaml`;
+  const text = await readPriorBytes(join(root, from));
+  const brief: unknown = text === null ? null : yamlCompat.load(text);
+  if (!isMapping(brief) || brief["entry_type"] !== type) return 0;
+  if (await canReach(join(root, to))) {
+    throw new Error(`a brief for ${toId} already exists, so this one was left where it is`);
+  }
+  await replaceText(join(root, from), yamlText({ ...brief, entry_id: toId }));
+  worldPaths.push(from);
+  await rename(join(root, from), join(root, to));
+  worldPaths.push(to);
+  return 1;
+}
+
+// ---- Tree layouts ------------------------------------------------------------------------------------------
+
+/** They belong to this computer and do not say of which world they are, so all are looked at. */
+async function editTreeLayouts(folder: string, renamed: EntryRenameFollowUpRequest): Promise<number> {
+  const names = await readdir(folder).catch(() => []);
+  let changes = 0;
+  for (const name of names) {
+    if (name.endsWith(".json") && (await editTreeLayout(folder, name, renamed))) changes += 1;
+  }
+  return changes;
+}
+
+/** A place that a person moves meanwhile is saved through the same queue, so neither change undoes the other. */
+function editTreeLayout(folder: string, name: string, renamed: EntryRenameFollowUpRequest): Promise<boolean> {
+  const path = join(folder, name);
+  return withStateFile(path, async (file) => {
+    let text: string;
+    try {
+      text = await readFile(path, "utf8");
+    } catch (error) {
+      if (isNotFound(error)) return false;
+      throw error;
+    }
+    const layout: unknown = JSON.parse(text);
+    if (!isMapping(layout)) return false;
+    const isChanged = retargetLayout(layout, renamed);
+    const newName = nameOfRenamedFocus(name, renamed);
+    if (!isChanged && newName === null) return false;
+    await file.write(JSON.stringify(layout, null, 2), { temporary: temporaryFor(path) });
+    // The new id may have a layout of its own, which stays.
+    if (newName !== null && !(await canReach(join(folder, newName))))
+      await rename(path, join(folder, newName));
+    return true;
+  });
+}
+
+/** A layout is named by the kind of tree and the entry in its middle. */
+function nameOfRenamedFocus(name: string, { fromId, toId }: EntryRenameFollowUpRequest): string | null {
+  const ending = `-${fromId}.json`;
+  const kind = name.endsWith(ending) ? name.slice(0, -ending.length) : "";
+  return /^[a-z]+$/.test(kind) ? `${kind}-${toId}.json` : null;
+}
+
+function retargetLayout(layout: Mapping, renamed: EntryRenameFollowUpRequest): boolean {
+  const { fromId, toId } = renamed;
+  let isChanged = false;
+  const { nodePositions, connections, pinnedCharacters } = layout;
+  if (isMapping(nodePositions) && Object.hasOwn(nodePositions, fromId)) {
+    const { [fromId]: position, ...others } = nodePositions;
+    layout["nodePositions"] = { ...others, [toId]: position };
+    isChanged = true;
+  }
+  for (const connection of mappingsIn(connections)) {
+    for (const end of ["source", "target"]) {
+      if (renameField(connection, end, renamed)) isChanged = true;
+    }
+  }
+  if (Array.isArray(pinnedCharacters) && pinnedCharacters.includes(fromId)) {
+    layout["pinnedCharacters"] = pinnedCharacters.map((id: unknown) => (id === fromId ? toId : id));
+    isChanged = true;
+  }
+  return isChanged;
+}

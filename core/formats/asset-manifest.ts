@@ -1,0 +1,194 @@
+/**
+ * `_world/asset-manifest.yaml`: the register that gives every picture and attachment of a world an identity which
+ * survives a move. One uid, one path and one source has at most one row. A file that breaks this was edited by hand or
+ * damaged: it is reported, and never rewritten, until a person repairs it. The file is only written together with the
+ * files that its rows name, in one landing.
+ */
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+
+import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
+import type { FrontMatter } from "../../common/entries.ts";
+import { isMapping, isFilledText } from "../../common/unknown-values.ts";
+import { isValidObjectUid } from "../disk/object-uid.ts";
+import { yamlCompat } from "../../common/yaml.ts";
+import { WORLD_DIRNAME } from "./world-identity-file.ts";
+
+export const ASSET_MANIFEST_FILE_NAME = "asset-manifest.yaml";
+export const assetManifestRelativePath = `${WORLD_DIRNAME}/${ASSET_MANIFEST_FILE_NAME}`;
+
+export type AssetManifestChange =
+  | { op: "add"; record: AssetRecord }
+  | { op: "relocate"; assetUid: string; fromPath: string; toPath: string }
+  | { op: "update"; assetUid: string; sha256: string; path: string; kind: AssetRecord["kind"] }
+  | { op: "remove"; assetUid: string; path: string };
+
+export type PreparedAssetManifest =
+  | { ok: true; /** The new file text. */ bytes: string; assets: AssetRecord[] }
+  | { ok: false; reason: string };
+
+type Mapping = Record<string, unknown>;
+type Rows = Mapping[];
+
+const SHA256_SHAPE = /^[0-9a-f]{64}$/;
+
+export function assetManifestPath(root: string): string {
+  return path.join(root, WORLD_DIRNAME, ASSET_MANIFEST_FILE_NAME);
+}
+
+export async function loadAssetManifest(root: string): Promise<AssetManifestState> {
+  let text: string;
+  try {
+    text = await readFile(assetManifestPath(root), "utf8");
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    return code === "ENOENT"
+      ? { state: "absent" }
+      : { state: "invalid", reason: `could not read: ${message}` };
+  }
+  return parseAssetManifestText(text);
+}
+
+export function parseAssetManifestText(text: string): Exclude<AssetManifestState, { state: "absent" }> {
+  const read = readDocument(text);
+  return typeof read === "string"
+    ? { state: "invalid", reason: read }
+    : { state: "valid", assets: read.rows.map(toRecord) };
+}
+
+/** The whole document with all its keys, or the first problem in it. */
+function readDocument(text: string): { document: Mapping; rows: Rows } | string {
+  let document: unknown;
+  try {
+    document = yamlCompat.load(text);
+  } catch (error) {
+    return `YAML parse error: ${(error as Error).message}`;
+  }
+  if (!isMapping(document)) return "not a YAML mapping";
+  const rows = document["assets"];
+  if (!Array.isArray(rows)) return "`assets` is not a list";
+  return problemInRows(rows) ?? { document, rows: rows as Rows };
+}
+
+function problemInRows(rows: readonly unknown[]): string | null {
+  const seen = { asset_uid: new Set<unknown>(), path: new Set<unknown>(), source: new Set<unknown>() };
+  for (const [index, row] of rows.entries()) {
+    const place = `assets[${index}]`;
+    if (!isMapping(row)) return `${place} is not a mapping`;
+    if (!isValidObjectUid(row["asset_uid"])) return `${place}.asset_uid is malformed`;
+    if (typeof row["sha256"] !== "string" || !SHA256_SHAPE.test(row["sha256"])) {
+      return `${place}.sha256 is malformed`;
+    }
+    if (!isFilledText(row["path"])) return `${place}.path is missing`;
+    if (row["kind"] !== "image" && row["kind"] !== "attachment") {
+      return `${place}.kind is not image|attachment`;
+    }
+    for (const key of ["asset_uid", "path", "source"] as const) {
+      const value = row[key];
+      if (!isFilledText(value)) continue;
+      if (seen[key].has(value)) return `duplicate ${key} ${value} (${place})`;
+      seen[key].add(value);
+    }
+  }
+  return null;
+}
+
+function toRecord(row: Mapping): AssetRecord {
+  const { asset_uid, sha256, path: place, kind, imported_at, source } = row as unknown as AssetRecord;
+  return {
+    asset_uid,
+    sha256,
+    path: place,
+    kind,
+    imported_at: typeof imported_at === "string" ? imported_at : "",
+    ...(isFilledText(source) && { source }),
+  };
+}
+
+/**
+ * The new text after `changes`, each of which sees the result of those before it. `current` is null when there is no
+ * file. Keys that this build does not know survive; the file's comments and layout do not.
+ */
+export function prepareAssetManifestBytes(
+  current: string | null,
+  changes: readonly AssetManifestChange[],
+): PreparedAssetManifest {
+  const read = current === null ? { document: { assets: [] }, rows: [] } : readDocument(current);
+  if (typeof read === "string") {
+    return refused(`the asset manifest is not valid (${read}), and an invalid manifest is never rewritten`);
+  }
+  const rows = [...read.rows];
+  for (const change of changes) {
+    const problem = applyChange(rows, change);
+    if (problem !== null) return refused(problem);
+  }
+  const bytes = yamlCompat.dump({ ...read.document, assets: rows }, { lineWidth: 120, noRefs: true });
+  // Judged as a reader will, so that nothing is written which that reader would refuse.
+  const written = parseAssetManifestText(bytes);
+  if (written.state === "invalid") {
+    return refused(`the change would leave the asset manifest invalid (${written.reason})`);
+  }
+  return { ok: true, bytes, assets: written.assets };
+}
+
+/** Changes the rows in place; answers why it could not. */
+function applyChange(rows: Rows, change: AssetManifestChange): string | null {
+  if (change.op === "add") {
+    const { asset_uid, sha256, path: place, kind, imported_at, source } = change.record;
+    rows.push({ asset_uid, sha256, path: place, kind, imported_at, ...(source && { source }) });
+    return null;
+  }
+  const index = rows.findIndex((row) => row["asset_uid"] === change.assetUid);
+  const row = rows[index];
+  switch (change.op) {
+    case "update":
+      if (!row) return `asset ${change.assetUid} is not recorded any more`;
+      rows[index] = { ...row, sha256: change.sha256, path: change.path, kind: change.kind };
+      return null;
+    case "relocate":
+      if (row?.["path"] !== change.fromPath) return notRecordedAt(change.assetUid, change.fromPath);
+      rows[index] = { ...row, path: change.toPath };
+      return null;
+    case "remove":
+      if (row?.["path"] !== change.path) return notRecordedAt(change.assetUid, change.path);
+      rows.splice(index, 1);
+      return null;
+    default:
+      return change satisfies never;
+  }
+}
+
+function notRecordedAt(assetUid: string, place: string): string {
+  return `asset ${assetUid} is not recorded at ${place} any more`;
+}
+
+function refused(reason: string): PreparedAssetManifest {
+  return { ok: false, reason };
+}
+
+/** Front matter that leaves this world: an `asset_uid` means nothing in another one. */
+export function stripImageRefAssetUids(frontMatter: FrontMatter): FrontMatter {
+  return withImages(frontMatter, ({ asset_uid: _own, ...image }) => image);
+}
+
+/** Front matter that came from outside, pointed at the uids that its pictures got in this world, by their paths. */
+export function attachImageRefAssetUids(
+  frontMatter: FrontMatter,
+  uidsByPath: ReadonlyMap<string, string>,
+): FrontMatter {
+  if (uidsByPath.size === 0) return frontMatter;
+  return withImages(frontMatter, (image) => {
+    const uid = typeof image["path"] === "string" ? uidsByPath.get(image["path"]) : undefined;
+    return uid === undefined ? image : { ...image, asset_uid: uid };
+  });
+}
+
+/** Older entries name a picture by its path alone; those stay as they are. */
+function withImages(frontMatter: FrontMatter, change: (image: Mapping) => Mapping): FrontMatter {
+  const images = frontMatter["images"];
+  if (!Array.isArray(images)) return frontMatter;
+  return {
+    ...frontMatter,
+    images: images.map((image: unknown) => (isMapping(image) ? change(image) : image)),
+  };
+}

@@ -1,0 +1,250 @@
+// What an entry file is: `<type folder>/<id>.md`, front matter and a body. Reading and writing entry text, and which
+// folder holds which type, are defined here for the whole application.
+
+import { access } from "node:fs/promises";
+import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
+import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { joinFrontMatter } from "../../common/front-matter.ts";
+import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { yamlCompat } from "../../common/yaml.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { listMarkdownFiles } from "../disk/markdown-files.ts";
+import {
+  PathEscapeError,
+  readEntryFile,
+  readEntryFiles,
+  resolveInsideRoot,
+} from "../disk/world-file-access.ts";
+
+export type FolderMap = Readonly<Record<string, string>>;
+
+/** For callers that have no world at hand. A world's own schemas replace this pair entirely. */
+export const FOLDER_TO_TYPE: FolderMap = {
+  characters: "character",
+  species: "species",
+  cultures: "culture",
+  places: "place",
+  spells: "spell",
+  factions: "faction",
+  artifacts: "artifact",
+  events: "event",
+  languages: "language",
+  storyArcs: "story-arc",
+  assets: "asset",
+  dialogues: "dialogue",
+  maps: "map",
+  quests: "quest",
+  narrativePlanners: "narrative-planner",
+  documents: "document",
+  classes: "class",
+};
+
+export const TYPE_TO_FOLDER: FolderMap = Object.fromEntries(
+  Object.entries(FOLDER_TO_TYPE).map(([folder, type]) => [type, folder]),
+);
+
+/** The type folder and the file's name, or null for a path that is not an entry's. */
+export function splitRelativePath(relativePath: string): { folder: string; id: string } | null {
+  const [folder, fileName, ...deeper] = relativePath.split(/[/\\]/);
+  if (folder === undefined || fileName === undefined || deeper.length > 0) return null;
+  if (!fileName.toLowerCase().endsWith(".md")) return null;
+  return { folder, id: fileName.slice(0, -".md".length) };
+}
+
+export function buildRelativePath(
+  type: string,
+  id: string,
+  typeToFolder: FolderMap = TYPE_TO_FOLDER,
+): string {
+  const folder = lookUp(typeToFolder, type);
+  if (folder === undefined) throw new Error(`[devadidov] no folder registered for entry type "${type}"`);
+  if (id === "" || id === "." || id === ".." || /[/\\\0]/.test(id)) {
+    throw new Error(`'${id}' is not a usable object id: it would not name one file inside its folder`);
+  }
+  return `${folder}/${id}.md`;
+}
+
+const earlierParses = new Map<string, MarkdownParse>();
+
+/** For lists that are only shown and re-read many unchanged files. Never for anything that may come back as a save. */
+export function parseMarkdown(text: string): MarkdownParse {
+  let parse = earlierParses.get(text);
+  if (!parse) {
+    parse = parseMarkdownUncached(text);
+    earlierParses.set(text, parse);
+  }
+  // A caller may change what it is given.
+  return structuredClone(parse);
+}
+
+/**
+ * The text of an entry file. Parsing it gives back the same mapping and body, less absent values and the top-level
+ * `entry_type`, which the interface derives from the folder and which never belongs on disk.
+ */
+export function serializeMarkdown(frontmatter: FrontMatter, body: string): string {
+  const { entry_type: _derived, ...stored } = frontmatter;
+  const pruned = pruneUndefined(stored) as FrontMatter;
+  const yaml = Object.keys(pruned).length === 0 ? "" : yamlCompat.dump(pruned, { noRefs: true });
+  return joinFrontMatter(yaml, body);
+}
+
+/** The value without absent members, at any depth. Null is a value and stays. */
+export function pruneUndefined(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((item) => item !== undefined).map(pruneUndefined);
+  if (!isPlainMapping(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([, member]) => member !== undefined)
+      .map(([key, member]) => [key, pruneUndefined(member)]),
+  );
+}
+
+export function buildParsedEntry(
+  type: string,
+  relativePath: string,
+  fileNameId: string,
+  text: string,
+): ParsedEntry {
+  const { data, content, parseErrors } = parseMarkdownUncached(text);
+  const id = textOr(data["id"], fileNameId);
+  const name = textOr(asWritten(data["name"]), id);
+  return {
+    type,
+    id,
+    relativePath,
+    frontmatter: { ...data, id, name },
+    body: content,
+    parseErrors,
+    byteHash: entryByteHash(text),
+  };
+}
+
+/** Null when the path is not an entry's, its folder has no type, or no file is there. */
+export async function loadEntry(
+  worldRoot: string,
+  relativePath: string,
+  folderToType: FolderMap = FOLDER_TO_TYPE,
+): Promise<ParsedEntry | null> {
+  const place = entryPlace(relativePath, folderToType);
+  if (!place) return null;
+  const text = await readEntryFile(worldRoot, relativePath);
+  if (text === null) return null;
+  const entry = buildParsedEntry(place.type, relativePath, place.id, text);
+  const namesake = pathOfNamesake(entry, place.id);
+  return namesake !== null && (await canReach(worldRoot, namesake))
+    ? underItsFileName(entry, place.id)
+    : entry;
+}
+
+/**
+ * An entry is saved to the file of its id. A file that was copied outside Tavro still states the id of its original: under
+ * that id the two would be one entry on the screen, and whatever is written in the copy could never be saved.
+ */
+function underItsFileName(entry: ParsedEntry, fileNameId: string): ParsedEntry {
+  return { ...entry, id: fileNameId, frontmatter: { ...entry.frontmatter, id: fileNameId } };
+}
+
+/** Where the entry's id says it lies, when that is not the file it was read from. Letter case may not tell two files apart. */
+function pathOfNamesake({ relativePath, id }: ParsedEntry, fileNameId: string): string | null {
+  if (id.toLowerCase() === fileNameId.toLowerCase()) return null;
+  return `${relativePath.slice(0, -`${fileNameId}.md`.length)}${id}.md`;
+}
+
+async function canReach(worldRoot: string, relativePath: string): Promise<boolean> {
+  try {
+    await access(resolveInsideRoot(worldRoot, relativePath));
+    return true;
+  } catch {
+    // An id may be any text, one that leads out of the world too.
+    return false;
+  }
+}
+
+// Read and parsed in a few milliseconds. The core's other work has its turn after each such portion.
+const FILES_IN_A_PORTION = 64;
+
+export async function loadAllEntries(
+  worldRoot: string,
+  folderToType: FolderMap = FOLDER_TO_TYPE,
+): Promise<ParsedEntry[]> {
+  const files = (await listMarkdownFiles(worldRoot)).flatMap((relativePath) => {
+    const place = entryPlace(relativePath, folderToType);
+    return place && isReadable(worldRoot, relativePath) ? [{ ...place, relativePath }] : [];
+  });
+  const paths = new Set(files.map((file) => file.relativePath));
+  const entries: ParsedEntry[] = [];
+  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
+    const portion = files.slice(first, first + FILES_IN_A_PORTION);
+    const texts = await readEntryFiles(
+      worldRoot,
+      portion.map((file) => file.relativePath),
+    );
+    for (const [index, { type, id, relativePath }] of portion.entries()) {
+      const text = texts[index] ?? null;
+      if (text === null) continue;
+      const entry = buildParsedEntry(type, relativePath, id, text);
+      const namesake = pathOfNamesake(entry, id);
+      entries.push(namesake !== null && paths.has(namesake) ? underItsFileName(entry, id) : entry);
+    }
+    await othersHadTheirTurn();
+  }
+
+  const { compare } = new Intl.Collator();
+  return entries.sort((a, b) => compare(a.relativePath, b.relativePath));
+}
+
+function entryPlace(relativePath: string, folderToType: FolderMap): { type: string; id: string } | null {
+  const place = splitRelativePath(relativePath);
+  if (!place) return null;
+  const type = lookUp(folderToType, place.folder);
+  return type === undefined ? null : { type, id: place.id };
+}
+
+function isReadable(worldRoot: string, relativePath: string): boolean {
+  try {
+    resolveInsideRoot(worldRoot, relativePath);
+    return true;
+  } catch (error) {
+    if (!(error instanceof PathEscapeError)) throw error;
+    console.warn(`[devadidov] refusing read: ${error.message}`);
+    return false;
+  }
+}
+
+export async function entryExists(
+  worldRoot: string,
+  type: string,
+  id: string,
+  typeToFolder: FolderMap = TYPE_TO_FOLDER,
+): Promise<boolean> {
+  try {
+    return await canReach(worldRoot, buildRelativePath(type, id, typeToFolder));
+  } catch {
+    // A type without a folder has no entries.
+    return false;
+  }
+}
+
+function isPlainMapping(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== "object" || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+/**
+ * A name such as 1984 reads as a number. Taken for no name at all, it would be replaced by the id here, and on disk by
+ * the next save.
+ */
+function asWritten(name: unknown): unknown {
+  if (typeof name === "number" || typeof name === "boolean") return String(name);
+  return name instanceof Date ? name.toISOString().replace("T00:00:00.000Z", "") : name;
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === "string" && value.trim() !== "" ? value : fallback;
+}
+
+/** Folder and type names are the user's, and may be names that every object has, such as `constructor`. */
+function lookUp(map: FolderMap, key: string): string | undefined {
+  return Object.hasOwn(map, key) ? map[key] : undefined;
+}

@@ -1,0 +1,157 @@
+/*
+ * Changes the one line in which a file states its identity, and no other byte. Written out anew from its parsed content, a
+ * file would lose its layout, its comments and whatever is no UTF-8 text. So the edit is made on the bytes, and then
+ * proved: read again, the file must say what it said before, and its identity.
+ */
+import { dequal } from "dequal";
+
+import type { MigrationObjectKind } from "../../common/identity.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { splitFrontMatter } from "../../common/front-matter.ts";
+import { yamlCompat } from "../../common/yaml.ts";
+import { isValidObjectUid, OBJECT_UID_FIELD } from "../disk/object-uid.ts";
+
+export type IdentityLineEdit = { ok: true; bytes: Buffer } | { ok: false; detail: string };
+
+const isMarkdown = (kind: MigrationObjectKind) => kind === "entry" || kind === "vocabulary";
+
+// ---- Bytes as characters -----------------------------------------------------------------------------------
+
+/** One character a byte, so that every place in the text is a place in the file. */
+const asCharacters = (bytes: Buffer) => bytes.toString("latin1");
+const asBytes = (characters: string) => Buffer.from(characters, "latin1");
+
+interface Region {
+  start: number;
+  end: number;
+}
+
+const BYTE_ORDER_MARK = "\u00EF\u00BB\u00BF";
+
+/** The lines among which a file states its identity: a record's own, or those of a front matter as its reader finds it. */
+function regionOf(characters: string, kind: MigrationObjectKind): Region | null {
+  if (!isMarkdown(kind)) return { start: 0, end: characters.length };
+  const mark = characters.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.length : 0;
+  const text = characters.slice(mark);
+  const { block } = splitFrontMatter(text);
+  if (!block) return null;
+  const start = mark + text.indexOf("\n") + 1;
+  return { start, end: start + block.length };
+}
+
+// ---- Giving an identity ------------------------------------------------------------------------------------
+
+/** What a record without an identity becomes with one. */
+export function giveIdentity(bytes: Buffer, kind: MigrationObjectKind, uid: string): IdentityLineEdit {
+  const characters = asCharacters(bytes);
+  const region = regionOf(characters, kind);
+  if (!region) return { ok: false, detail: "no frontmatter block to extend" };
+  const given = asBytes(fillEmptyLine(characters, region, uid) ?? addLine(characters, region, uid));
+  return saysTheSame(bytes, given, kind, uid)
+    ? { ok: true, bytes: given }
+    : { ok: false, detail: "rewrite would have changed more than the identity" };
+}
+
+/** At the end of the region: a key in the first column closes whatever is still open above it. */
+function addLine(characters: string, { start, end }: Region, uid: string): string {
+  const before = characters.slice(0, end);
+  const lineBreak = before.includes("\r\n") ? "\r\n" : "\n";
+  const isOpen = end > start && !before.endsWith("\n");
+  return `${before}${isOpen ? lineBreak : ""}${OBJECT_UID_FIELD}: ${uid}${lineBreak}${characters.slice(end)}`;
+}
+
+const EMPTY_LINE = new RegExp(`^${OBJECT_UID_FIELD}:[ \\t]*(?:~|null|Null|NULL)?[ \\t]*(?=\\r?$)`, "gm");
+
+/** A key may stand there without a value. A second one would make the file unreadable. */
+function fillEmptyLine(characters: string, { start, end }: Region, uid: string): string | null {
+  const region = characters.slice(start, end);
+  if (!region.match(EMPTY_LINE)) return null;
+  const filled = region.replace(EMPTY_LINE, `${OBJECT_UID_FIELD}: ${uid}`);
+  return characters.slice(0, start) + filled + characters.slice(end);
+}
+
+/** The content of a file apart from its identity; null when it cannot be read. */
+function contentOf(
+  bytes: Buffer,
+  kind: MigrationObjectKind,
+): { data: object; uid: unknown; body: string } | null {
+  const text = bytes.toString("utf8");
+  let document: unknown;
+  let body = "";
+  if (isMarkdown(kind)) {
+    const { data, content, parseErrors } = parseMarkdownUncached(text);
+    document = parseErrors.length === 0 ? data : null;
+    body = content;
+  } else {
+    try {
+      document = yamlCompat.load(text);
+    } catch {
+      return null;
+    }
+  }
+  if (!isMapping(document)) return null;
+  const { [OBJECT_UID_FIELD]: uid, ...data } = document;
+  return { data, uid, body };
+}
+
+function saysTheSame(before: Buffer, after: Buffer, kind: MigrationObjectKind, uid: string): boolean {
+  const old = contentOf(before, kind);
+  const given = contentOf(after, kind);
+  return (
+    old !== null &&
+    given !== null &&
+    given.uid === uid &&
+    given.body === old.body &&
+    dequal(given.data, old.data)
+  );
+}
+
+// ---- Replacing an identity ---------------------------------------------------------------------------------
+
+const IDENTITY_LINE = new RegExp(
+  `^(${OBJECT_UID_FIELD}:[ \\t]*(['"]?))([^'"\\r\\n]*?)(\\2[ \\t]*\\r?)$`,
+  "gm",
+);
+
+/** The file with `toUid` in place of `fromUid`. */
+export function reidentifyBytes(
+  bytes: Buffer,
+  kind: MigrationObjectKind,
+  fromUid: string,
+  toUid: string,
+): IdentityLineEdit {
+  const refuse = (detail: string): IdentityLineEdit => ({ ok: false, detail });
+  if (!isValidObjectUid(fromUid) || !isValidObjectUid(toUid) || fromUid === toUid) {
+    return refuse("the old and new identities must be two different valid identities");
+  }
+  const characters = asCharacters(bytes);
+  const region = regionOf(characters, kind);
+  if (!region) return refuse("the file has no readable header to carry its identity in");
+
+  const lines = [...characters.slice(region.start, region.end).matchAll(IDENTITY_LINE)].filter(
+    ([, , , value]) => value === fromUid,
+  );
+  const [line] = lines;
+  if (!line) return refuse("the file does not state the shared identity on one line of its own");
+  if (lines.length > 1) return refuse("the file states its identity more than once");
+  const valueAt = region.start + line.index + line[1]!.length;
+  const given = asBytes(characters.slice(0, valueAt) + toUid + characters.slice(valueAt + fromUid.length));
+
+  try {
+    if (declaredUid(bytes, kind) !== fromUid) return refuse("the file does not carry the shared identity");
+    if (declaredUid(given, kind) !== toUid) {
+      return refuse("the rewritten file does not read back with its new identity");
+    }
+  } catch (error) {
+    return refuse(`the file could not be read as what it is (${messageOf(error)})`);
+  }
+  return { ok: true, bytes: given };
+}
+
+/** The identity that a file states, as its own reader finds it. Throws for a record that is no YAML. */
+export function declaredUid(bytes: Buffer, kind: MigrationObjectKind): unknown {
+  const text = bytes.toString("utf8");
+  const data = isMarkdown(kind) ? parseMarkdownUncached(text).data : yamlCompat.load(text);
+  return isMapping(data) && Object.hasOwn(data, OBJECT_UID_FIELD) ? data[OBJECT_UID_FIELD] : undefined;
+}

@@ -1,0 +1,478 @@
+// Every save of world content passes here. Inside the world's lock the world's history is read once, and that one
+// answer decides: an ordinary world takes the caller's ordinary body, a world whose history this build may extend is
+// saved through the recorded executors, any other world is refused. A decision read outside the lock could be stale by
+// the time the bytes land.
+//
+// Operations whose names end in `Locked` are for a caller inside the world's transaction. Lock order: the world's
+// lock, then the asset manifest's.
+
+import path from "node:path";
+import type {
+  OneFileIntentOutcome,
+  OneFileIntentRequest,
+  SingletonSaveOutcome,
+} from "../../common/one-file.ts";
+import { ABSENT } from "../../common/persistence.ts";
+import type { ByteToken, EntryIntentRequest, PersistenceStatus } from "../../common/persistence.ts";
+import {
+  ordinaryPersistenceRefusalMessage,
+  persistenceRouteOf,
+  readLineageActivation,
+} from "../disk/lineage-fence.ts";
+import type { PersistenceRoute } from "../disk/lineage-fence.ts";
+import { oneFileAddressOfPath, oneFileObjectPath } from "../formats/one-file-address.ts";
+import type { PlannedOneFileSave } from "./one-file-intent.ts";
+import { afterOneFileLanding } from "./one-file-writers.ts";
+import { readPriorBytes } from "../disk/prior-bytes.ts";
+import { withRefusalCause } from "./refusal-cause.ts";
+import type { SingletonSaveRequest } from "./singleton-save.ts";
+import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import type { EntryMutationPlan, EntryPersistenceOutcome } from "../disk/persistence-types.ts";
+import { ADOPT_CURRENT, currentTrackedPersistence } from "./tracked-persistence.ts";
+import type {
+  AttestationClaims,
+  IdentityAttestation,
+  ToleratedCollision,
+  TrackedCrossFamilyOutcome,
+  TrackedEntryMember,
+  TrackedIntent,
+  TrackedMember,
+  TrackedMemberResult,
+  TrackedOneFileMember,
+  TrackedPersistence,
+  TrackedRefusal,
+} from "./tracked-persistence.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+
+/** The statuses of a recorded save that every caller knows by the same name. */
+export const SHARED_CROSS_FAMILY_STATUSES: readonly PersistenceStatus[] = [
+  "editor-stale",
+  "target-exists",
+  "unreadable-target",
+  "unpreparable",
+  "identity-changed",
+  "recovery-pending",
+  "write-failed",
+  "invalid-intent",
+];
+
+export function trackedRefusalDetail(detail: string): string {
+  return `This world keeps a revision history, and this change could not be recorded in it (${detail}). Nothing was written.`;
+}
+
+function trackedInterruptionDetail(detail: string): string {
+  return `${detail}. Tavro recorded this change in the world's history and will finish it when this world is next opened.`;
+}
+
+/** The caller holds the world's lock, and acts on this one answer for the rest of its save. */
+export async function persistenceRouteLocked(root: string): Promise<PersistenceRoute> {
+  return persistenceRouteOf(await readLineageActivation(root));
+}
+
+type TrackedRoute = Extract<PersistenceRoute, { route: "tracked" }>;
+type Refused = { ok: false; status: PersistenceStatus; error: string; member?: number };
+
+/** The proof without which nothing is recorded, and the engine that records. */
+async function openTrackedLocked(
+  root: string,
+  route: TrackedRoute,
+  claims: AttestationClaims = {},
+): Promise<{ ok: true; tracked: TrackedPersistence; attestation: IdentityAttestation } | Refused> {
+  const tracked = currentTrackedPersistence();
+  if (!tracked) {
+    return refused("lineage-active-fenced", ordinaryPersistenceRefusalMessage(route.activation));
+  }
+  const attestation = await tracked.attestIdentityMigrationLocked(root, claims);
+  if (attestation.status === "refused") {
+    return refused(
+      "lineage-refused",
+      `This world keeps a revision history, and this change cannot be recorded in it: ${attestation.detail} Nothing was written.`,
+    );
+  }
+  if (attestation.worldUid !== route.historyUid) {
+    return refused(
+      "lineage-refused",
+      "This world's revision history belongs to a different world identity than the one in its identity file, so Tavro will not add to it. Nothing was written.",
+    );
+  }
+  return { ok: true, tracked, attestation };
+}
+
+// ---- Entries -----------------------------------------------------------------------------------------------
+
+export function dispatchEntryIntent(
+  root: string,
+  request: EntryIntentRequest,
+  typeToFolder: FolderMap,
+  steps: {
+    planLocked: () => Promise<EntryMutationPlan>;
+    ordinaryLocked: (plan: EntryMutationPlan) => Promise<EntryPersistenceOutcome>;
+  },
+): Promise<{ plan: EntryMutationPlan; outcome: EntryPersistenceOutcome }> {
+  return withWorldTransaction(root, async () => {
+    // Planned first, so that an intent which cannot be planned fails the same way in every world.
+    const plan = await steps.planLocked();
+    const route = await persistenceRouteLocked(root);
+    switch (route.route) {
+      case "refused":
+        return { plan, outcome: { status: route.status, detail: route.message } };
+      case "ordinary":
+        return { plan, outcome: await steps.ordinaryLocked(plan) };
+      case "tracked":
+        return { plan, outcome: await saveTrackedEntriesLocked(root, route, request, plan, typeToFolder) };
+    }
+  });
+}
+
+async function saveTrackedEntriesLocked(
+  root: string,
+  route: TrackedRoute,
+  { intent, subsystem }: EntryIntentRequest,
+  plan: EntryMutationPlan,
+  typeToFolder: FolderMap,
+): Promise<EntryPersistenceOutcome> {
+  const opened = await openTrackedLocked(root, route, { typeToFolder });
+  if (!opened.ok) return { status: opened.status as "lineage-refused", detail: opened.error };
+
+  const members = plan.mutations.map((mutation): TrackedEntryMember => {
+    const { type, id, frontmatter, body, expectedByteHash, derivation } = mutation;
+    const { causedByIndex, producedBy, restoreBytes } = mutation;
+    return {
+      family: "entry",
+      type,
+      id,
+      frontmatter,
+      body,
+      expected: expectedByteHash,
+      derivation,
+      ...(causedByIndex !== undefined && { causedByIndex }),
+      ...(producedBy !== undefined && { producedBy }),
+      ...(restoreBytes !== undefined && { restoreBytes }),
+    };
+  });
+  const outcome = await withAssetManifestLock(root, () =>
+    recordLocked(root, opened, { intent, subsystem, members }),
+  );
+  return entryOutcomeOfTracked(outcome, plan);
+}
+
+function entryOutcomeOfTracked(
+  outcome: TrackedCrossFamilyOutcome,
+  plan: EntryMutationPlan,
+): EntryPersistenceOutcome {
+  if (isLanded(outcome)) {
+    return {
+      status: "saved",
+      touchedPaths: outcome.results.map(({ relativePath }) => relativePath),
+      results: plan.mutations.map(({ type, id }, index) => {
+        const { relativePath, token, identity, created } = outcome.results[index] as TrackedMemberResult;
+        return {
+          type,
+          id,
+          relativePath,
+          byteHash: token,
+          identity: identity ?? { state: "absent" },
+          created,
+        };
+      }),
+    };
+  }
+  const { status, detail, member } = outcome;
+  switch (status) {
+    case "editor-stale": {
+      const mutation = member === undefined ? undefined : plan.mutations[member];
+      if (!mutation) return { status, detail, stale: [] };
+      const { type, id, relativePath, expectedByteHash: expected } = mutation;
+      return { status, detail, stale: [{ type, id, relativePath, expected, actual: "changed" }] };
+    }
+    case "invalid-intent":
+    case "recovery-pending":
+    case "write-failed":
+      return { status, detail };
+    case "interrupted-write":
+      return {
+        status: "interrupted-recoverable",
+        touchedPaths: [],
+        detail: trackedInterruptionDetail(detail),
+      };
+    default:
+      return { status: "lineage-refused", detail: trackedRefusalDetail(detail) };
+  }
+}
+
+// ---- One-file objects --------------------------------------------------------------------------------------
+
+export function dispatchOneFileIntent(
+  root: string,
+  request: OneFileIntentRequest,
+  ordinaryLocked: () => Promise<PlannedOneFileSave>,
+): Promise<PlannedOneFileSave> {
+  return withWorldTransaction(root, async () => {
+    // The ordinary body holds the policy of system writers, and refuses them in any world with a history.
+    if (request.origin?.kind === "system") return ordinaryLocked();
+    const route = await persistenceRouteLocked(root);
+    switch (route.route) {
+      case "refused":
+        return { plan: null, outcome: refused(route.status, route.message) };
+      case "ordinary":
+        return ordinaryLocked();
+      case "tracked":
+        return { plan: null, outcome: await saveTrackedOneFilesLocked(root, route, request) };
+    }
+  });
+}
+
+async function saveTrackedOneFilesLocked(
+  root: string,
+  route: TrackedRoute,
+  { intent, subsystem, members: requested }: OneFileIntentRequest,
+): Promise<OneFileIntentOutcome> {
+  const opened = await openTrackedLocked(root, route);
+  if (!opened.ok) return opened;
+
+  const members: TrackedOneFileMember[] = [];
+  for (const [index, member] of requested.entries()) {
+    const { writer, address, data, derivation, causedByIndex, producedBy } = member;
+    if (member.expected === undefined && requested.length > 1) {
+      return refused(
+        "invalid-intent",
+        `member ${index} carries no byte token; every member of a multi-object intent must`,
+        index,
+      );
+    }
+    members.push({
+      family: "one-file",
+      writer,
+      address,
+      data,
+      // An old save of a single object brings no token, and replaces what is there.
+      expected: member.expected ?? (await tokenOnDisk(root, oneFileObjectPath(address))),
+      derivation: derivation === "generated" ? "generated" : "authored",
+      ...(causedByIndex !== undefined && { causedByIndex }),
+      ...(producedBy !== undefined && { producedBy }),
+    });
+  }
+
+  const outcome = await withAssetManifestLock(root, () =>
+    recordLocked(root, opened, { intent, subsystem, members }),
+  );
+  if (!isLanded(outcome)) return crossFamilyRefusal(outcome, { except: "identity-changed" });
+  await afterOneFileLanding(root, requested);
+  return {
+    ok: true,
+    status: "saved",
+    results: requested.map(({ address: { kind, scope, id } }, index) => {
+      const { relativePath, token, created } = outcome.results[index] as TrackedMemberResult;
+      return { kind, ...(scope !== undefined && { scope }), id, relativePath, token, created };
+    }),
+  };
+}
+
+// ---- Files of fixed role -----------------------------------------------------------------------------------
+
+export function dispatchSingletonIntent(
+  root: string,
+  request: SingletonSaveRequest,
+  ordinaryLocked: () => Promise<SingletonSaveOutcome>,
+): Promise<SingletonSaveOutcome> {
+  return withWorldTransaction(root, () => dispatchSingletonIntentLocked(root, request, ordinaryLocked));
+}
+
+export async function dispatchSingletonIntentLocked(
+  root: string,
+  request: SingletonSaveRequest,
+  ordinaryLocked: () => Promise<SingletonSaveOutcome>,
+): Promise<SingletonSaveOutcome> {
+  if (request.origin?.kind === "system") return ordinaryLocked();
+  const route = await persistenceRouteLocked(root);
+  switch (route.route) {
+    case "refused":
+      return refused(route.status, route.message);
+    case "ordinary":
+      return ordinaryLocked();
+    case "tracked":
+      return saveTrackedSingletonLocked(root, route, request);
+  }
+}
+
+async function saveTrackedSingletonLocked(
+  root: string,
+  route: TrackedRoute,
+  request: SingletonSaveRequest,
+): Promise<SingletonSaveOutcome> {
+  const opened = await openTrackedLocked(root, route);
+  if (!opened.ok) return opened;
+
+  const { family, prepare, derivation, intent, subsystem, expected } = request;
+  const read = await opened.tracked.readSingletonBase(root, family);
+  if (!read.ok) return refused("lineage-refused", trackedRefusalDetail(read.detail));
+  const { base } = read;
+  if (expected !== undefined && expected !== base.byteHash) {
+    return refused(
+      "editor-stale",
+      "the file changed on disk after this save was prepared, so saving now would overwrite that change. Nothing was written. Reload to see the current version.",
+    );
+  }
+
+  const save = { family, base, prepare, derivation, intent, subsystem };
+  const outcome = await opened.tracked.persistSingletonLocked(root, save);
+  if ("byteHash" in outcome) return { ok: true, status: outcome.status, token: outcome.byteHash };
+  if (!("detail" in outcome)) {
+    return { ok: true, status: "saved", token: await tokenOnDisk(root, outcome.relativePath) };
+  }
+  const { status, detail, cause } = outcome;
+  switch (status) {
+    case "editor-stale":
+    case "target-exists":
+    case "unreadable-target":
+    case "invalid-intent":
+    case "recovery-pending":
+    case "write-failed":
+      return refused(status, detail);
+    case "unpreparable":
+      return withRefusalCause(refused(status, detail), cause);
+    case "interrupted-write":
+      // The change set stays open and the next opening of the world may finish it: "nothing was written" would be false.
+      return refused("interrupted-recoverable", trackedInterruptionDetail(detail));
+    default:
+      return refused("lineage-refused", trackedRefusalDetail(detail));
+  }
+}
+
+// ---- Intents across families -------------------------------------------------------------------------------
+
+export interface BuiltIntentRefusal {
+  ok: false;
+  status: PersistenceStatus;
+  error: string;
+  member?: number;
+}
+
+/** What the caller decided under the locks; no intent means that there is nothing to do. */
+export type BuiltIntent<Intent> = { ok: true; intent: Intent | null } | BuiltIntentRefusal;
+
+export interface CrossFamilySaved {
+  ok: true;
+  status: "saved" | "saved-cleanup-pending";
+  results: TrackedMemberResult[];
+  notice?: string;
+}
+
+/**
+ * `build` reads what it needs and decides the intent inside the locks, where no other writer can come between; it must
+ * not write. The ordinary body runs it itself, after its own checks.
+ */
+export function dispatchBuiltCrossFamilyIntent<Intent extends TrackedIntent>(
+  root: string,
+  build: () => Promise<BuiltIntent<Intent>>,
+  typeToFolder: FolderMap,
+  ordinaryLocked: () => Promise<CrossFamilySaved | BuiltIntentRefusal>,
+  options: { tolerateCollision?: ToleratedCollision } = {},
+): Promise<CrossFamilySaved | BuiltIntentRefusal> {
+  return withBothLocks(root, async () => {
+    const route = await persistenceRouteLocked(root);
+    if (route.route === "refused") return refused(route.status, route.message);
+    if (route.route === "ordinary") return ordinaryLocked();
+
+    const opened = await openTrackedLocked(root, route, { typeToFolder, ...options });
+    if (!opened.ok) return opened;
+    const built = await build();
+    if (!built.ok) return built;
+    if (!built.intent) return { ok: true, status: "saved", results: [] };
+
+    const outcome = await recordLocked(root, opened, built.intent);
+    if (!isLanded(outcome)) return crossFamilyRefusal(outcome);
+    await afterOneFileLanding(root, built.intent.members.flatMap(landedOneFileObject));
+    return { ok: true, status: "saved", results: outcome.results };
+  });
+}
+
+/** The one-file object that a member wrote, if it wrote one; giving a file a new identity writes its object too. */
+function landedOneFileObject(member: TrackedMember): Pick<TrackedOneFileMember, "writer" | "address">[] {
+  if (member.family === "one-file") {
+    const { writer, address } = member as TrackedOneFileMember;
+    return [{ writer, address }];
+  }
+  if (member.family !== "reidentify") return [];
+  const address = oneFileAddressOfPath((member as TrackedMember & { relativePath: string }).relativePath);
+  return address ? [{ writer: address.kind, address }] : [];
+}
+
+// ---- Opening a world, reading its history ------------------------------------------------------------------
+
+export type TrackedLoadRecovery = { kind: "not-tracked" } | { kind: "recovered" | "blocked"; detail: string };
+
+/** Run before the ordinary recovery of a world that is being opened. A blocked world stays closed. */
+export async function recoverTrackedWorldForLoad(root: string): Promise<TrackedLoadRecovery> {
+  const route = await persistenceRouteLocked(root);
+  if (route.route !== "tracked") return { kind: "not-tracked" };
+  const tracked = currentTrackedPersistence();
+  if (!tracked) return { kind: "blocked", detail: ordinaryPersistenceRefusalMessage(route.activation) };
+
+  const recovery = await tracked.recoverInterrupted(root);
+  switch (recovery.status) {
+    case "nothing-to-recover":
+    case "committed":
+    case "abandoned":
+      return { kind: "recovered", detail: recovery.status };
+    default:
+      return { kind: "blocked", detail: ("detail" in recovery && recovery.detail) || recovery.status };
+  }
+}
+
+export type CommittedWorldHistory =
+  | { kind: "ordinary" }
+  | { kind: "tracked"; sets: unknown[] }
+  | { kind: "refused"; message: string };
+
+export async function readCommittedWorldHistory(root: string): Promise<CommittedWorldHistory> {
+  const route = await persistenceRouteLocked(root);
+  if (route.route === "ordinary") return { kind: "ordinary" };
+  if (route.route === "refused") return { kind: "refused", message: route.message };
+  const tracked = currentTrackedPersistence();
+  if (!tracked) return { kind: "refused", message: ordinaryPersistenceRefusalMessage(route.activation) };
+  return { kind: "tracked", sets: await tracked.readCommittedChangeSets(root, route.historyUid) };
+}
+
+// ---- Shared ------------------------------------------------------------------------------------------------
+
+function withBothLocks<Result>(root: string, work: () => Promise<Result>): Promise<Result> {
+  return withWorldTransaction(root, () => withAssetManifestLock(root, work));
+}
+
+function recordLocked(
+  root: string,
+  { tracked, attestation }: { tracked: TrackedPersistence; attestation: IdentityAttestation },
+  intent: TrackedIntent,
+): Promise<TrackedCrossFamilyOutcome> {
+  return tracked.persistCrossFamilyLocked(root, { ...intent, bases: ADOPT_CURRENT }, attestation);
+}
+
+function isLanded(
+  outcome: TrackedCrossFamilyOutcome,
+): outcome is Exclude<TrackedCrossFamilyOutcome, TrackedRefusal> {
+  return "results" in outcome;
+}
+
+function crossFamilyRefusal(
+  { status, detail, member }: TrackedRefusal,
+  { except }: { except?: PersistenceStatus } = {},
+): Refused {
+  if (status === "interrupted-write")
+    return refused("interrupted-recoverable", trackedInterruptionDetail(detail));
+  const shared = SHARED_CROSS_FAMILY_STATUSES.find((known) => known === status && known !== except);
+  return shared
+    ? refused(shared, detail, member)
+    : refused("lineage-refused", trackedRefusalDetail(detail), member);
+}
+
+function refused(status: PersistenceStatus, error: string, member?: number): Refused {
+  return { ok: false, status, error, ...(member !== undefined && { member }) };
+}
+
+async function tokenOnDisk(root: string, relativePath: string): Promise<ByteToken> {
+  const text = await readPriorBytes(path.join(root, relativePath));
+  return text === null ? ABSENT : entryByteHash(text);
+}

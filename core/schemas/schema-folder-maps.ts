@@ -1,0 +1,35 @@
+import { stat } from "node:fs/promises";
+
+import { ensureSchemasMigrated } from "./schema-migration.ts";
+import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
+import { isNotFound } from "../base/state-files.ts";
+
+export interface SchemaFolderMaps {
+  folderToType: Record<string, string>;
+  typeToFolder: Record<string, string>;
+}
+
+/**
+ * Which sub-folder of this world holds which type of entry. Built anew for every request, so types that a person made
+ * or changed a moment ago count like the built-in ones.
+ */
+export async function buildSchemaFolderMaps(worldRoot: string): Promise<SchemaFolderMaps> {
+  // A fresh world gets its default types first; otherwise all its entries would seem to have none.
+  await ensureSchemasMigrated(worldRoot);
+  const schemas = await listSchemasFromDisk(worldRoot);
+  if (schemas.length === 0) await requireFolder(worldRoot);
+  return {
+    folderToType: Object.fromEntries(schemas.map(({ folder, id }) => [folder, id])),
+    typeToFolder: Object.fromEntries(schemas.map(({ folder, id }) => [id, folder])),
+  };
+}
+
+/** A world on a drive that was pulled out is not an empty world. */
+async function requireFolder(worldRoot: string): Promise<void> {
+  try {
+    await stat(worldRoot);
+  } catch (error) {
+    if (!isNotFound(error)) throw error;
+    throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
+  }
+}

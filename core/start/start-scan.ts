@@ -1,0 +1,117 @@
+/** What happens between the channels and the first window: the settings are read, and the remembered world is opened. */
+import { stat } from "node:fs/promises";
+
+import { listMarkdownFiles } from "../disk/markdown-files.ts";
+import type { OperatorRestoreResult } from "../history/recovery-switches.ts";
+import type { RecentFolders } from "../world/recent-folders.ts";
+import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
+import type { SettingsStore } from "../shell/settings.ts";
+
+export type RestoreTool = (root: string) => Promise<OperatorRestoreResult>;
+
+/** In the order in which they run, whatever their order on the command line. */
+const RECOVERY_SWITCHES = [
+  {
+    flag: "--restore-pre-stage32-schemas",
+    moved: "_schemas/",
+    missing: "_schemas/ folder",
+    next: "schemas:listAll IPC will re-run the migration from bundled defaults",
+  },
+  {
+    flag: "--restore-pre-stage6-2a-calendars",
+    moved: "marker",
+    missing: "marker",
+    next: "calendars:list IPC will re-run the bundled-default migration",
+  },
+  {
+    flag: "--restore-pre-stage7-2a-relationship-types",
+    moved: "relationships/",
+    missing: "relationships/ folder",
+    next: "relationship-types:list IPC will re-run the bundled-default migration",
+  },
+  {
+    flag: "--restore-pre-master-store-registry",
+    moved: "_packs/",
+    missing: "_packs/ folder",
+    next: "pack-registry:list IPC will re-run the registry migration",
+  },
+] as const;
+
+export type RecoveryFlag = (typeof RECOVERY_SWITCHES)[number]["flag"];
+
+export interface StartScanServices {
+  readonly settings: Pick<SettingsStore, "migrateLegacyThemeSettings" | "readSettings" | "hydrateSettings">;
+  readonly recentFolders: Pick<RecentFolders, "addRecentFolder">;
+  readonly argv: readonly string[];
+  readonly restoreTools: Partial<Record<RecoveryFlag, RestoreTool>>;
+}
+
+export async function logInitialScan(services: StartScanServices): Promise<void> {
+  const { settings, recentFolders } = services;
+  await settings.migrateLegacyThemeSettings();
+  const stored = await settings.readSettings();
+  settings.hydrateSettings(stored);
+
+  const remembered = stored.doverodizPath;
+  const bootWorld = remembered === null ? null : await folderIsThere(remembered);
+  if (remembered !== null && bootWorld === null) {
+    // The file keeps the path: an unplugged drive may be back at the next start.
+    console.log(`[devadidov] configured doverodiz folder is missing (${remembered}); prompting for a folder`);
+  }
+  setActiveWorld(bootWorld);
+
+  const root = activeWorldRoot();
+  if (root === null) {
+    console.log("[devadidov] no doverodiz folder configured yet; user will be prompted on first launch");
+    return;
+  }
+  try {
+    await recentFolders.addRecentFolder(root);
+  } catch (error) {
+    console.warn("[devadidov] could not seed recent folder:", error);
+  }
+  await runRecoverySwitches(root, services);
+  await printEntryFiles(root);
+}
+
+/** The path itself when a folder is there, and null when anything else is, or when that cannot be told. */
+export async function folderIsThere(candidate: string): Promise<string | null> {
+  try {
+    return (await stat(candidate)).isDirectory() ? candidate : null;
+  } catch {
+    return null;
+  }
+}
+
+async function runRecoverySwitches(
+  root: string,
+  { argv, restoreTools }: Pick<StartScanServices, "argv" | "restoreTools">,
+): Promise<void> {
+  for (const { flag, moved, missing, next } of RECOVERY_SWITCHES) {
+    if (!argv.includes(flag)) continue;
+    try {
+      const restore = restoreTools[flag];
+      if (!restore) throw new Error("this build has no such tool; nothing was moved");
+      const { applied, backupPath, refused } = await restore(root);
+      if (refused !== undefined) console.error(`[devadidov] ${refused}`);
+      else if (applied) {
+        console.warn(`[devadidov] ${flag}: renamed ${moved} to ${backupPath}`);
+        console.warn(`[devadidov] next ${next}`);
+      } else console.log(`[devadidov] ${flag}: no ${missing} present, nothing to restore`);
+    } catch (error) {
+      // The person still needs a window, most of all now.
+      console.error(`[devadidov] ${flag} failed:`, error);
+    }
+  }
+}
+
+async function printEntryFiles(root: string): Promise<void> {
+  console.log(`[devadidov] doverodiz path: ${root}`);
+  try {
+    const files = await listMarkdownFiles(root);
+    const lines = files.map((file) => `  - ${file}`);
+    console.log([`[devadidov] found ${files.length} markdown file(s):`, ...lines].join("\n"));
+  } catch (error) {
+    console.error("[devadidov] failed to scan doverodiz folder:", error);
+  }
+}

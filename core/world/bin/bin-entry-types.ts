@@ -1,0 +1,29 @@
+/** An entry type in the Bin still says which folder its entries lie in, so that they can come back together with it. */
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { isMapping } from "../../../common/unknown-values.ts";
+import { yamlCompat } from "../../../common/yaml.ts";
+import type { TombstoneRecord } from "../../formats/tombstone-record.ts";
+
+/** The folder that an entry type's file names, when one folder below the world can have that name. */
+export function schemaFolderIn(text: string): string | null {
+  let document: unknown;
+  try {
+    document = yamlCompat.load(text);
+  } catch {
+    return null;
+  }
+  const folder = isMapping(document) ? document["folder"] : null;
+  // Older worlds have folders such as `storyArcs`, and a type must not lose its entries over a capital letter.
+  return typeof folder === "string" && /^[^./\\\0][^/\\\0]*$/.test(folder) ? folder : null;
+}
+
+/** Null for every other record, and for a kept copy that cannot be read: its own restore judges that. */
+export async function folderBroughtBack(root: string, record: TombstoneRecord): Promise<string | null> {
+  if (record.family !== "one-file" || record.object_kind !== "schema" || record.payload_path === null) {
+    return null;
+  }
+  const text = await readFile(join(root, record.payload_path), "utf8").catch(() => null);
+  return text === null ? null : schemaFolderIn(text);
+}

@@ -1,0 +1,155 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+
+import { expect, test } from "vitest";
+
+import { type Asked, createBinTestWorld } from "./bin-testing.ts";
+import { readAllTombstones } from "../../formats/tombstone-store.ts";
+
+const uid = "0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
+const ash = `---\nid: ash\nname: Ash\nobject_uid: ${uid}\n---\nOnce.\n`;
+
+async function removal(world: Awaited<ReturnType<typeof worldWithAsh>>, changes = {}): Promise<Asked> {
+  const expected = await world.tokenOf("characters/ash.md");
+  return { family: "entry-lifecycle", action: "trash", type: "character", id: "ash", expected, ...changes };
+}
+
+async function theRecord(world: Awaited<ReturnType<typeof worldWithAsh>>) {
+  const { records, problems } = await readAllTombstones(world.root);
+  expect(problems).toEqual([]);
+  expect(records).toHaveLength(1);
+  return records[0]!;
+}
+
+async function restoring(world: Awaited<ReturnType<typeof worldWithAsh>>): Promise<Asked> {
+  const { record, token } = await theRecord(world);
+  return {
+    family: "entry-lifecycle",
+    action: "restore",
+    tombstoneUid: record.tombstone_uid,
+    expected: token,
+  };
+}
+
+const worldWithAsh = (files: Record<string, string | Uint8Array> = {}) =>
+  createBinTestWorld({ "characters/ash.md": ash, ...files });
+
+test("an entry comes back from the Bin byte for byte, even where its bytes are no text", async () => {
+  const odd = Buffer.concat([
+    Buffer.from("\ufeff---\r\nname: Ash\r\n---\r\n"),
+    Buffer.from([0xff, 0x00, 0xc3]),
+  ]);
+  await using world = await worldWithAsh({ "characters/ash.md": odd });
+  const gone = await world.change(await removal(world));
+  expect(gone).toMatchObject({ ok: true, results: [{ token: "absent", created: false }] });
+  expect(await world.live()).toEqual([]);
+
+  const { record } = await theRecord(world);
+  const back = await world.change(await restoring(world));
+  expect(back).toMatchObject({ ok: true, results: [{ relativePath: "characters/ash.md", created: true }] });
+  expect(await world.bytes("characters/ash.md")).toEqual(odd);
+  expect((await theRecord(world)).record).toMatchObject({
+    state: "restored",
+    tombstone_uid: record.tombstone_uid,
+  });
+  expect(await readdir(join(world.root, ".trash", record.tombstone_uid))).toEqual(["tombstone.json"]);
+});
+
+test("a removal for good leaves only the record, and its identity is never given to another object", async () => {
+  await using world = await worldWithAsh();
+  expect(await world.change(await removal(world, { action: "delete" }))).toMatchObject({ ok: true });
+  const { record } = await theRecord(world);
+  expect(record).toMatchObject({ state: "deleted", payload_path: null, object_uid: uid });
+
+  await world.put("characters/ash.md", ash);
+  expect(await world.change(await removal(world))).toMatchObject({
+    status: "identity-occupied",
+    error: expect.stringContaining("already belongs to a removed object"),
+  });
+  expect(await world.text("characters/ash.md")).toBe(ash);
+});
+
+test("nothing is removed that the person has not seen", async () => {
+  await using world = await worldWithAsh();
+  const seen = await removal(world);
+  await world.put("characters/ash.md", `${ash}Twice.\n`);
+  expect(await world.change(seen)).toMatchObject({ status: "editor-stale", member: 0 });
+  expect(await world.change({ ...seen, id: "../ash" })).toMatchObject({ status: "invalid-intent" });
+  expect(await world.change({ ...seen, id: "nobody" })).toMatchObject({ status: "editor-stale" });
+  expect(await world.live()).toEqual(["characters/ash.md"]);
+});
+
+test.each<
+  [name: string, happens: (world: Awaited<ReturnType<typeof worldWithAsh>>) => unknown, status: string]
+>([
+  ["its place is taken", (world) => world.put("characters/ash.md", "new"), "target-exists"],
+  ["another object has its identity", (world) => world.put("places/inn.md", ash), "identity-occupied"],
+  ["its entry type is gone", (world) => delete world.types["character"], "invalid-intent"],
+  [
+    "its kept copy was changed",
+    async (world) => {
+      const { record } = await theRecord(world);
+      await world.put(record.payload_path!, "changed");
+    },
+    "trash-damaged",
+  ],
+])("an entry stays in the Bin when %s", async (_, happens, status) => {
+  await using world = await worldWithAsh();
+  await world.change(await removal(world));
+  const asked = await restoring(world);
+  await happens(world);
+  const before = await world.live();
+  expect(await world.change(asked)).toMatchObject({ ok: false, status });
+  expect(await world.live()).toEqual(before);
+  expect((await theRecord(world)).record.state).toBe("trashed");
+});
+
+test("a restore happens once, and a purge of a copy that is gone still settles its record", async () => {
+  await using world = await worldWithAsh();
+  await world.change(await removal(world));
+  const asked = await restoring(world);
+  await world.change(asked);
+  expect(await world.change(asked)).toMatchObject({ status: "editor-stale" });
+  const { token } = await theRecord(world);
+  expect(await world.change({ ...asked, expected: token })).toMatchObject({
+    error: "that item was already restored; nothing was changed",
+  });
+});
+
+test("two copies of one entry cannot go to the Bin together, where only one could ever come back", async () => {
+  await using world = await worldWithAsh({ "characters/ash copy.md": ash });
+  const one = await removal(world);
+  expect(await world.change(one, { ...one, id: "ash copy" })).toMatchObject({
+    status: "identity-occupied",
+    member: 1,
+  });
+  expect(await world.live()).toHaveLength(2);
+});
+
+test.each([
+  {
+    mention: "caption: see images\\portrait of ash.png!",
+    live: ["images/portrait of ash.png", "places/inn.md"],
+  },
+  { mention: "caption: see images/portrait.png", live: ["places/inn.md"] },
+])("an asset's picture goes with it unless another entry needs it: $mention", async ({ mention, live }) => {
+  await using world = await createBinTestWorld({
+    "assets/ash.md": "---\nfile_path: images/portrait of ash.png\n---\n",
+    "images/portrait of ash.png": Buffer.from([0x89, 0xff]),
+    "places/inn.md": `---\n${mention}\n---\n`,
+  });
+  const answer = await world.change({
+    family: "entry-lifecycle",
+    action: "trash",
+    type: "asset",
+    id: "ash",
+    companion: true,
+    trashItem: { key: "ash", kind: "entry", label: "Ash" },
+    expected: await world.tokenOf("assets/ash.md"),
+  });
+  expect(answer).toMatchObject({
+    ok: true,
+    results: [{ lifecycle: { trashItemId: expect.stringMatching(/^g:/) } }],
+  });
+  expect(await world.live()).toEqual(live);
+});

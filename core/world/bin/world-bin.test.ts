@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+
+import { digestOf } from "./file-proofs.ts";
+import { type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
+import { fileTrashToken } from "./bin-file-scopes.ts";
+import { readAllTombstones } from "../../formats/tombstone-store.ts";
+import { emptyWorldTrash, listWorldTrash, purgeWorldTrashItem, restoreWorldTrashItem } from "./world-bin.ts";
+
+const list = (world: BinTestWorld) => listWorldTrash(world.root, world.folderToType());
+const restore = (world: BinTestWorld, id: string, token?: string) =>
+  restoreWorldTrashItem(world.root, id, token, world.folderToType(), world.persist);
+const purge = (world: BinTestWorld, id: string, token?: string) =>
+  purgeWorldTrashItem(world.root, id, token, world.folderToType(), world.persist);
+
+async function trashEntry(world: BinTestWorld, id: string, key = id): Promise<string> {
+  const answer = await world.change({
+    family: "entry-lifecycle",
+    action: "trash",
+    type: "character",
+    id,
+    trashItem: { key, kind: "entry", label: key },
+    expected: await world.tokenOf(`characters/${id}.md`),
+  });
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.results[0]!.lifecycle!.trashItemId!;
+}
+
+test("what one action removed is one row, which comes back whole or not at all", async () => {
+  await using world = await createBinTestWorld({ "characters/ash.md": "ash", "characters/oak.md": "oak" });
+  const member = async (id: string) => ({
+    family: "entry-lifecycle" as const,
+    action: "trash",
+    type: "character",
+    id,
+    trashItem: { key: "trees", kind: "entry", label: "Two trees" },
+    expected: await world.tokenOf(`characters/${id}.md`),
+  });
+  await world.change(await member("ash"), await member("oak"));
+  const [row, ...others] = await list(world);
+  expect(others).toEqual([]);
+  expect(row).toMatchObject({ label: "Two trees", scope: "world", typeMissing: false });
+  expect(row!.files.map(({ path }) => path).sort()).toEqual(["characters/ash.md", "characters/oak.md"]);
+
+  await world.put("characters/oak.md", "another oak");
+  expect(await restore(world, row!.id, row!.token)).toMatchObject({ ok: false, reason: "conflict" });
+  expect(await world.live()).toEqual(["characters/oak.md"]);
+
+  await world.put("characters/oak.md", "another oak");
+  delete world.types["character"];
+  expect(await restore(world, row!.id)).toEqual({ ok: false, reason: "type-missing" });
+  expect(await purge(world, row!.id, "f".repeat(64))).toEqual({ removed: false, staged: [] });
+  expect(await purge(world, row!.id, row!.token)).toMatchObject({ removed: true });
+  expect(await list(world)).toEqual([]);
+  expect((await readAllTombstones(world.root)).records).toHaveLength(2);
+});
+
+test("emptying the Bin leaves only what cannot be trusted", async () => {
+  await using world = await createBinTestWorld({
+    "characters/ash.md": "ash",
+    "characters/elm.md": "elm",
+    "characters/oak.md": "oak",
+  });
+  for (const id of ["ash", "elm", "oak"]) await trashEntry(world, id);
+  const { records } = await readAllTombstones(world.root);
+  const elm = records.find(({ record }) => record.original_path.endsWith("elm.md"))!.record;
+  await world.put(elm.payload_path!, "changed by hand");
+  const empty = () => emptyWorldTrash(world.root, world.folderToType(), world.persist);
+  expect(await empty()).toMatchObject({ removed: 2, kept: 1 });
+  expect((await list(world)).map(({ label }) => label)).toEqual(["elm"]);
+  expect(await world.text(elm.payload_path!)).toBe("changed by hand");
+
+  await world.put(elm.payload_path!, "elm");
+  expect(await empty()).toMatchObject({ removed: 1, kept: 0 });
+  expect(await empty()).toEqual({ removed: 0, staged: [], kept: 0 });
+});
+
+test("what older versions removed is listed and comes back", async () => {
+  const inn = "---\nname: The Inn\n---\n";
+  const manifest = {
+    version: 1,
+    id: "mfz3k2a1-0c9e44b7",
+    kind: "entry",
+    label: "Old mill",
+    trashedAt: "2025-01-01T00:00:00.000Z",
+    files: [
+      { path: "places/mill.md", role: "entry", type: "place" },
+      { path: "images/mill.png", role: "file" },
+    ],
+  };
+  const item = `.trash/.items/${manifest.id}`;
+  await using world = await createBinTestWorld({
+    ".trash/places/inn.md": inn,
+    [`${item}/item.json`]: JSON.stringify(manifest),
+    [`${item}/files/places/mill.md`]: "mill",
+    [`${item}/files/images/mill.png`]: Buffer.from([0xff, 0x00]),
+  });
+  const rows = await list(world);
+  expect(rows).toMatchObject([
+    { id: "legacy:places/inn.md", label: "The Inn", legacy: true },
+    { id: `i:${manifest.id}`, label: "Old mill", legacy: true },
+  ]);
+  for (const { id, token } of rows) expect(await restore(world, id, token)).toMatchObject({ ok: true });
+  expect(await world.live()).toEqual(["images/mill.png", "places/inn.md", "places/mill.md"]);
+  expect(await world.bytes("images/mill.png")).toEqual(Buffer.from([0xff, 0x00]));
+  expect(await world.bytes(`${item}/item.json`)).toBeNull();
+  expect(await list(world)).toEqual([]);
+});
+
+test("an item of an older version never reaches outside the world or back into the Bin", async () => {
+  const files = [{ path: "../outside.md", role: "file" }];
+  await using world = await createBinTestWorld({
+    ".trash/.items/a-00000000/item.json": JSON.stringify({ kind: "entry", files }),
+    ".trash/.items/a-00000000/files/x": "",
+  });
+  expect(await list(world)).toEqual([]);
+  expect(
+    await world.change({
+      family: "interim-trash",
+      action: "restore",
+      itemId: "a-00000000",
+      expected: await world.tokenOf(".trash/.items/a-00000000/item.json"),
+    }),
+  ).toMatchObject({ status: "trash-damaged" });
+});
+
+test("a campaign's file goes to the Bin and back as it was", async () => {
+  const scope = {
+    kind: "campaign-file",
+    worldUid: "0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b",
+    campaignUid: "1b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b",
+  } as const;
+  const path = `.halvek/${scope.worldUid}/campaigns/${scope.campaignUid}.json`;
+  await using world = await createBinTestWorld({ [path]: "{}" });
+  const trash = {
+    family: "file-lifecycle",
+    action: "trash",
+    scope,
+    trashItem: { key: "campaign", kind: "campaign", label: "The long night" },
+  } as const;
+  expect(await world.change({ ...trash, expected: digestOf([]) })).toMatchObject({ status: "editor-stale" });
+  const expected = (await fileTrashToken(world.root, scope, {}))!;
+  expect(await world.change({ ...trash, expected })).toMatchObject({ ok: true });
+  expect(await world.bytes(path)).toBeNull();
+  const [row] = await list(world);
+  expect(row).toMatchObject({ kind: "campaign", label: "The long night" });
+  expect(await restore(world, row!.id, row!.token)).toMatchObject({ ok: true });
+  expect(await world.text(path)).toBe("{}");
+  expect(await fileTrashToken(world.root, { ...scope, worldUid: "../x" }, {})).toBeNull();
+});

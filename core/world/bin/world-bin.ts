@@ -1,0 +1,207 @@
+/*
+ * Restore, Delete permanently and Empty Bin for the open world. Each becomes one intent across families, built from what
+ * the disk holds and landed like any other save: all that a row holds comes back or goes, or nothing does.
+ *
+ * Building reads without a lock. The tokens carry what was seen into the world's transaction, where the planners compare
+ * them again.
+ */
+import { join } from "node:path";
+
+import type {
+  TrashEmptyAnswer,
+  TrashItem,
+  TrashPurgeAnswer,
+  TrashRestoreAnswer,
+} from "../../../common/bin.ts";
+import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
+import { ABSENT, type PersistenceStatus } from "../../../common/persistence.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import type {
+  CrossFamilyIntent,
+  CrossFamilyMember,
+  CrossFamilyOutcome,
+  LandedMember,
+} from "../../saving/cross-family-types.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { readPriorBytes } from "../../disk/prior-bytes.ts";
+import { singletonPath } from "../../formats/singleton-keys.ts";
+import { readListItemRemoval } from "./list-item-bin.ts";
+import { readListItems, restoreSingletonAction } from "./list-item-lists.ts";
+import type { TombstoneRecord } from "../../formats/tombstone-record.ts";
+import type { StoredTombstone } from "../../formats/tombstone-store.ts";
+import { findWorldBinRow, listWorldBinRows, type WorldBinRow } from "./world-bin-listing.ts";
+
+/** Lands one intent in the open world. */
+export type PersistIntent = (intent: CrossFamilyIntent) => Promise<CrossFamilyOutcome>;
+
+export async function listWorldTrash(root: string, folderToType: FolderMap): Promise<TrashItem[]> {
+  return (await listWorldBinRows(root, folderToType)).map(({ item }) => item);
+}
+
+export async function restoreWorldTrashItem(
+  root: string,
+  itemId: string,
+  token: string | undefined,
+  folderToType: FolderMap,
+  persist: PersistIntent,
+): Promise<TrashRestoreAnswer> {
+  const row = await findWorldBinRow(root, itemId, folderToType);
+  if (!row || hasChanged(row, token)) return { ok: false, reason: "missing" };
+  if (row.item.typeMissing) return { ok: false, reason: "type-missing" };
+  const outcome = await persist({
+    intent: `Restore ${row.item.label} from the Bin`,
+    subsystem: "trash:restore",
+    members: await restoreMembers(root, row),
+  });
+  if (!outcome.ok) return refusedRestore(outcome, row.item);
+  return { ok: true, item: row.item, staged: stagedPaths(outcome.results) };
+}
+
+export async function purgeWorldTrashItem(
+  root: string,
+  itemId: string,
+  token: string | undefined,
+  folderToType: FolderMap,
+  persist: PersistIntent,
+): Promise<TrashPurgeAnswer> {
+  const row = await findWorldBinRow(root, itemId, folderToType);
+  if (!row || hasChanged(row, token)) return { removed: false, staged: [] };
+  return purgeRow(row, persist);
+}
+
+async function purgeRow(row: WorldBinRow, persist: PersistIntent): Promise<TrashPurgeAnswer> {
+  const outcome = await persist({
+    intent: `Delete ${row.item.label} permanently from the Bin`,
+    subsystem: "trash:purge",
+    members: membersOf(row, "purge"),
+  });
+  if (!outcome.ok) return { removed: false, staged: [], detail: outcome.error };
+  return { removed: true, staged: stagedPaths(outcome.results) };
+}
+
+export async function emptyWorldTrash(
+  root: string,
+  folderToType: FolderMap,
+  persist: PersistIntent,
+): Promise<TrashEmptyAnswer> {
+  const rows = await listWorldBinRows(root, folderToType);
+  if (rows.length === 0) return { removed: 0, staged: [], kept: 0 };
+  const outcome = await persist({
+    intent: "Empty Bin",
+    subsystem: "trash:empty",
+    members: rows.flatMap((row) => membersOf(row, "purge")),
+  });
+  if (outcome.ok) return { removed: rows.length, staged: stagedPaths(outcome.results), kept: 0 };
+
+  // One row that cannot go must not keep the others.
+  const staged: string[] = [];
+  let removed = 0;
+  for (const row of rows) {
+    const answer = await purgeRow(row, persist);
+    if (!answer.removed) continue;
+    removed += 1;
+    staged.push(...answer.staged);
+  }
+  return { removed, staged, kept: rows.length - removed };
+}
+
+/** Without a token, an action is meant for the row as it is. */
+function hasChanged({ item }: WorldBinRow, token: string | undefined): boolean {
+  return token !== undefined && token !== item.token;
+}
+
+function stagedPaths(results: readonly LandedMember[]): string[] {
+  return [...new Set(results.flatMap(({ lifecycle, relativePath }) => lifecycle?.paths ?? [relativePath]))];
+}
+
+type RestoreReason = Extract<TrashRestoreAnswer, { ok: false }>["reason"];
+
+const REASON_OF_STATUS: { readonly [Status in PersistenceStatus]?: RestoreReason } = {
+  "target-exists": "conflict",
+  "identity-occupied": "conflict",
+  "editor-stale": "missing",
+  "trash-damaged": "damaged",
+  "type-missing": "type-missing",
+};
+
+function refusedRestore({ status, error: detail }: CrossFamilyRefusal, item: TrashItem): TrashRestoreAnswer {
+  // The registry of packs refuses a pack that it already lists with a status that stands for much else.
+  if (status === "unpreparable" && detail.includes("already exists in the registry")) {
+    return { ok: false, reason: "conflict", conflicts: [item.label], detail };
+  }
+  const reason = REASON_OF_STATUS[status] ?? "refused";
+  const conflicts = item.files.map(({ path }) => path);
+  return { ok: false, reason, ...(reason === "conflict" && { conflicts }), detail };
+}
+
+// ---- Members -----------------------------------------------------------------------------------------------
+
+const FAMILY_OF_RECORD = {
+  entry: "entry-lifecycle",
+  "one-file": "one-file-lifecycle",
+  file: "file-lifecycle",
+  "list-item": "list-item-lifecycle",
+} as const satisfies Record<TombstoneRecord["family"], CrossFamilyMember["family"]>;
+
+function membersOf(row: WorldBinRow, action: "restore" | "purge"): CrossFamilyMember[] {
+  const { token: expected } = row.item;
+  const derivation = "authored";
+  switch (row.source) {
+    case "legacy":
+      return [{ family: "entry-lifecycle", action, legacyPath: row.path, expected, derivation }];
+    case "interim":
+      return [{ family: "interim-trash", action, itemId: row.itemId, expected, derivation }];
+    case "records":
+      return row.records.map(({ record, token }) => ({
+        family: FAMILY_OF_RECORD[record.family],
+        action,
+        tombstoneUid: record.tombstone_uid,
+        expected: token,
+        derivation,
+      }));
+  }
+}
+
+/** What has no file of its own comes back by a change of the file that lists it, in the same landing. */
+async function restoreMembers(root: string, row: WorldBinRow): Promise<CrossFamilyMember[]> {
+  const members = membersOf(row, "restore");
+  const registryRow = row.item.extra?.["registryRow"];
+  if (typeof registryRow === "object" && registryRow !== null) {
+    members.push(await registryRowMember(root, registryRow));
+  }
+  for (const stored of row.source === "records" ? row.records : []) {
+    const member = await listRestoreMember(root, stored);
+    if (member) members.push(member);
+  }
+  return members;
+}
+
+async function registryRowMember(root: string, row: object): Promise<CrossFamilyMember> {
+  const family = "pack-registry";
+  // A registry that is there but cannot be read is not "absent" to the planner, which then refuses.
+  const registry = await readPriorBytes(join(root, singletonPath(family))).catch(() => null);
+  return {
+    family: "singleton",
+    action: { family, action: { kind: "restore-row", row } },
+    expected: registry === null ? ABSENT : entryByteHash(registry),
+    derivation: "authored",
+  };
+}
+
+/** Nothing where the item cannot go back: its own planner then says why. */
+async function listRestoreMember(
+  root: string,
+  { record }: StoredTombstone,
+): Promise<CrossFamilyMember | null> {
+  if (record.family !== "list-item") return null;
+  const removal = await readListItemRemoval(root, record.tombstone_uid);
+  if (!removal.ok || !removal.payload) return null;
+  const list = await readListItems(root, removal.list);
+  if (!list.ok || list.items.some(({ key }) => key === record.address.id)) return null;
+  return {
+    family: "singleton",
+    action: restoreSingletonAction(list.items, removal.payload),
+    expected: list.token,
+    derivation: "authored",
+  };
+}

@@ -1,0 +1,176 @@
+/*
+ * Reads what identity every object of a world carries. It never writes, and a folder that cannot be read is reported:
+ * taken for an empty one, it could hide an object.
+ */
+import { lstat } from "node:fs/promises";
+import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
+
+import {
+  MIGRATION_OBJECT_KINDS,
+  type MigrationObjectKind,
+  type ObjectIdentityCounts,
+  type ObjectIdentityRecord,
+  type ObjectIdentityState,
+  type ScanProblem,
+} from "../../../common/identity.ts";
+import { codeOrMessage, isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { type FolderMap } from "../../formats/entry-file-format.ts";
+import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
+import { splitFrontMatter } from "../../../common/front-matter.ts";
+import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
+import { isNothingThere } from "../../base/state-files.ts";
+import { yamlCompat } from "../../../common/yaml.ts";
+import { identityFamilyOf, type IdentityFile, listIdentityFiles } from "./identity-families.ts";
+import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
+
+export interface ObjectIdentityScan {
+  /** In the order of the kinds; entries, words and records by path. */
+  records: ObjectIdentityRecord[];
+  counts: ObjectIdentityCounts;
+  countsByKind: Record<MigrationObjectKind, ObjectIdentityCounts>;
+  scanProblems: ScanProblem[];
+}
+
+export async function scanObjectIdentity(root: string, folderToType: FolderMap): Promise<ObjectIdentityScan> {
+  const { files, scanProblems } = await listIdentityFiles(root, folderToType);
+  const records: ObjectIdentityRecord[] = [];
+  const counts = noObjects();
+  const countsByKind = Object.fromEntries(
+    MIGRATION_OBJECT_KINDS.map((kind) => [kind, noObjects()]),
+  ) as Record<MigrationObjectKind, ObjectIdentityCounts>;
+  for await (const [file, reading] of readingsOf(root, files)) {
+    const record = inspect(file, reading);
+    records.push(record);
+    const state = record.state === "no-frontmatter" ? "noFrontmatter" : record.state;
+    counts[state] += 1;
+    countsByKind[record.kind][state] += 1;
+  }
+  return { records, counts, countsByKind, scanProblems };
+}
+
+function noObjects(): ObjectIdentityCounts {
+  return { identified: 0, missing: 0, malformed: 0, unreadable: 0, unparseable: 0, noFrontmatter: 0 };
+}
+
+export type PathInspection =
+  | { kind: "not-member" | "absent" }
+  | { kind: "record"; record: ObjectIdentityRecord };
+
+/** One path, judged as a scan of the whole world would judge it now. */
+export async function inspectIdentityPath(
+  root: string,
+  relativePath: string,
+  folderToType: FolderMap,
+): Promise<PathInspection> {
+  const family = identityFamilyOf(relativePath, folderToType);
+  if (!family) return { kind: "not-member" };
+  try {
+    const status = await lstat(resolveInsideRoot(root, relativePath));
+    if (family.format === "markdown" && !status.isFile()) return { kind: "absent" };
+  } catch (error) {
+    if (isNothingThere(error)) return { kind: "absent" };
+    throw error;
+  }
+  const file = { relativePath: relativePath.replaceAll("\\", "/"), ...family };
+  return { kind: "record", record: inspect(file, await readOne(root, relativePath)) };
+}
+
+// ---- Reading -----------------------------------------------------------------------------------------------
+
+type Reading = { text: string } | { failure: string };
+
+const FILES_IN_A_PORTION = 64;
+
+async function* readingsOf(
+  root: string,
+  files: readonly IdentityFile[],
+): AsyncGenerator<[file: IdentityFile, reading: Reading]> {
+  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
+    const portion = files.slice(first, first + FILES_IN_A_PORTION);
+    const readings = await readPortion(
+      root,
+      portion.map(({ relativePath }) => relativePath),
+    );
+    for (const [index, file] of portion.entries()) yield [file, readings[index]!];
+    await othersHadTheirTurn();
+  }
+}
+
+/** Each file with its text. One that cannot be read has an empty text: it holds nothing that anybody could use. */
+export async function* textsOf(
+  root: string,
+  files: readonly IdentityFile[],
+): AsyncGenerator<[file: IdentityFile, text: string]> {
+  for await (const [file, reading] of readingsOf(root, files)) {
+    yield [file, "text" in reading ? reading.text : ""];
+  }
+}
+
+async function readPortion(root: string, paths: readonly string[]): Promise<Reading[]> {
+  try {
+    return (await readEntryFiles(root, paths)).map(readingOf);
+  } catch {
+    // One that cannot be read says nothing about the others.
+    return Promise.all(paths.map((path) => readOne(root, path)));
+  }
+}
+
+async function readOne(root: string, path: string): Promise<Reading> {
+  try {
+    return readingOf(await readEntryFile(root, path));
+  } catch (error) {
+    return { failure: codeOrMessage(error) };
+  }
+}
+
+function readingOf(text: string | null): Reading {
+  return text === null ? { failure: "ENOENT" } : { text };
+}
+
+// ---- Judging -----------------------------------------------------------------------------------------------
+
+function inspect({ relativePath, kind, type, format }: IdentityFile, reading: Reading): ObjectIdentityRecord {
+  const known = { relativePath, kind, type };
+  if ("failure" in reading) return { ...known, state: "unreadable", reason: reading.failure };
+  const { text } = reading;
+  return {
+    ...known,
+    ...(format === "markdown" ? judgeMarkdown(text) : judgeYaml(text)),
+    contentHash: entryByteHash(text),
+  };
+}
+
+type Judgement = { state: ObjectIdentityState; objectUid?: unknown; reason?: string };
+
+function judgeMarkdown(text: string): Judgement {
+  const { data, parseErrors } = parseMarkdownUncached(text);
+  const [reason] = parseErrors;
+  if (reason !== undefined) return { state: "unparseable", reason };
+  const found = judgeUid(data);
+  // There is no place for an identity to go, and nobody but the person begins a front matter.
+  return found.state === "missing" && !splitFrontMatter(text).block
+    ? { state: "no-frontmatter", reason: "file has no YAML frontmatter block" }
+    : found;
+}
+
+function judgeYaml(text: string): Judgement {
+  try {
+    const document: unknown = yamlCompat.load(text);
+    return isMapping(document) ? judgeUid(document) : { state: "unparseable", reason: "not a YAML mapping" };
+  } catch (error) {
+    return { state: "unparseable", reason: messageOf(error) };
+  }
+}
+
+function judgeUid(data: Readonly<Record<string, unknown>>): Judgement {
+  const objectUid = Object.hasOwn(data, OBJECT_UID_FIELD) ? data[OBJECT_UID_FIELD] : undefined;
+  if (objectUid === undefined || objectUid === null) return { state: "missing" };
+  return { state: isValidObjectUid(objectUid) ? "identified" : "malformed", objectUid };
+}
+
+/** The valid identity that an object's text carries, or null. */
+export function identityIn({ format }: Pick<IdentityFile, "format">, text: string): string | null {
+  const { state, objectUid } = format === "markdown" ? judgeMarkdown(text) : judgeYaml(text);
+  return state === "identified" ? (objectUid as string) : null;
+}

@@ -1,0 +1,125 @@
+import { mkdir, mkdtemp, rename, rm, unlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
+import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { setActiveWorld } from "../world-lease.ts";
+import { buildObjectIdentityOccupancy } from "./identity-occupancy.ts";
+import { signalIdentityFilesWritten } from "../../disk/identity-write-signal.ts";
+import {
+  disposeOccupancyIndex,
+  occupancyForProof,
+  occupancyIndexStats,
+  setFolderWatcher,
+} from "./occupancy-index.ts";
+
+const uid = "0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
+const other = "1b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b";
+const folders = { characters: "character" };
+const entry = (id: string, objectUid = uid, body = "") =>
+  `---\nid: ${id}\nobject_uid: ${objectUid}\n---\n${body}`;
+
+let root: string;
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), "tavro-occupancy-"));
+  await write("characters/ash.md", entry("ash"));
+  await write("languages/elvish/vocabulary/star.md", entry("star", other));
+});
+afterEach(async () => {
+  disposeOccupancyIndex("the test ended");
+  setFolderWatcher();
+  await rm(root, { recursive: true, force: true });
+});
+
+async function write(path: string, text: string): Promise<void> {
+  await mkdir(dirname(join(root, path)), { recursive: true });
+  await writeFile(join(root, path), text);
+}
+
+/** Proves once and answers whether the kept index was enough. It must say what a full scan says, always. */
+async function wasWarm(): Promise<boolean> {
+  const { builds } = occupancyIndexStats();
+  const warm = await occupancyForProof(root, folders);
+  const fresh = await buildObjectIdentityOccupancy(root, folders);
+  expect(warm.report).toEqual(fresh.report);
+  for (const one of [uid, other]) {
+    expect(warm.holdersOf(one)).toEqual(fresh.holdersOf(one));
+    expect(warm.reservedBy(one)).toEqual(fresh.reservedBy(one));
+  }
+  return occupancyIndexStats().builds === builds;
+}
+
+const save = async (...members: CrossFamilyMember[]) => {
+  const intent = { intent: "Test", subsystem: "test", members };
+  expect(await persistCrossFamilyIntent(root, intent, { character: "characters" })).toMatchObject({
+    ok: true,
+  });
+};
+
+test("our own saves, removals and restores are folded in without another scan", async () => {
+  await wasWarm();
+  const lifecycle = { family: "entry-lifecycle", derivation: "authored" } as const;
+  await save({
+    family: "entry",
+    type: "character",
+    id: "oak",
+    frontmatter: { id: "oak" },
+    body: "",
+    expected: "absent",
+    derivation: "authored",
+  });
+  expect(await wasWarm()).toBe(true);
+  await save({
+    ...lifecycle,
+    action: "trash",
+    type: "character",
+    id: "ash",
+    expected: entryByteHash(entry("ash")),
+  });
+  const { holdersOf, reservedBy } = await occupancyForProof(root, folders);
+  expect([holdersOf(uid), reservedBy(uid)?.originalPath]).toEqual([[], "characters/ash.md"]);
+  expect(await wasWarm()).toBe(true);
+});
+
+test.each<[what: string, isWarm: boolean, change: () => Promise<unknown>]>([
+  ["only writes in an entry", true, () => write("characters/ash.md", entry("ash", uid, "Ash."))],
+  ["changes an identity in place", false, () => write("characters/ash.md", entry("ash", other))],
+  ["copies a file", false, () => write("characters/copy.md", entry("ash"))],
+  ["removes a word", false, () => unlink(join(root, "languages/elvish/vocabulary/star.md"))],
+  ["renames a folder of entries", false, () => rename(join(root, "characters"), join(root, "people"))],
+  ["brings a new language", false, () => write("languages/orcish/vocabulary/axe.md", entry("axe"))],
+  ["writes beside the world's objects", true, () => write("notes/plan.md", entry("plan"))],
+])("another program that %s: the kept index is still true: %s", async (_, isWarm, change) => {
+  await wasWarm();
+  await change();
+  expect(await wasWarm()).toBe(isWarm);
+});
+
+test("files that came or went are noticed even when no watch reports anything", async () => {
+  setFolderWatcher(() => ({ close() {} }));
+  await wasWarm();
+  await write("characters/copy.md", entry("ash"));
+  expect(await wasWarm()).toBe(false);
+  await unlink(join(root, "characters/copy.md"));
+  expect(await wasWarm()).toBe(false);
+  expect(await wasWarm()).toBe(true);
+});
+
+test("nothing is kept where folders cannot be watched, after a writer's signal, or for another world", async () => {
+  await wasWarm();
+  signalIdentityFilesWritten(root, "a migration ran");
+  expect(await wasWarm()).toBe(false);
+  setActiveWorld(null);
+  expect(await wasWarm()).toBe(false);
+  disposeOccupancyIndex("again");
+  setFolderWatcher(() => {
+    throw new Error("no more watches");
+  });
+  await wasWarm();
+  expect(await wasWarm()).toBe(false);
+});

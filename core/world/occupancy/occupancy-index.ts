@@ -1,0 +1,382 @@
+/*
+ * Who holds which identity in the open world, kept from the last full scan. To prove a save by reading ten thousand files
+ * would take longer than the save.
+ *
+ * The answer must always be the one that a scan would give now. So every landing is folded in as it ends; folders are
+ * watched for what other programs change; and before each use the stamps of all places that matter are compared, which
+ * finds what a watch missed. Whatever is not plainly as it was leads to a new scan.
+ *
+ * Proofs and landings run inside the world's lock. Reports of a watch come at any time, and therefore only note what
+ * to look at.
+ */
+import { realpath } from "node:fs/promises";
+import { join, posix, resolve } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+
+import type {
+  IdentityHolder,
+  MigrationObjectKind,
+  ObjectIdentityRecord,
+  ScanProblem,
+} from "../../../common/identity.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { type LandingObserver, setLandingObserver } from "../../disk/landing-observer.ts";
+import { TRASH_DIR } from "../../formats/tombstone-record.ts";
+import { currentWorldEpoch, onWorldChanged } from "../world-lease.ts";
+import { byText } from "./identity-families.ts";
+import {
+  collisionsAmong,
+  type IdentityOccupancy,
+  readReservations,
+  scanOccupancy,
+  trashProblem,
+  type UidReservation,
+} from "./identity-occupancy.ts";
+import { inspectIdentityPath } from "./identity-scan.ts";
+import { setIdentityWriteListener } from "../../disk/identity-write-signal.ts";
+import {
+  firstDifference,
+  type FolderWatch,
+  type FolderWatcher,
+  foldersToWatch,
+  MANIFEST_RELATIVE_PATH,
+  stampOf,
+  takeFingerprint,
+  takeTrashFingerprint,
+  touchesIdentity,
+  watchFolder,
+} from "./occupancy-places.ts";
+
+/** To read more files again than these takes longer than a new scan is worth avoiding. */
+export const MAX_DIRTY_PATHS = 256;
+
+interface IndexedObject {
+  kind: MigrationObjectKind;
+  /** Null for an object without a valid identity. */
+  uid: string | null;
+}
+
+interface OccupancyIndexState {
+  root: string;
+  realRoot: string;
+  folderToType: FolderMap;
+  /** World, folders and opening that the index is true for. */
+  key: string;
+  status: "building" | "valid" | "invalidated";
+  invalidatedBecause?: string;
+  records: Map<string, IndexedObject>;
+  byUid: Map<string, Set<string>>;
+  reserved: ReadonlyMap<string, UidReservation>;
+  scanProblems: readonly ScanProblem[];
+  fingerprint: Map<string, string>;
+  watches: FolderWatch[];
+  /** The first folder that cannot be watched. */
+  unwatched: string | null;
+  /** Objects that a watch reported and nobody has read again yet. */
+  dirty: Set<string>;
+}
+
+let current: OccupancyIndexState | null = null;
+let underWay: { key: string; build: Promise<OccupancyIndexState> } | null = null;
+let watcher: FolderWatcher = watchFolder;
+let isObservingWorlds = false;
+
+const stats = { warmHits: 0, builds: 0, invalidations: [] as string[], pathsReinspected: 0 };
+
+export function occupancyIndexStats() {
+  return { ...stats, invalidations: [...stats.invalidations], status: current?.status ?? ("none" as const) };
+}
+
+/** For tests, which decide what a watch gets to see. */
+export function setFolderWatcher(next: FolderWatcher = watchFolder): void {
+  watcher = next;
+}
+
+// ---- The proof's question ----------------------------------------------------------------------------------
+
+/** Who holds which identity now. The caller holds the world's lock, or the answer is old before it is used. */
+export async function occupancyForProof(root: string, folderToType: FolderMap): Promise<IdentityOccupancy> {
+  if (!isObservingWorlds) {
+    isObservingWorlds = true;
+    onWorldChanged(() => disposeOccupancyIndex("the open world changed"));
+  }
+  await drainEvents();
+  const key = keyOf(root, folderToType);
+  const kept = current;
+  if (kept?.status === "valid" && kept.key === key && (await isStillTrue(kept))) {
+    stats.warmHits += 1;
+    return viewOf(kept);
+  }
+  if (underWay?.key !== key) {
+    disposeOccupancyIndex(current ? (current.invalidatedBecause ?? "stale") : "first use");
+    underWay = { key, build: build(root, folderToType, key) };
+  }
+  const mine = underWay;
+  let built: OccupancyIndexState;
+  try {
+    built = await mine.build;
+  } finally {
+    if (underWay === mine) underWay = null;
+  }
+  // The world may have been closed meanwhile: then this answers one proof and is not kept.
+  if (built.status === "valid" && keyOf(root, folderToType) === key) current = built;
+  else closeWatches(built);
+  return viewOf(built);
+}
+
+/** Lets the reports that the system holds ready come in. The first turn may have begun before the last of them. */
+async function drainEvents(): Promise<void> {
+  await nextTurn();
+  await nextTurn();
+}
+
+function keyOf(root: string, folderToType: FolderMap): string {
+  const folders = Object.entries(folderToType).sort(([a], [b]) => byText(a, b));
+  return JSON.stringify([resolve(root), folders, currentWorldEpoch()]);
+}
+
+async function isStillTrue(index: OccupancyIndexState): Promise<boolean> {
+  if ((await realRootOf(index.root)) !== index.realRoot) {
+    invalidate(index, "the world folder now resolves somewhere else");
+    return false;
+  }
+  await settleReportedChanges(index);
+  const moved = firstDifference(index.fingerprint, takeFingerprint(index.root, index.folderToType));
+  if (moved !== null) invalidate(index, `${moved} changed outside Tavro's own saving`);
+  return index.status === "valid";
+}
+
+/** Mostly our own saves come back as reports, and then agree with what was folded in. */
+async function settleReportedChanges(index: OccupancyIndexState): Promise<void> {
+  const reported = [...index.dirty];
+  index.dirty.clear();
+  for (const path of reported) {
+    if (index.status !== "valid") return;
+    stats.pathsReinspected += 1;
+    const found = await inspectIdentityPath(index.root, path, index.folderToType);
+    if (found.kind === "not-member") continue;
+    const known = index.records.get(path);
+    const now = found.kind === "record" ? indexedObject(found.record) : undefined;
+    if (known?.kind !== now?.kind || known?.uid !== now?.uid) {
+      invalidate(index, `${path} changed its identity outside Tavro's own saving`);
+    }
+  }
+}
+
+function viewOf({ records, byUid, reserved, scanProblems }: OccupancyIndexState): IdentityOccupancy {
+  const holdersOf = (uid: string): IdentityHolder[] =>
+    [...(byUid.get(uid) ?? [])]
+      .sort(byText)
+      .map((relativePath) => ({ relativePath, kind: records.get(relativePath)!.kind }));
+  const shared = [...byUid].filter(([, paths]) => paths.size > 1).map(([uid]) => uid);
+  let identified = 0;
+  for (const paths of byUid.values()) identified += paths.size;
+  return {
+    report: {
+      totalObjects: records.size,
+      identified,
+      collisions: collisionsAmong(new Map(shared.map((uid) => [uid, holdersOf(uid)]))),
+      scanProblems: [...scanProblems],
+    },
+    holdersOf,
+    reservedBy: (uid) => reserved.get(uid),
+  };
+}
+
+// ---- Building ----------------------------------------------------------------------------------------------
+
+async function build(root: string, folderToType: FolderMap, key: string): Promise<OccupancyIndexState> {
+  stats.builds += 1;
+  const index: OccupancyIndexState = {
+    root: resolve(root),
+    realRoot: await realRootOf(root),
+    folderToType: { ...folderToType },
+    key,
+    status: "building",
+    records: new Map(),
+    byUid: new Map(),
+    reserved: new Map(),
+    scanProblems: [],
+    fingerprint: new Map(),
+    watches: [],
+    unwatched: null,
+    dirty: new Set(),
+  };
+  try {
+    // First of all, so that what changes during the scan is reported.
+    for (const folder of foldersToWatch(root, folderToType)) watchOne(index, folder);
+    index.fingerprint = takeFingerprint(root, folderToType);
+    const { records, scanProblems, reserved } = await scanOccupancy(root, folderToType);
+    for (const record of records) addRecord(index, record);
+    index.scanProblems = scanProblems;
+    index.reserved = reserved;
+  } catch (error) {
+    closeWatches(index);
+    throw error;
+  }
+  if (index.status === "building") {
+    if (index.unwatched === null && index.watches.length > 0) index.status = "valid";
+    else {
+      const folder = nameOf(index.unwatched ?? "");
+      invalidate(index, `no file watcher is available for ${folder}, so outside changes cannot be seen`);
+    }
+  }
+  return index;
+}
+
+async function realRootOf(root: string): Promise<string> {
+  return realpath(root).catch(() => resolve(root));
+}
+
+function indexedObject({ kind, state, objectUid }: ObjectIdentityRecord): IndexedObject {
+  return { kind, uid: state === "identified" ? (objectUid as string) : null };
+}
+
+function addRecord({ records, byUid }: OccupancyIndexState, record: ObjectIdentityRecord): void {
+  const { relativePath } = record;
+  const object = indexedObject(record);
+  records.set(relativePath, object);
+  if (object.uid === null) return;
+  const paths = byUid.get(object.uid);
+  if (paths) paths.add(relativePath);
+  else byUid.set(object.uid, new Set([relativePath]));
+}
+
+function removeRecord({ records, byUid }: OccupancyIndexState, relativePath: string): void {
+  const uid = records.get(relativePath)?.uid ?? null;
+  records.delete(relativePath);
+  if (uid === null) return;
+  const paths = byUid.get(uid);
+  paths?.delete(relativePath);
+  if (paths?.size === 0) byUid.delete(uid);
+}
+
+// ---- Watching ----------------------------------------------------------------------------------------------
+
+function nameOf(folder: string): string {
+  return folder === "" ? "the world folder" : folder;
+}
+
+function watchOne(index: OccupancyIndexState, folder: string): void {
+  if (index.status === "invalidated") return;
+  try {
+    const watch = watcher(
+      join(index.root, folder),
+      (name, event) => onWatchEvent(index, folder, name, event),
+      (error) => invalidate(index, `the file watcher on ${nameOf(folder)} failed (${messageOf(error)})`),
+    );
+    index.watches.push(watch);
+  } catch {
+    // Every proof then reads the world anew.
+    index.unwatched ??= folder;
+  }
+}
+
+function onWatchEvent(
+  index: OccupancyIndexState,
+  folder: string,
+  name: string | null,
+  event: "rename" | "change",
+): void {
+  if (index.status === "invalidated") return;
+  if (name === null) return invalidate(index, "the file watcher reported a change without a name");
+  const path = posix.join(folder, name.replaceAll("\\", "/"));
+  switch (touchesIdentity(path, index.folderToType)) {
+    case "no":
+      return;
+    case "structural":
+      // Some systems report a folder whenever a file in it changes. Its own watch and its stamp tell more.
+      if (event === "change" && path !== MANIFEST_RELATIVE_PATH) return;
+      return invalidate(index, `${path} changed outside Tavro's own saving`);
+    case "member":
+      index.dirty.add(path);
+      if (index.dirty.size > MAX_DIRTY_PATHS) {
+        invalidate(index, "too many identity files changed at once");
+      }
+  }
+}
+
+// ---- Folding in our own landings ---------------------------------------------------------------------------
+
+export const occupancyLandingEnd: LandingObserver = async (root, relativePaths, end) => {
+  const index = current;
+  if (index?.status !== "valid" || index.root !== resolve(root)) return;
+  if (end === "interrupted") {
+    return invalidate(index, "a save was interrupted; recovery decides what the world holds");
+  }
+  try {
+    await foldIn(
+      index,
+      relativePaths.map((path) => path.replaceAll("\\", "/")),
+    );
+  } catch (error) {
+    invalidate(index, `the index could not fold in a save (${messageOf(error)})`);
+  }
+};
+
+/** Takes over what is on disk now, whether the landing landed or was refused. */
+async function foldIn(index: OccupancyIndexState, paths: readonly string[]): Promise<void> {
+  const { root, folderToType, fingerprint } = index;
+  const isInTrash = (path: string) => path.startsWith(`${TRASH_DIR}/`);
+  for (const path of paths) {
+    if (isInTrash(path)) continue;
+    stats.pathsReinspected += 1;
+    const found = await inspectIdentityPath(root, path, folderToType);
+    if (found.kind === "not-member") continue;
+    removeRecord(index, path);
+    if (found.kind === "record") addRecord(index, found.record);
+  }
+  if (paths.some(isInTrash)) {
+    for (const place of fingerprint.keys()) {
+      if (place === TRASH_DIR || isInTrash(place)) fingerprint.delete(place);
+    }
+    // Stamped before it is read: what changes in between is noticed at the next proof.
+    for (const [place, stamp] of takeTrashFingerprint(root)) fingerprint.set(place, stamp);
+    try {
+      index.reserved = await readReservations(root);
+    } catch (error) {
+      index.scanProblems = [...index.scanProblems, trashProblem(error)];
+    }
+  }
+  // Only the folders that this landing moved: what others did elsewhere is still to be found.
+  const moved = new Set(paths.filter((path) => !isInTrash(path)).flatMap(foldersAbove));
+  for (const folder of moved) if (fingerprint.has(folder)) fingerprint.set(folder, stampOf(root, folder));
+}
+
+function foldersAbove(path: string): string[] {
+  const segments = path.split("/").slice(0, -1);
+  return segments.map((_, index) => segments.slice(0, index + 1).join("/"));
+}
+
+// ---- Ending ------------------------------------------------------------------------------------------------
+
+export function invalidateOccupancyIndex(root: string, reason: string): void {
+  if (current?.root === resolve(root)) invalidate(current, reason);
+}
+
+export function disposeOccupancyIndex(reason: string): void {
+  if (current?.status !== "invalidated") noteInvalidation(reason);
+  if (current) closeWatches(current);
+  current = null;
+  underWay = null;
+}
+
+function invalidate(index: OccupancyIndexState, reason: string): void {
+  if (index.status === "invalidated") return;
+  index.status = "invalidated";
+  index.invalidatedBecause = reason;
+  closeWatches(index);
+  noteInvalidation(reason);
+}
+
+function noteInvalidation(reason: string): void {
+  stats.invalidations = [...stats.invalidations, reason].slice(-100);
+}
+
+function closeWatches({ watches }: OccupancyIndexState): void {
+  for (const watch of watches.splice(0)) watch.close();
+}
+
+setLandingObserver(occupancyLandingEnd);
+setIdentityWriteListener(invalidateOccupancyIndex);

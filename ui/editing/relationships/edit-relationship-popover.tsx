@@ -1,0 +1,136 @@
+import { useState, type FormEvent } from "react";
+
+import type { EdgePairPlan } from "../../store/edge-pairs.ts";
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { messageOf } from "../../store/world-data.ts";
+import { Button } from "../../widgets/button.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { Popover } from "../../widgets/popover.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TextAreaField } from "../../widgets/text-area-field.tsx";
+import { changeRelationship, openRelationship, removeRelationship } from "./relationship-saves.ts";
+import { RelationshipScoreSlider } from "./score-slider.tsx";
+
+export interface EditRelationshipPopoverProps {
+  edgeId: string;
+  /** Names the relationship, here and in the Bin. */
+  label: string;
+  disabled?: boolean | undefined;
+}
+
+/** The score and the notes of a relationship, for both of its sides, and the way to the Bin. */
+export function EditRelationshipPopover({ edgeId, label, disabled }: EditRelationshipPopoverProps) {
+  const [opened, setOpened] = useState<EdgePairPlan | null>(null);
+  const [isChanged, setChanged] = useState(false);
+  const close = () => {
+    setOpened(null);
+    setChanged(false);
+  };
+  return (
+    <Popover
+      label={label}
+      modal
+      open={opened !== null}
+      // What was written is not lost by a press beside it.
+      onOpenChange={(opens) => (opens ? setOpened(openRelationship(edgeId) ?? null) : !isChanged && close())}
+      data-testid="edit-relationship"
+      trigger={
+        <IconButton
+          small
+          icon="pencil"
+          label={`Change “${label}”`}
+          disabled={disabled}
+          data-testid="edit-relationship-open"
+        />
+      }
+    >
+      {opened && <EditRelationshipForm opened={opened} label={label} onChanged={setChanged} onDone={close} />}
+    </Popover>
+  );
+}
+
+interface EditRelationshipFormProps {
+  opened: EdgePairPlan;
+  label: string;
+  onChanged: (isChanged: boolean) => void;
+  onDone: () => void;
+}
+
+function EditRelationshipForm({ opened, label, onChanged, onDone }: EditRelationshipFormProps) {
+  const { edge } = opened;
+  const [score, setScore] = useState<number>();
+  const [notes, setNotes] = useState(edge.notes ?? "");
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const isChanged = score !== undefined || notes !== (edge.notes ?? "");
+  useWindowCloseGuard(isChanged);
+
+  async function attempt(failure: string, action: () => Promise<void>): Promise<void> {
+    setBusy(true);
+    setProblem(null);
+    try {
+      await action();
+      onDone();
+    } catch (error) {
+      setProblem(`${failure}: ${messageOf(error)}`);
+      setBusy(false);
+    }
+  }
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (isChanged && !isBusy) {
+      void attempt("Nothing was saved", () => changeRelationship(opened, { notes, score }));
+    }
+  };
+
+  return (
+    <form className="relationship-form" onSubmit={save}>
+      <h2 className="hvk-eyebrow">{label}</h2>
+      <RelationshipScoreSlider
+        score={score ?? edge.score}
+        onChange={(next) => {
+          setScore(next);
+          onChanged(true);
+        }}
+      />
+      <TextAreaField
+        label="Notes"
+        rows={3}
+        value={notes}
+        onChange={(text) => {
+          setNotes(text);
+          onChanged(true);
+        }}
+      />
+      {problem && (
+        <SeverityNotice severity="danger" live>
+          {problem}
+        </SeverityNotice>
+      )}
+      <div className="hvk-actions relationship-form__foot">
+        <Button
+          look="danger"
+          disabled={isBusy}
+          onClick={() =>
+            void attempt("Nothing was moved to the Bin", () => removeRelationship(opened, label))
+          }
+          data-testid="edit-relationship-remove"
+        >
+          Move to Bin
+        </Button>
+        <Button look="quiet" disabled={isBusy} onClick={onDone}>
+          Not now
+        </Button>
+        <Button
+          look="primary"
+          type="submit"
+          busy={isBusy}
+          disabled={!isChanged}
+          data-testid="edit-relationship-save"
+        >
+          Save
+        </Button>
+      </div>
+    </form>
+  );
+}

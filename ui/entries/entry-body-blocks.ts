@@ -1,0 +1,170 @@
+/** Reads markdown into the few kinds of blocks and inline pieces that a page of Tavro draws. */
+import { Lexer, type Token, type Tokens } from "marked";
+
+import { extractWikiLinks } from "../store/rules/wiki-links.ts";
+import { characters } from "./entry-body-characters.ts";
+
+export type HeadingKind = "h1" | "h2" | "h3" | "h4";
+
+/** All texts are markdown still, to be read into inline pieces. */
+export type MarkdownBlock =
+  | { kind: HeadingKind | "p" | "blockquote"; text: string }
+  | { kind: "ul" | "ol"; items: string[] }
+  | { kind: "hr" };
+
+/** The first row is the head. Rows can be of different lengths. */
+export interface MarkdownTable {
+  kind: "table";
+  rows: string[][];
+}
+
+export type InlinePiece =
+  /** The text of bold and italic pieces holds pieces again. */
+  | { kind: "bold" | "italic" | "code" | "text"; text: string }
+  /** What stands between the double brackets. */
+  | { kind: "wiki"; text: string }
+  | { kind: "link"; href: string; text: string }
+  /** A screen of the application. */
+  | { kind: "route"; route: string; text: string };
+
+const HARD_BREAK = "\\\n";
+
+/** For whoever knows no tables: each row becomes a paragraph. */
+export function markdownBlocks(markdown: string): MarkdownBlock[] {
+  return Lexer.lex(markdown).flatMap(blocksOf);
+}
+
+export function markdownBlocksAndTables(markdown: string): (MarkdownBlock | MarkdownTable)[] {
+  return Lexer.lex(markdown).flatMap((token): (MarkdownBlock | MarkdownTable)[] => {
+    if (token.type !== "table") return blocksOf(token);
+    const { header, rows } = token as Tokens.Table;
+    return [{ kind: "table", rows: [header, ...rows].map((cells) => cells.map(({ text }) => text)) }];
+  });
+}
+
+function blocksOf(token: Token): MarkdownBlock[] {
+  switch (token.type) {
+    case "heading":
+      return [{ kind: `h${Math.min(4, (token as Tokens.Heading).depth)}` as HeadingKind, text: token.text }];
+    case "paragraph":
+    case "text":
+      return [{ kind: "p", text: (token as Tokens.Paragraph).text }];
+    case "blockquote":
+      return [{ kind: "blockquote", text: joinedTexts((token as Tokens.Blockquote).tokens) }];
+    case "list": {
+      const list = token as Tokens.List;
+      return [{ kind: list.ordered ? "ol" : "ul", items: itemsOf(list) }];
+    }
+    case "hr":
+      return [{ kind: "hr" }];
+    case "code":
+      return [{ kind: "p", text: linesAsCode((token as Tokens.Code).text) }];
+    case "table":
+      return rowsOf(token as Tokens.Table).map((text) => ({ kind: "p", text }));
+    case "html": {
+      const text = (token as Tokens.HTML).text.replace(/<!--.*?(?:-->|$)/gs, "").trim();
+      return text === "" ? [] : [{ kind: "p", text }];
+    }
+    // Blank lines, and the addresses that links elsewhere refer to.
+    default:
+      return [];
+  }
+}
+
+/** The items of inner lists follow the one they belong to. */
+function itemsOf(list: Tokens.List): string[] {
+  return list.items.flatMap((item) => {
+    const inner = item.tokens.filter((token): token is Tokens.List => token.type === "list");
+    const own = joinedTexts(
+      item.tokens.filter((token) => token.type !== "list" && token.type !== "checkbox"),
+    );
+    const mark = item.task ? (item.checked ? "☑ " : "☐ ") : "";
+    return [mark + own, ...inner.flatMap(itemsOf)];
+  });
+}
+
+function joinedTexts(tokens: readonly Token[]): string {
+  return tokens
+    .flatMap(blocksOf)
+    .flatMap((block) => ("text" in block ? block.text : "items" in block ? block.items : []))
+    .join(HARD_BREAK + HARD_BREAK);
+}
+
+/** A code piece is one line long, so a block of code becomes one for each line. */
+function linesAsCode(code: string): string {
+  const longest = Math.max(0, ...(code.match(/`+/g) ?? []).map((run) => run.length));
+  const fence = "`".repeat(longest + 1);
+  return code
+    .split("\n")
+    .map((line) => (line.trim() === "" ? "" : `${fence} ${line} ${fence}`))
+    .join(HARD_BREAK);
+}
+
+function rowsOf({ header, rows }: Tokens.Table): string[] {
+  const line = (cells: readonly string[]) => cells.filter((cell) => cell !== "").join(" · ");
+  return [
+    line(header.map(({ text }) => text && `**${text}**`)),
+    ...rows.map((cells) => line(cells.map(({ text }) => text))),
+  ].filter((text) => text !== "");
+}
+
+// Characters that no text holds, since they are reserved for a program's own use.
+const [OPEN, CLOSE] = ["\uFDD0", "\uFDD1"];
+const PLACEHOLDER = new RegExp(`${OPEN}(\\d+)${CLOSE}`, "g");
+
+/** The pieces of one text. Line breaks that count are line breaks in the plain pieces. */
+export function inlinePieces(text: string): InlinePiece[] {
+  // A link's bar and brackets mean other things to markdown, so the links wait outside while it reads.
+  const links: string[] = [];
+  let rest = "";
+  let done = 0;
+  for (const { start, end } of extractWikiLinks(text)) {
+    rest += `${text.slice(done, start)}${OPEN}${links.length}${CLOSE}`;
+    links.push(text.slice(start, end));
+    done = end;
+  }
+  const withLinks = (part: string) =>
+    part.replace(PLACEHOLDER, (_, index: string) => links[Number(index)] ?? "");
+  return Lexer.lexInline(rest + text.slice(done)).flatMap((token) => piecesOf(token, links, withLinks));
+}
+
+function piecesOf(
+  token: Token,
+  links: readonly string[],
+  withLinks: (part: string) => string,
+): InlinePiece[] {
+  switch (token.type) {
+    case "strong":
+      return [{ kind: "bold", text: withLinks((token as Tokens.Strong).text) }];
+    case "em":
+      return [{ kind: "italic", text: withLinks((token as Tokens.Em).text) }];
+    case "codespan":
+      return [{ kind: "code", text: withLinks((token as Tokens.Codespan).text) }];
+    case "link": {
+      const { href, text: shown } = token as Tokens.Link;
+      const text = characters(withLinks(shown));
+      return [
+        href.startsWith("#/") ? { kind: "route", route: href.slice(1), text } : { kind: "link", href, text },
+      ];
+    }
+    case "image":
+      return [{ kind: "text", text: characters((token as Tokens.Image).text) }];
+    case "br":
+      return [{ kind: "text", text: "\n" }];
+    case "del":
+      return (token as Tokens.Del).tokens.flatMap((inner) => piecesOf(inner, links, withLinks));
+    case "html":
+      return /^<br\s*\/?>$/i.test(token.raw) ? [{ kind: "text", text: "\n" }] : plainPieces(token.raw, links);
+    default:
+      return plainPieces("text" in token ? String(token.text) : token.raw, links);
+  }
+}
+
+/** Plain text, with the links that waited put back in their places. */
+function plainPieces(text: string, links: readonly string[]): InlinePiece[] {
+  return text.split(PLACEHOLDER).flatMap((part, index): InlinePiece[] => {
+    // Every second part is the number of a link.
+    if (index % 2 === 1) return [{ kind: "wiki", text: (links[Number(part)] ?? "").slice(2, -2) }];
+    return part === "" ? [] : [{ kind: "text", text: characters(part).replace(/\n/g, " ") }];
+  });
+}

@@ -1,0 +1,344 @@
+import { Fragment, useMemo, type MouseEvent, type ReactNode } from "react";
+
+import { worldAssetUrlFor } from "../../common/asset-url.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { confirmDialog } from "../services/dialogs.tsx";
+import { findEntryById } from "../store/entry-index.ts";
+import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
+import { parseWikiLink } from "../store/rules/wiki-links.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import {
+  inlinePieces,
+  markdownBlocksAndTables,
+  type InlinePiece,
+  type MarkdownBlock,
+  type MarkdownTable,
+} from "./entry-body-blocks.ts";
+import { classifyAddress, pictureResolver, type FindEntry, type PictureTarget } from "./entry-body-links.ts";
+import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
+import { classNames } from "../widgets/class-names.ts";
+import { humanizeLabel } from "../widgets/labels.ts";
+
+export interface EntryBodyProps {
+  /** Markdown. */
+  text: string;
+  /** The first paragraph opens the page with a large letter. */
+  lead?: boolean | undefined;
+  /** Shows the page's pictures large, beginning with this one. */
+  onEnlargePicture?: ((index: number) => void) | undefined;
+  className?: string | undefined;
+}
+
+/** Whose eyes the text is drawn for, and the entries that it can link to. */
+interface Reader {
+  find: FindEntry;
+  picture: (id: string) => PictureTarget | null;
+  threshold: SpoilerThreshold;
+}
+
+function useReader(): Reader {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  return useMemo(() => {
+    const find: FindEntry = (id) => findEntryById(entries, id);
+    return { find, threshold, picture: pictureResolver(find, threshold) };
+  }, [entries, threshold]);
+}
+
+/** An entry's text as a page. What the reader chose not to see is not in it. */
+export function EntryBody({ text, lead, onEnlargePicture, className }: EntryBodyProps) {
+  const reader = useReader();
+  const parts = useMemo(() => readParts(text, reader), [text, reader]);
+  return (
+    <div className={classNames("hvk-prose hvk-entry-body", className)}>
+      {parts.map(({ level, blocks }, place) => {
+        const drawn = blocks.map((block, index) => (
+          <Block
+            key={index}
+            block={block}
+            isLead={Boolean(lead) && place === 0 && index === blocks.findIndex(({ kind }) => kind === "p")}
+            reader={reader}
+            onEnlargePicture={onEnlargePicture}
+          />
+        ));
+        return level === null ? (
+          <Fragment key={place}>{drawn}</Fragment>
+        ) : (
+          <section
+            key={place}
+            className="hvk-entry-body__spoiler"
+            aria-label={`Spoiler: ${humanizeLabel(level)}`}
+          >
+            <p className="hvk-eyebrow">{humanizeLabel(level)}</p>
+            {drawn}
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+/** One line of such a text, inside something else. */
+export function EntryBodyLine({ text }: { text: string }) {
+  return <Line text={text} reader={useReader()} />;
+}
+
+type PageBlock =
+  | MarkdownBlock
+  | MarkdownTable
+  | { kind: "pictures"; items: PictureItem[]; firstPicture: number };
+
+interface PagePart {
+  /** Of a spoiler; null for prose. */
+  level: string | null;
+  blocks: PageBlock[];
+}
+
+function readParts(text: string, reader: Reader): PagePart[] {
+  let pictures = 0;
+  const readBlock = (block: MarkdownBlock | MarkdownTable): PageBlock => {
+    const items = block.kind === "p" ? pictureItemsOf(block.text, reader) : null;
+    if (!items) return block;
+    const firstPicture = pictures;
+    pictures += items.filter(isEnlargeable).length;
+    return { kind: "pictures", items, firstPicture };
+  };
+  return splitSpoilerBlocks(text)
+    .filter((part) => part.kind === "prose" || spoilerVisible(part.level, reader.threshold))
+    .map((part) => ({
+      level: part.kind === "spoiler" ? part.level : null,
+      blocks: markdownBlocksAndTables(part.markdown).map(readBlock),
+    }));
+}
+
+/** The files of a paragraph that consists of nothing else; null for any other. */
+function pictureItemsOf(text: string, reader: Reader): PictureItem[] | null {
+  const items: PictureItem[] = [];
+  for (const piece of inlinePieces(text)) {
+    if (piece.kind === "text" && piece.text.trim() === "") continue;
+    const link = piece.kind === "wiki" ? parseWikiLink(`[[${piece.text}]]`) : null;
+    const target = link && reader.picture(link.id);
+    if (!link || !target?.isAsset) return null;
+    items.push({ id: link.id, caption: link.display, target });
+  }
+  return items.length > 0 ? items : null;
+}
+
+interface BlockProps {
+  block: PageBlock;
+  isLead: boolean;
+  reader: Reader;
+  onEnlargePicture: ((index: number) => void) | undefined;
+}
+
+function Block({ block, isLead, reader, onEnlargePicture }: BlockProps): ReactNode {
+  const testId = `entry-read-body-${block.kind}`;
+  switch (block.kind) {
+    case "h1":
+    case "h2":
+    case "h3":
+    case "h4": {
+      const Heading = block.kind;
+      return (
+        <Heading className="hvk-prose-h2" data-testid={testId}>
+          <Line text={block.text} reader={reader} />
+        </Heading>
+      );
+    }
+    case "p":
+      return (
+        <p className={isLead ? "hvk-prose-lead" : undefined} data-testid={testId}>
+          <Line text={block.text} reader={reader} />
+        </p>
+      );
+    case "blockquote":
+      return (
+        <blockquote data-testid={testId}>
+          <Line text={block.text} reader={reader} />
+        </blockquote>
+      );
+    case "ul":
+    case "ol": {
+      const List = block.kind;
+      return (
+        <List data-testid={testId}>
+          {block.items.map((item, index) => (
+            <li key={index}>
+              <Line text={item} reader={reader} />
+            </li>
+          ))}
+        </List>
+      );
+    }
+    case "hr":
+      return <hr data-testid={testId} />;
+    case "table":
+      return <TextTable rows={block.rows} reader={reader} />;
+    case "pictures":
+      return (
+        <PictureLine items={block.items} firstPicture={block.firstPicture} onEnlarge={onEnlargePicture} />
+      );
+    default:
+      return block satisfies never;
+  }
+}
+
+function TextTable({ rows: [head = [], ...rows], reader }: { rows: string[][]; reader: Reader }): ReactNode {
+  return (
+    <div className="hvk-entry-body__table">
+      <table className="hvk-table" data-testid="entry-read-body-table">
+        <thead>
+          <tr>
+            {head.map((cell, index) => (
+              <th key={index} scope="col">
+                <Line text={cell} reader={reader} />
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((cells, row) => (
+            <tr key={row}>
+              {cells.map((cell, index) => (
+                <td key={index}>
+                  <Line text={cell} reader={reader} />
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function Line({ text, reader }: { text: string; reader: Reader }): ReactNode {
+  return inlinePieces(text).map((piece, index) => <Piece key={index} piece={piece} reader={reader} />);
+}
+
+function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): ReactNode {
+  switch (piece.kind) {
+    case "text":
+      return piece.text;
+    case "bold":
+      return (
+        <strong>
+          <Line text={piece.text} reader={reader} />
+        </strong>
+      );
+    case "italic":
+      return (
+        <em>
+          <Line text={piece.text} reader={reader} />
+        </em>
+      );
+    case "code":
+      return <code className="hvk-code">{piece.text}</code>;
+    case "route":
+      return <a href={`#${piece.route}`}>{piece.text}</a>;
+    case "link":
+      return <AddressLink href={piece.href}>{piece.text}</AddressLink>;
+    case "wiki":
+      return <WikiLink text={piece.text} reader={reader} />;
+    default:
+      return piece satisfies never;
+  }
+}
+
+function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode {
+  const link = parseWikiLink(`[[${text}]]`);
+  if (!link) return `[[${text}]]`;
+  const { id, display } = link;
+  const row = reader.find(id);
+  const target = reader.picture(id);
+  if (!row || !target) {
+    return (
+      <span
+        className="hvk-entry-link hvk-entry-link--broken"
+        title={`Broken link: "${id}" does not resolve to an entry`}
+        data-testid={`entry-read-body-broken-${id}`}
+        data-broken="true"
+      >
+        ⚠ {display ?? id}
+      </span>
+    );
+  }
+  if (!target.visible) return <HiddenLink />;
+  if (target.isAsset && target.isImage) {
+    return (
+      <img
+        className="hvk-entry-body__inline-picture"
+        src={worldAssetUrlFor(target.filePath)}
+        alt={target.altText || (display ?? target.name)}
+        title={display ?? (target.assetCaption || undefined)}
+      />
+    );
+  }
+  return (
+    <a
+      className="hvk-entry-link"
+      href={`#/entries/${encodeURIComponent(id)}`}
+      data-entry-type={row.type}
+      data-testid={`entry-read-body-link-${id}`}
+      data-broken="false"
+    >
+      {display ?? target.name}
+    </a>
+  );
+}
+
+function AddressLink({ href, children }: { href: string; children: ReactNode }): ReactNode {
+  const address = classifyAddress(href);
+  switch (address.kind) {
+    case "entry":
+      return (
+        <a
+          className="hvk-entry-link"
+          href={`#/entries/${encodeURIComponent(address.id)}`}
+          data-testid="entry-link-in-app"
+        >
+          {children}
+        </a>
+      );
+    case "web":
+      return <WebLink url={address.url}>{children}</WebLink>;
+    case "blocked":
+      return (
+        <span
+          title="Tavro opens only web addresses that begin with http or https."
+          data-testid="entry-link-blocked"
+        >
+          {children} <small className="hvk-note">(link not opened)</small>
+        </span>
+      );
+    default:
+      return address satisfies never;
+  }
+}
+
+/** A website opens in the person's own browser, and only after they said yes. */
+function WebLink({ url, children }: { url: string; children: ReactNode }) {
+  async function open(event: MouseEvent): Promise<void> {
+    event.preventDefault();
+    const opens = await confirmDialog(`This link leads out of Tavro, to:\n\n${url}`, {
+      title: "Open this website in your browser?",
+      okLabel: "Open the website",
+      cancelLabel: "Stay here",
+    });
+    if (opens) await bridge().openWebLink(url);
+  }
+  return (
+    <a
+      href={url}
+      title={url}
+      rel="noreferrer noopener"
+      data-testid="entry-link-web"
+      onClick={(event) => void open(event)}
+      // The middle button would open a window of our own.
+      onAuxClick={(event) => event.preventDefault()}
+    >
+      {children}
+    </a>
+  );
+}

@@ -1,0 +1,55 @@
+import { worldAssetUrlFor } from "../../common/asset-url.ts";
+import { resolveImageRefPath, type AssetRecord } from "../../common/assets.ts";
+import type { Schema } from "../../common/schemas.ts";
+import { findEntryById } from "../store/entry-index.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { isPlainRecord } from "../store/rules/plain-record.ts";
+import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
+
+export interface EntryPicture {
+  /** The file's address; null when the entry has no picture. */
+  src: string | null;
+  alt: string;
+  /** In small letters, without the dot. */
+  ext: string;
+}
+
+const none: EntryPicture = { src: null, alt: "", ext: "" };
+
+/** The one picture that stands for an entry in cards and lists: its hero picture, else its first one. */
+export function entryPicture(
+  row: LoadedEntry,
+  schema: Schema | null | undefined,
+  rows: readonly LoadedEntry[],
+  worldPath: string | null | undefined,
+  assets: readonly AssetRecord[] | null | undefined,
+): EntryPicture {
+  if (!worldPath) return none;
+  if (row.type === "asset") return fileOf(row, row.entry.name) ?? none;
+
+  const heroField = schema?.fields.find((field) => field.type === "image_asset");
+  const heroId = heroField && wikiLinkTarget(row.entry[heroField.id]);
+  const hero = heroId ? findEntryById(rows, heroId, "asset") : undefined;
+  const heroFile = hero && fileOf(hero, hero.entry.name || hero.entry.id);
+  if (heroFile) return heroFile;
+
+  const images = row.entry["images"];
+  const image: unknown = Array.isArray(images) ? images[0] : undefined;
+  if (!isPlainRecord(image) || !isText(image["path"])) return none;
+  const uid = image["asset_uid"];
+  const reference = { path: image["path"], ...(isText(uid) && { asset_uid: uid }) };
+  const path = resolveImageRefPath(assets ?? [], reference);
+  return pictureAt(path, isText(image["caption"]) ? image["caption"] : row.entry.name);
+}
+
+/** The file of an asset entry; null while it has none. */
+function fileOf({ entry }: LoadedEntry, name: string): EntryPicture | null {
+  const { file_path: path, alt_text: alt } = entry;
+  return isText(path) ? pictureAt(path, isText(alt) ? alt : name) : null;
+}
+
+function pictureAt(path: string, alt: string): EntryPicture {
+  return { src: worldAssetUrlFor(path), alt, ext: /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? "" };
+}
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -1,0 +1,102 @@
+import { useState } from "react";
+
+import { freeEntryId } from "../store/entry-index.ts";
+import { entryPathFor, slugify } from "../store/entry-paths.ts";
+import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { FormDialog } from "../widgets/form-dialog.tsx";
+import { humanizeLabel } from "../widgets/labels.ts";
+import { SelectField } from "../widgets/select-field.tsx";
+import { TextField } from "../widgets/text-field.tsx";
+
+export interface NamedEntry {
+  type: string;
+  /** Free in its type; it becomes the file's name. */
+  id: string;
+  name: string;
+}
+
+export interface NewEntryDialogProps {
+  /** Asked for when it is not given. */
+  type?: string | undefined;
+  initialName?: string | undefined;
+  title?: string | undefined;
+  onDismiss: () => void;
+  /** What it throws is shown, and the dialog stays. */
+  onConfirm: (entry: NamedEntry) => Promise<void> | void;
+}
+
+/** Long names make long file names, and those fail on some disks. */
+const LONGEST_ID = 80;
+
+/** Asks what a new entry is called, and under which name its file is to lie in the world's folder. */
+export function NewEntryDialog({
+  type: givenType,
+  initialName = "",
+  title,
+  onDismiss,
+  onConfirm,
+}: NewEntryDialogProps) {
+  const schemas = useSchemasStore((state) => state.schemas);
+  const entries = useDoverodizStore((world) => world.entries);
+  const [type, setType] = useState(givenType ?? "");
+  const [name, setName] = useState(initialName);
+  /** Follows the name until the person writes one. */
+  const [ownId, setOwnId] = useState<string | null>(null);
+
+  const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
+  const id = ownId ?? (suggested && freeEntryId(entries, type, suggested));
+  const idProblem = problemOfId(id, freeEntryId(entries, type, id) === id);
+  const isReady = type !== "" && name.trim() !== "" && id !== "" && idProblem === undefined;
+  const typeName = (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
+
+  return (
+    <FormDialog
+      title={title ?? (type ? `New ${typeName}` : "New entry")}
+      actLabel={type ? `Make the ${typeName}` : "Make the entry"}
+      busyLabel="Making it…"
+      canAct={isReady}
+      onAct={() => onConfirm({ type, id, name: name.trim() })}
+      onDismiss={onDismiss}
+      testId="new-entry"
+    >
+      {givenType === undefined && (
+        <SelectField
+          label="Type"
+          value={type || undefined}
+          onChange={(chosen) => setType(chosen ?? "")}
+          options={schemas
+            .filter((schema) => schema.id !== "asset")
+            .map((schema) => ({ value: schema.id, label: schema.name }))}
+          emptyLabel="Choose what it is"
+          data-testid="new-entry-type"
+        />
+      )}
+      <TextField
+        label="Name"
+        value={name}
+        onChange={setName}
+        data-autofocus={givenType !== undefined || undefined}
+        autoComplete="off"
+        data-testid="new-entry-name"
+      />
+      <TextField
+        label="File name"
+        value={id}
+        onChange={(text) => setOwnId(text === "" ? null : text)}
+        hint={type && id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
+        error={idProblem}
+        voice={false}
+        autoComplete="off"
+        data-testid="new-entry-file-name"
+      />
+    </FormDialog>
+  );
+}
+
+function problemOfId(id: string, isFree: boolean): string | undefined {
+  if (id === "") return undefined;
+  if (slugify(id) !== id) return "Use small letters, digits and single hyphens, for example “old-harbour”.";
+  if (id.length > LONGEST_ID) return `Use at most ${LONGEST_ID} characters.`;
+  return isFree ? undefined : "Another entry of this type has this file name.";
+}

@@ -1,0 +1,153 @@
+/** The orders of the library. Filters, addresses and saved files carry an order as its text. */
+import type { CalendarDefinition } from "../../common/calendars.ts";
+import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../common/schemas.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { resolveDateValue } from "../store/rules/calendar.ts";
+
+type SortKey =
+  | { kind: "updated" | "name" | "name-backwards" | "type" }
+  /** A field of one entry type. */
+  | { kind: "field"; type: string; field: string };
+
+export const DEFAULT_SORT_KEY = "updated";
+
+export interface SortOption {
+  value: string;
+  label: string;
+}
+
+export const COMMON_SORT_OPTIONS: readonly SortOption[] = [
+  { value: DEFAULT_SORT_KEY, label: "Recently edited" },
+  { value: "name", label: "Name, A to Z" },
+  { value: "name-backwards", label: "Name, Z to A" },
+  { value: "type", label: "Type" },
+];
+
+/** Long texts, lists and pictures have no order that a person could guess. */
+const SORTABLE: ReadonlySet<SchemaFieldType> = new Set([
+  "text",
+  "number",
+  "date",
+  "boolean",
+  "choice",
+  "enum",
+]);
+
+export function fieldSortOptions(schema: Schema): SortOption[] {
+  return schema.fields
+    .filter((field) => SORTABLE.has(field.type))
+    .map((field) => ({ value: `field:${schema.id}:${field.id}`, label: field.name }));
+}
+
+function parseSortKey(text: string): SortKey | undefined {
+  const field = /^field:(.+):([^:]+)$/.exec(text);
+  if (field) return { kind: "field", type: field[1]!, field: field[2]! };
+  const common = COMMON_SORT_OPTIONS.find((option) => option.value === text);
+  return common && ({ kind: common.value } as SortKey);
+}
+
+/** The text again when it names an order at all. */
+export const readSortKey = (text: string): string | undefined => (parseSortKey(text) ? text : undefined);
+
+function sortedField(key: SortKey | undefined, schema: Schema | undefined): SchemaFieldDef | undefined {
+  if (key?.kind !== "field" || key.type !== schema?.id) return undefined;
+  return schema.fields.find((field) => field.id === key.field && SORTABLE.has(field.type));
+}
+
+/** The order that a list of these entries can really take; `schema` is theirs when they are all of one type. */
+export function usableSortKey(text: string | undefined, schema: Schema | undefined): string {
+  const key = text === undefined ? undefined : parseSortKey(text);
+  if (text === undefined || !key) return DEFAULT_SORT_KEY;
+  return key.kind !== "field" || sortedField(key, schema) ? text : DEFAULT_SORT_KEY;
+}
+
+export interface SortContext {
+  schemas: readonly Schema[];
+  calendar: CalendarDefinition | undefined;
+}
+
+const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
+
+/** A sorted copy. Rows without the value come last, whatever the direction. */
+export function sortRows(
+  rows: readonly LoadedEntry[],
+  sortKey: string,
+  { schemas, calendar }: SortContext,
+): readonly LoadedEntry[] {
+  const key = parseSortKey(sortKey) ?? { kind: DEFAULT_SORT_KEY };
+  switch (key.kind) {
+    case "updated":
+      return sortBy(rows, editedAt, (one, other) => (one < other ? 1 : one > other ? -1 : 0));
+    case "name":
+      return sortBy(rows, nameOf, byText.compare);
+    case "name-backwards":
+      return sortBy(rows, nameOf, (one, other) => byText.compare(other, one));
+    case "type": {
+      const places = new Map(schemas.map((schema, place) => [schema.id, place]));
+      return sortBy(
+        rows,
+        ({ type }) => places.get(type),
+        (one, other) => one - other,
+      );
+    }
+    case "field": {
+      const schema = schemas.find(({ id }) => id === key.type);
+      const field = sortedField(key, schema);
+      const isCalendarDate = field?.type === "date" && field.calendar_aware !== false;
+      return sortBy(
+        rows,
+        ({ entry }) => {
+          const value = entry[key.field];
+          return isCalendarDate && calendar ? dayOf(value, calendar) : plainValue(value);
+        },
+        compareValues,
+      );
+    }
+    default:
+      return key satisfies never;
+  }
+}
+
+/** Reads each row's value once: comparing reads them some fifteen times. Equal values fall into order by name. */
+function sortBy<Value>(
+  rows: readonly LoadedEntry[],
+  valueOf: (row: LoadedEntry) => Value | undefined,
+  compare: (one: Value, other: Value) => number,
+): LoadedEntry[] {
+  const valued: { row: LoadedEntry; value: Value }[] = [];
+  const without: LoadedEntry[] = [];
+  for (const row of rows) {
+    const value = valueOf(row);
+    if (value === undefined) without.push(row);
+    else valued.push({ row, value });
+  }
+  valued.sort((one, other) => compare(one.value, other.value) || byName(one.row, other.row));
+  return [...valued.map(({ row }) => row), ...without.sort(byName)];
+}
+
+const nameOf = ({ entry }: LoadedEntry): string => entry.name;
+const byName = (one: LoadedEntry, other: LoadedEntry): number =>
+  byText.compare(one.entry.name, other.entry.name);
+
+/** As text that sorts by time. */
+export function editedAt({ entry }: LoadedEntry): string | undefined {
+  const { updated } = entry;
+  if (updated instanceof Date) return Number.isNaN(updated.getTime()) ? undefined : updated.toISOString();
+  return typeof updated === "string" && updated !== "" ? updated : undefined;
+}
+
+function dayOf(value: unknown, calendar: CalendarDefinition): number | undefined {
+  const date = resolveDateValue(value, calendar);
+  return date.state === "resolved" ? date.minDays : undefined;
+}
+
+function plainValue(value: unknown): string | number | undefined {
+  if (typeof value === "boolean") return value ? "yes" : undefined;
+  return (typeof value === "string" && value !== "") || typeof value === "number" ? value : undefined;
+}
+
+function compareValues(one: string | number, other: string | number): number {
+  return typeof one === "number" && typeof other === "number"
+    ? one - other
+    : byText.compare(String(one), String(other));
+}

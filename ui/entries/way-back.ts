@@ -1,0 +1,29 @@
+/** The way back through the entries that a person came along. */
+import { findEntryById } from "../store/entry-index.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { useRouteTrailStore } from "../store/route-trail.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+
+export const ENTRY_PAGES = "/entries/";
+
+/** Back along the entries a person came through; false when there is nothing before this one. */
+export function goBack(pathname: string, navigate: (route: string) => void): boolean {
+  const { path: worldPath, entries } = useDoverodizStore.getState();
+  const context = { worldPath, entryExists: (id: string) => findEntryById(entries, id) !== undefined };
+  return useRouteTrailStore.getState().goBackFrom(entryIdOf(pathname), context, navigate);
+}
+
+/** The entry that a visited route shows, if the world still has it. */
+export function visitedEntry(entries: readonly LoadedEntry[], route: string): LoadedEntry | undefined {
+  const { pathname, searchParams } = new URL(route, "http://visited");
+  return findEntryById(entries, entryIdOf(pathname), searchParams.get("type") ?? undefined);
+}
+
+function entryIdOf(pathname: string): string {
+  const id = pathname.slice(ENTRY_PAGES.length);
+  try {
+    return decodeURIComponent(id);
+  } catch {
+    return id;
+  }
+}

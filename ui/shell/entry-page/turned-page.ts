@@ -1,0 +1,88 @@
+/** What goes on when an entry's page is turned from reading to writing or back: the same lines, and hands on the text. */
+import type { TiptapEditorHTMLElement } from "@tiptap/core";
+import { useEffect, useLayoutEffect, useRef } from "react";
+
+import { useEntryModeStore, type EntryMode } from "../../store/editing-stores.ts";
+import { recoveryDraftKey, useEditorRecoveryStore } from "../../store/kept-drafts.ts";
+import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+const READ_TEXT = ".read-page .hvk-entry-body";
+const WRITTEN_TEXT = ".editing-body [contenteditable=true]";
+
+/** The first paragraph in sight. Both sides of the page have it, at different heights. */
+interface Place {
+  text: string;
+  /** How many paragraphs before it read the same. */
+  alike: number;
+  /** How far below the edge of the view it begins. */
+  top: number;
+}
+
+export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode): void {
+  const key = entry && rowKey(entry);
+  const isBlank = entry?.body.trim() === "";
+  const before = useRef({ key, shown });
+  const place = useRef<Place | null>(null);
+  const caret = useRef<{ paragraph: Element | null } | null>(null);
+  const world = useDoverodizStore((state) => state.path);
+  const draftKey = entry ? recoveryDraftKey(world ?? "", entry.type, entry.entry.id) : "";
+  const isHeld = useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey));
+  // The store tells it while the old side of the page is still there.
+  useEffect(() => useEntryModeStore.subscribe(() => void (place.current = placeInSight())), []);
+
+  useLayoutEffect(() => {
+    const isTurned = before.current.key === key && before.current.shown !== shown;
+    before.current = { key, shown };
+    const paragraph = isTurned && place.current ? scrollTo(place.current) : null;
+    place.current = null;
+    // An entry that one only comes upon keeps its hands off the keyboard: there, keys mean moving about.
+    caret.current = shown === "edit" && (isTurned || isBlank) ? { paragraph } : null;
+  }, [key, shown, isBlank]);
+
+  // While kept changes are looked for or offered, the form takes neither letters nor the caret. The store is asked
+  // itself, for the banner may have begun to look since this was drawn.
+  useLayoutEffect(() => {
+    if (!caret.current || useEditorRecoveryStore.getState().waiting.has(draftKey)) return;
+    takeCaretTo(caret.current.paragraph);
+    caret.current = null;
+  }, [key, shown, isBlank, draftKey, isHeld]);
+}
+
+function paragraphsOf(text: Element): Element[] {
+  return [...text.querySelectorAll("h1, h2, h3, h4, h5, h6, p")];
+}
+
+function placeInSight(): Place | null {
+  const text = document.querySelector(`${READ_TEXT}, ${WRITTEN_TEXT}`);
+  const view = text?.closest(".hvk-scroll");
+  if (!text || !view || view.scrollTop === 0) return null;
+  const edge = view.getBoundingClientRect().top;
+  const paragraphs = paragraphsOf(text);
+  const at = paragraphs.findIndex((one) => one.getBoundingClientRect().top >= edge);
+  const first = paragraphs[at];
+  if (!first) return null;
+  return {
+    text: first.textContent,
+    alike: paragraphs.slice(0, at).filter(({ textContent }) => textContent === first.textContent).length,
+    top: first.getBoundingClientRect().top - edge,
+  };
+}
+
+function scrollTo(place: Place): Element | null {
+  const text = document.querySelector(`${READ_TEXT}, ${WRITTEN_TEXT}`);
+  const view = text?.closest(".hvk-scroll");
+  const paragraph = text && paragraphsOf(text).filter((one) => one.textContent === place.text)[place.alike];
+  if (!view || !paragraph) return null;
+  view.scrollTop += paragraph.getBoundingClientRect().top - view.getBoundingClientRect().top - place.top;
+  return paragraph;
+}
+
+function takeCaretTo(paragraph: Element | null): void {
+  // Someone who writes already is left in peace.
+  if (document.activeElement?.closest(".editing-form")) return;
+  const editor = document.querySelector<TiptapEditorHTMLElement>(WRITTEN_TEXT)?.editor;
+  if (paragraph) editor?.commands.setTextSelection(editor.view.posAtDOM(paragraph, 0));
+  // Does not scroll: the page stays as it was left.
+  editor?.view.focus();
+}

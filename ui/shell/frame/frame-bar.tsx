@@ -1,0 +1,64 @@
+import { useLocation, useMatch, useNavigate } from "react-router";
+
+import { EntryBackButton } from "../../editing/read-view/entry-back-button.tsx";
+import { useRouteTrailStore } from "../../store/route-trail.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { BackButton, JumpButton, TopBar } from "../../widgets/top-bar.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
+import { goBack } from "../../entries/way-back.ts";
+import { NotificationCentre } from "./notifications-centre.tsx";
+import { screenAt } from "../routes.tsx";
+import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
+import { keysText } from "../../services/shortcuts-keys.ts";
+import { toggleFocusMode } from "./shortcuts.ts";
+import { UpdateReadyCue } from "../update-cues.tsx";
+
+/** The bar over every screen: where you are, or the way back, and what is always at hand. */
+export function FrameBar() {
+  const { pathname } = useLocation();
+  const screen = screenAt(pathname);
+  const entryId = useMatch("/entries/:id")?.params.id;
+  const openSidebarDrawer = useUiStore((state) => state.openSidebarDrawer);
+  const toggleCommandPalette = useUiStore((state) => state.toggleCommandPalette);
+  const isFocusMode = useSettingsStore((settings) => settings.accessibility.focusMode);
+  return (
+    <TopBar
+      start={
+        <>
+          <span className="shell-drawer-button">
+            <IconButton icon="menu" label="Show the sidebar" onClick={openSidebarDrawer} />
+          </span>
+          {entryId !== undefined ? (
+            <EntryBackButton entryId={entryId} />
+          ) : screen?.back ? (
+            <Back pathname={pathname} />
+          ) : (
+            <span className="hvk-topbar__here hvk-clip">{screen?.title ?? "Not found"}</span>
+          )}
+        </>
+      }
+    >
+      <UpdateReadyCue />
+      {isFocusMode && (
+        <IconButton icon="minimize" label="Leave focus mode" shortcut="F" onClick={toggleFocusMode} />
+      )}
+      <JumpButton onClick={toggleCommandPalette} keys={keysText("K")} />
+      <NotificationCentre />
+    </TopBar>
+  );
+}
+
+function Back({ pathname }: { pathname: string }) {
+  const navigate = useNavigate();
+  const origin = useRouteTrailStore((trail) => trail.origin);
+  const hasOneStep = useRouteTrailStore((trail) => trail.stack.length <= 1);
+  return (
+    <BackButton
+      to={hasOneStep ? origin?.label || undefined : undefined}
+      onClick={() => {
+        if (!goBack(pathname, (route) => void navigate(route))) void navigate(LIBRARY_ROUTE);
+      }}
+    />
+  );
+}

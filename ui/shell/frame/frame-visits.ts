@@ -1,0 +1,38 @@
+import { useEffect, useRef } from "react";
+import { useLocation } from "react-router";
+
+import { useRouteTrailStore, type TrailOrigin } from "../../store/route-trail.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { screenAt } from "../routes.tsx";
+import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
+import { ENTRY_PAGES } from "../../entries/way-back.ts";
+
+/** Remembers from which screen and through which entries a person came, for the way back. */
+export function useVisits(): void {
+  const { pathname, search } = useLocation();
+  const world = useDoverodizStore((state) => state.path);
+  // Who starts on an entry's page, as after a reload, gets back to the library from there.
+  const before = useRef<TrailOrigin>({ route: LIBRARY_ROUTE, label: screenAt(LIBRARY_ROUTE)?.title ?? "" });
+  useEffect(() => {
+    const route = pathname + search;
+    if (pathname.startsWith(ENTRY_PAGES)) {
+      useRouteTrailStore.getState().recordVisit(route, world, before.current);
+    }
+    before.current = { route, label: screenAt(pathname)?.title ?? "" };
+  }, [pathname, search, world]);
+}
+
+/**
+ * What was pressed to get here may be gone with its screen. The keyboard then goes on at the new screen, not at the top
+ * of the window.
+ */
+export function useFocusAfterLeaving(): void {
+  const { pathname } = useLocation();
+  const isFirst = useRef(true);
+  useEffect(() => {
+    if (!isFirst.current && document.activeElement === document.body) {
+      document.getElementById("main")?.focus({ preventScroll: true });
+    }
+    isFirst.current = false;
+  }, [pathname]);
+}

@@ -1,0 +1,52 @@
+import { useEffect } from "react";
+
+import { bridgeIfPresent } from "../../bridge/devadidov.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+/** Teaches the spell checker the names of the open world, so that it does not mark them as mistakes. */
+
+const SETTLE_MS = 2_000;
+/** The core takes no more at once. */
+const BATCH_SIZE = 500;
+
+/** What was handed over since the page was loaded. */
+const learnedWords = new Set<string>();
+
+export function useSpellCheckerWorldNames(): void {
+  const entries = useDoverodizStore((world) => world.entries);
+  const status = useDoverodizStore((world) => world.status);
+  useEffect(() => {
+    if (status !== "ready") return;
+    const timer = setTimeout(() => void teachNames(entries), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [entries, status]);
+}
+
+export async function teachNames(entries: readonly LoadedEntry[]): Promise<void> {
+  const learn = bridgeIfPresent()?.spellLearnWords;
+  if (!learn) return;
+  const words = [...namesOf(entries)].filter((word) => !learnedWords.has(word));
+  for (const word of words) learnedWords.add(word);
+  for (let at = 0; at < words.length; at += BATCH_SIZE) {
+    try {
+      await learn(words.slice(at, at + BATCH_SIZE));
+    } catch (error) {
+      console.warn("[devadidov] the spell checker did not take the world's names:", error);
+      // They are offered again after the next change.
+      for (const word of words.slice(at)) learnedWords.delete(word);
+      return;
+    }
+  }
+}
+
+function namesOf(entries: readonly LoadedEntry[]): Set<string> {
+  const words = new Set<string>();
+  for (const { entry } of entries) {
+    for (const name of [entry.name, entry["aliases"]].flat()) {
+      if (typeof name !== "string") continue;
+      for (const [word] of name.matchAll(/[\p{L}\p{M}][\p{L}\p{M}'’-]+/gu)) words.add(word);
+    }
+  }
+  return words;
+}

@@ -1,0 +1,21 @@
+import { messageOf } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { confirmLeave } from "../../services/close-guard.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+
+/** A world is called by its folder's name. */
+export function worldNameOf(path: string): string {
+  return path.split(/[/\\]/).findLast((part) => part !== "") ?? path;
+}
+
+/** Asks which folder to open, or to make a world in. */
+export async function chooseWorld(): Promise<void> {
+  if (!(await confirmLeave())) return;
+  try {
+    await useDoverodizStore.getState().pickFolder();
+  } catch (error) {
+    await alertDialog(`Tavro could not ask you for a folder: ${messageOf(error)}`, {
+      title: "No folder was chosen",
+    });
+  }
+}

@@ -1,0 +1,131 @@
+import { useCallback, useEffect, useMemo, useRef, type ReactNode } from "react";
+import {
+  Outlet,
+  useBlocker,
+  useNavigate,
+  useRouteError,
+  type BlockerFunction,
+  type Location,
+} from "react-router";
+
+import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { useViewMemoryScope } from "../../store/view-memory.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { AppFrame } from "../../widgets/app-frame.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { LinkTargetsProvider, linkTargetsOf } from "../../widgets/link-targets.ts";
+import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
+import { confirmLeave, hasLeaveGuard } from "../../services/close-guard.ts";
+import { FrameBar } from "./frame-bar.tsx";
+import { FrameOverlays } from "./frame-overlays.tsx";
+import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
+import { visitedEntry } from "../../entries/way-back.ts";
+import { useSpellCheckerWorldNames } from "./frame-words.ts";
+import { IdentityBanners } from "../identity-banners.tsx";
+import { KeptDraftsNotice } from "../kept-drafts-notice.tsx";
+import { useKeyboardShortcuts } from "./shortcuts.ts";
+import { SidebarDrawer } from "./sidebar-drawer.tsx";
+import { Sidebar } from "./sidebar.tsx";
+import { DesktopErrorScreen } from "../start-screens.tsx";
+
+/** What stays around the screens of an open world. */
+export function Frame() {
+  const navigate = useNavigate();
+  const go = useCallback((route: string) => void navigate(route), [navigate]);
+  useInAppLinks(go);
+  useEntryLinksFromOutside(go);
+  useKeyboardShortcuts();
+  useViewMemoryScope();
+  useVisits();
+  useFocusAfterLeaving();
+  useSpellCheckerWorldNames();
+  return (
+    <WorldLinkTargets>
+      <AppFrame sidebar={<Sidebar />}>
+        <IdentityBanners />
+        <FrameBar />
+        <KeptDraftsNotice />
+        <Outlet />
+      </AppFrame>
+      <SidebarDrawer />
+      <FrameOverlays />
+      <UnsavedWorkQuestion />
+    </WorldLinkTargets>
+  );
+}
+
+/** Lets every field of every screen link to the entries of the open world. */
+function WorldLinkTargets({ children }: { children: ReactNode }) {
+  const entries = useDoverodizStore((world) => world.entries);
+  const targets = useMemo(
+    () =>
+      linkTargetsOf(
+        entries.map(({ type, entry: { id, name } }) => ({ id, type, name })),
+        foldForSearch,
+      ),
+    [entries],
+  );
+  return <LinkTargetsProvider value={targets}>{children}</LinkTargetsProvider>;
+}
+
+/** Stands between a screen with unsaved work and the way out of it. */
+function UnsavedWorkQuestion() {
+  const world = useDoverodizStore((state) => state.path);
+  const blocker = useBlocker(
+    useCallback<BlockerFunction>(
+      ({ currentLocation, nextLocation }) =>
+        hasLeaveGuard() &&
+        !isSamePlace(currentLocation, nextLocation) &&
+        // Whoever opens another world has been asked before.
+        useDoverodizStore.getState().path === world,
+      [world],
+    ),
+  );
+  const isAsking = useRef(false);
+  useEffect(() => {
+    // The router hands out the same question anew with each of its changes.
+    if (blocker.state !== "blocked" || isAsking.current) return;
+    isAsking.current = true;
+    void mayLeave().then((isFree) => {
+      isAsking.current = false;
+      if (isFree) blocker.proceed();
+      else blocker.reset();
+    });
+  }, [blocker]);
+  return null;
+}
+
+/** A screen's filters stand in its address too; only on an entry's page can they lead to another entry. */
+function isSamePlace(one: Location, other: Location): boolean {
+  if (one.pathname !== other.pathname) return false;
+  const { entries } = useDoverodizStore.getState();
+  const [before, after] = [one, other].map(({ pathname, search }) =>
+    visitedEntry(entries, pathname + search),
+  );
+  return before === after;
+}
+
+async function mayLeave(): Promise<boolean> {
+  try {
+    return await confirmLeave();
+  } catch (error) {
+    console.warn("[devadidov] the changes could not be finished before leaving:", error);
+    return false;
+  }
+}
+
+/** When the frame itself fails, there is nothing left to navigate with. */
+export function FrameCrash() {
+  const error = useRouteError();
+  return (
+    <DesktopErrorScreen
+      title="Tavro’s window stopped working"
+      message={`Your world is safe: nothing was changed. ${error instanceof Error ? error.message : ""}`.trim()}
+      actions={
+        <Button look="primary" onClick={() => location.reload()}>
+          Reload Tavro
+        </Button>
+      }
+    />
+  );
+}

@@ -1,0 +1,158 @@
+import { useLayoutEffect } from "react";
+import { useLocation, useNavigate } from "react-router";
+
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDialogsStore } from "../../services/dialogs.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
+import { goBack } from "../../entries/way-back.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { screenAt, screenWithKeys } from "../routes.tsx";
+
+export interface KeyPress {
+  /** As the platform reports it: "k", "K", "Escape", "?". */
+  key: string;
+  /** Ctrl, or the Command key; the two count as one everywhere. */
+  modifier: boolean;
+  shiftKey: boolean;
+  altKey: boolean;
+  /** The press goes to a place where one types. */
+  typingTarget: boolean;
+}
+
+type SimpleKind =
+  | "command-palette"
+  | "save"
+  | "new-entry"
+  | "edit-entry"
+  | "cheatsheet"
+  | "focus-search"
+  | "focus-mode"
+  | "entry-back";
+
+export type ShortcutAction =
+  | { kind: "none" }
+  | { kind: "close-overlays" }
+  | { kind: "navigate"; to: string }
+  | { kind: SimpleKind };
+
+const NONE: ShortcutAction = { kind: "none" };
+
+/** What a key press means on the screen at this path. The first rule that fits decides, also when it is blocked. */
+export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
+  const { key, modifier: mod, shiftKey: shift, altKey: alt, typingTarget: isTyping } = press;
+  const isQuiet = screenAt(path)?.quiet === true;
+  const isEntry = path.startsWith("/entries/");
+  const unless = (isBlocked: boolean, kind: SimpleKind): ShortcutAction => (isBlocked ? NONE : { kind });
+  const goTo = (keys: string, isBlocked: boolean): ShortcutAction => {
+    const screen = isBlocked ? undefined : screenWithKeys(keys);
+    return screen ? { kind: "navigate", to: screen.path } : NONE;
+  };
+
+  if (key === "Escape") return { kind: "close-overlays" };
+  if (mod) {
+    const letter = key.toLowerCase();
+    if (letter === "k") return unless(isQuiet, "command-palette");
+    if (key === "s") return unless(isQuiet, "save");
+    if (letter === "n" && !shift && !alt) return unless(isQuiet, "new-entry");
+    if (letter === "j" && !shift && !alt) return goTo("J", isQuiet);
+    if (letter === "v" && shift && !alt) return goTo("Shift+V", isQuiet || isTyping);
+    if (letter === "e" && !shift && !alt) return unless(isQuiet || isTyping || !isEntry, "edit-entry");
+    if (/^[1-6]$/.test(key)) return goTo(key, isQuiet);
+  }
+  if (isTyping) return NONE;
+  if (key === "ArrowLeft" && alt && !mod && !shift && isEntry) return { kind: "entry-back" };
+  if (key === "?") return unless(isQuiet, "cheatsheet");
+  if (key === "/") return { kind: "focus-search" };
+  if (key === "f" && !shift && !alt && !mod) return unless(isQuiet, "focus-mode");
+  return NONE;
+}
+
+/** Carries out the shortcuts of the whole window. The frame mounts it once. */
+export function useKeyboardShortcuts(): void {
+  const { pathname } = useLocation();
+  const navigate = useNavigate();
+  // Before the screen paints: a person who knows the keys presses them as soon as they see it.
+  useLayoutEffect(() => {
+    const act = (event: KeyboardEvent) => {
+      const action = resolveShortcut(pressOf(event), pathname);
+      if (action.kind === "none") return;
+      if (action.kind === "close-overlays") return closeOverlays();
+      if (isMeantForDialog(event)) return;
+      event.preventDefault();
+      // A question on screen waits for its answer; nothing may move under it.
+      if (useDialogsStore.getState().active) return;
+      carryOut(action, pathname, (route) => void navigate(route));
+    };
+    document.addEventListener("keydown", act);
+    return () => document.removeEventListener("keydown", act);
+  }, [pathname, navigate]);
+}
+
+/** A dialog takes the keyboard a moment after it appears. The letters of a quick typist are no commands until then. */
+function isMeantForDialog({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (ctrlKey || metaKey || altKey || useUiStore.getState().cheatsheetOpen) return false;
+  // The tour's card lies over a window that stays in use.
+  return document.querySelector("[role=dialog]:not(.shell-tour), [role=alertdialog]") !== null;
+}
+
+function pressOf(event: KeyboardEvent): KeyPress {
+  const { key, ctrlKey, metaKey, shiftKey, altKey, target } = event;
+  return { key, modifier: ctrlKey || metaKey, shiftKey, altKey, typingTarget: isForTyping(target) };
+}
+
+const NOT_TYPED_INTO = new Set(["button", "checkbox", "color", "file", "radio", "range", "reset", "submit"]);
+
+function isForTyping(target: EventTarget | null): boolean {
+  if (target instanceof HTMLInputElement) return !NOT_TYPED_INTO.has(target.type);
+  if (target instanceof HTMLTextAreaElement || target instanceof HTMLSelectElement) return true;
+  return target instanceof HTMLElement && target.isContentEditable;
+}
+
+function closeOverlays(): void {
+  const ui = useUiStore.getState();
+  ui.closeCheatsheet();
+  ui.closeAbout();
+  ui.closeNamingPanel();
+  ui.closeCommandPalette();
+  ui.closeSidebarDrawer();
+}
+
+function carryOut(
+  action: { kind: "navigate"; to: string } | { kind: SimpleKind },
+  pathname: string,
+  navigate: (route: string) => void,
+): void {
+  const ui = useUiStore.getState();
+  switch (action.kind) {
+    case "command-palette":
+      return ui.toggleCommandPalette();
+    case "save":
+      return void ui.saveHandler?.();
+    case "new-entry":
+      return ui.startNewEntry();
+    case "edit-entry":
+      return useEntryModeStore.getState().setMode("edit");
+    case "navigate":
+      return navigate(action.to);
+    case "cheatsheet":
+      return ui.toggleCheatsheet();
+    case "focus-search":
+      return document.querySelector<HTMLElement>('input[type="search"]')?.focus();
+    case "focus-mode":
+      return toggleFocusMode();
+    case "entry-back":
+      return void goBack(pathname, navigate);
+    default:
+      return action satisfies never;
+  }
+}
+
+export function toggleFocusMode(): void {
+  const { accessibility, update } = useSettingsStore.getState();
+  update({ focusMode: !accessibility.focusMode }).catch(() =>
+    useNotificationStore
+      .getState()
+      .push({ kind: "problem", message: "Focus mode was not changed: the setting could not be saved." }),
+  );
+}

@@ -1,0 +1,41 @@
+import { useEffect } from "react";
+import { useLocation } from "react-router";
+
+import { useUiStore } from "../../services/frame-state.ts";
+
+/** Where the sidebar has a place of its own. */
+const WIDE = "(min-width: 1024px)";
+
+/** Keeps the sidebar of a narrow window over the page while it is open, and closes it when it is done with. */
+export function SidebarDrawer() {
+  const isOpen = useUiStore((state) => state.sidebarDrawerOpen);
+  const close = useUiStore((state) => state.closeSidebarDrawer);
+  const { pathname, search } = useLocation();
+  useEffect(close, [close, pathname, search]);
+
+  useEffect(() => {
+    if (!isOpen) return;
+    const wide = matchMedia(WIDE);
+    if (wide.matches) return close();
+    const closeWhenWide = () => wide.matches && close();
+    wide.addEventListener("change", closeWhenWide);
+
+    const { style } = document.body;
+    const overflow = style.overflow;
+    style.overflow = "hidden";
+    // The keyboard stays in the drawer too.
+    const page = document.getElementById("main");
+    page?.toggleAttribute("inert", true);
+    const cameFrom = document.activeElement;
+    document.querySelector<HTMLElement>(".hvk-sidebar a, .hvk-sidebar button")?.focus();
+    return () => {
+      wide.removeEventListener("change", closeWhenWide);
+      style.overflow = overflow;
+      page?.toggleAttribute("inert", false);
+      if (cameFrom instanceof HTMLElement) cameFrom.focus();
+    };
+  }, [isOpen, close]);
+
+  // Escape does the same for the keyboard.
+  return isOpen && <div className="shell-drawer-scrim" aria-hidden onClick={close} />;
+}

@@ -1,0 +1,36 @@
+/** What is unfinished in a narrative planner. */
+
+import { storedGraphLists } from "./entry-graph.ts";
+import type { ReportFinding } from "../entry-warning.ts";
+import { isPlainRecord } from "../plain-record.ts";
+import { readPlannerBody } from "./planner-body.ts";
+import { isNonEmptyText } from "../stored-values.ts";
+
+export function checkPlanner(storedGraph: unknown, body: string, report: ReportFinding): void {
+  const { nodes, edges } = storedGraphLists(storedGraph);
+  if (nodes.length === 0) return;
+  const { texts } = readPlannerBody(body);
+  const connected = new Set(edges.filter(isPlainRecord).flatMap(({ source, target }) => [source, target]));
+  const seen = new Set<string>();
+  nodes.forEach((node, index) => {
+    if (!isPlainRecord(node)) return;
+    const { id, data } = node;
+    const field = `graph.nodes[${index}]`;
+    const storedTitle = isPlainRecord(data) ? data["title"] : undefined;
+    const title = typeof storedTitle === "string" ? storedTitle.trim() : "";
+    if (title === "" && !(typeof id === "string" && texts.has(id))) {
+      report(`${field}.data.title`, "narrative-empty-node", "A beat has no title or text yet.", "info");
+    }
+    if (!isNonEmptyText(id)) return;
+    if (seen.has(id)) {
+      const message = "Two beats share the same key. Delete one and add it again.";
+      report(`${field}.id`, "narrative-duplicate-node-id", message, "info");
+    }
+    seen.add(id);
+    if (!connected.has(id)) {
+      const beat = title === "" ? "A beat" : `The beat "${title}"`;
+      const message = `${beat} is not connected to any other beat.`;
+      report(`${field}.id`, "narrative-isolated-node", message, "info");
+    }
+  });
+}
