@@ -8,8 +8,9 @@
  * Work on one file waits in one queue, so the last call is what stays.
  */
 import { randomUUID } from "node:crypto";
-import { access, link, open, rename, rm } from "node:fs/promises";
+import { access, link, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 
 export interface StateFileWriteOptions {
   /** Access rights of the file; 0o600 for what only this user may read. */
@@ -44,16 +45,60 @@ export function withStateFile<Result>(
     write: (content, options) => replaceFile(key, content, options),
     keepUnreadableAside: (now) => linkAside(key, now),
   };
-  const run = (queues.get(key) ?? Promise.resolve()).then(() => work(held));
-  const settled = run.then(
-    () => undefined,
-    () => undefined,
-  );
-  queues.set(key, settled);
-  void settled.then(() => {
-    if (queues.get(key) === settled) queues.delete(key);
+  return queues.run(key, () => work(held));
+}
+
+export type StateFileReading<State> =
+  | { state: "absent" }
+  | { state: "read"; value: State }
+  /** It is there, but is no UTF-8 text or not one that `parse` understands. */
+  | { state: "unreadable" };
+
+/** `parse` throws, or answers null, for a text that it does not understand. A disk that fails throws. */
+export async function readStateFile<State>(
+  path: string,
+  parse: (text: string) => State | null,
+): Promise<StateFileReading<State>> {
+  let bytes: Buffer;
+  try {
+    bytes = await readFile(path);
+  } catch (error) {
+    if (isNotFound(error)) return { state: "absent" };
+    throw error;
+  }
+  try {
+    const value = parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    return value === null ? { state: "unreadable" } : { state: "read", value };
+  } catch {
+    return { state: "unreadable" };
+  }
+}
+
+export interface StateFileFormat<State> extends StateFileWriteOptions {
+  parse: (text: string) => State | null;
+  serialise: (state: State) => string;
+  /** What a file holds that is not there. */
+  empty: () => State;
+}
+
+/**
+ * The one way to change a small file: in its queue, replaced whole, and one that is not understood kept aside first.
+ * `change` answers the new state, or the very one it was given to leave the file alone. Its folder must exist.
+ */
+export function changeStateFile<State>(
+  path: string,
+  format: StateFileFormat<State>,
+  change: (state: State) => State | Promise<State>,
+): Promise<State> {
+  return withStateFile(path, async (file) => {
+    const reading = await readStateFile(path, format.parse);
+    const before = reading.state === "read" ? reading.value : format.empty();
+    const after = await change(before);
+    if (after === before) return after;
+    if (reading.state === "unreadable") await file.keepUnreadableAside();
+    await file.write(format.serialise(after), format);
+    return after;
   });
-  return run;
 }
 
 /**
@@ -74,7 +119,7 @@ export function isNothingThere(error: unknown): boolean {
   return isNotFound(error) || (error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOTDIR");
 }
 
-const queues = new Map<string, Promise<void>>();
+const queues = createKeyedQueue();
 
 async function replaceFile(
   path: string,

@@ -1,7 +1,4 @@
-/**
- * Attaches every handler of the bridge, once, before there is a window. A new feature adds its `register…Channels`
- * here; what none of them answers is answered as a feature that is not built yet.
- */
+/** Attaches the handlers of the shell and of worlds, once, before there is a window. Features register their own. */
 import type { Desktop } from "../../runtime/index.ts";
 import { applyPreset, planPresetApply } from "../schemas/preset-apply.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
@@ -28,7 +25,7 @@ import { registerGitChannels } from "./git-channels.ts";
 import { registerIdentityChannels } from "./identity-channels.ts";
 import { registerOneFileChannels } from "./one-file-channels.ts";
 import { registerPresetChannels } from "./preset-channels.ts";
-import { createBridgeRegistry, noOwnerService } from "./registry.ts";
+import type { BridgeRegistry } from "./registry.ts";
 import { registerRelationshipChannels } from "./relationship-channels.ts";
 import { registerReviewChannels } from "./review-channels.ts";
 import { registerSchemaChannels } from "./schema-channels.ts";
@@ -42,9 +39,8 @@ import { registerLinkChannels, registerShellChannels } from "./shell-channels.ts
 import type { LinkChannelServices, ShellChannelServices } from "./shell-channels.ts";
 import { registerSpellcheckIpc } from "./spelling-channels.ts";
 import { registerTreeLayoutChannels } from "./tree-layout-channels.ts";
-import { registerUnbuiltFeatures } from "./unbuilt-features.ts";
 import { registerAppUpdateChannels } from "./update-channels.ts";
-import { registerWorldChannels } from "./world-channels.ts";
+import { registerWorldChannels, type WorldChannelServices } from "./world-channels.ts";
 import { registerWorldRemovalChannels } from "./world-removal-channels.ts";
 
 /** What the core keeps for as long as it runs. */
@@ -61,10 +57,18 @@ export interface CoreServices extends ShellChannelServices, LinkChannelServices 
   deviceBin: DeviceBin;
 }
 
-export function registerIpcHandlers(services: CoreServices): void {
+/** What these handlers are told by features. */
+export interface FromFeatures extends Pick<WorldChannelServices, "trackedRecovery" | "activationResume"> {
+  readLocalAccountId: () => Promise<string | null>;
+}
+
+export function registerIpcHandlers(
+  registry: BridgeRegistry,
+  services: CoreServices,
+  fromFeatures: FromFeatures,
+): void {
   const { desktop, log, spellcheck, settings, recentFolders, worldLocations, deviceBin } = services;
   const { application, dialogs, system } = desktop;
-  const registry = createBridgeRegistry(desktop.messages, noOwnerService);
 
   registerAppUpdateChannels(registry, services);
   registerAgreementChannels(registry, {
@@ -115,7 +119,7 @@ export function registerIpcHandlers(services: CoreServices): void {
   registerSettingsFilesChannels(registry);
   registerReviewChannels(registry);
   registerAssetChannels(registry, { system, dialogs, recordAssetAddedAchievement: uncounted });
-  registerWorldChannels(registry, { locations: worldLocations, recentFolders });
+  registerWorldChannels(registry, { ...fromFeatures, locations: worldLocations, recentFolders });
   registerIdentityChannels(registry, { locations: worldLocations });
   registerWorldRemovalChannels(registry, {
     computer: application,
@@ -123,15 +127,12 @@ export function registerIpcHandlers(services: CoreServices): void {
     recentFolders,
     moveToTrash: (path) => system.moveToTrash(path),
     showInFolder: (path) => system.showInFolder(path),
-    // Nobody signs in until accounts are built.
-    readLocalAccountId: async () => null,
+    readLocalAccountId: fromFeatures.readLocalAccountId,
   });
 
   registerBinChannels(registry, services);
   registerTreeLayoutChannels(registry, createTreeLayouts(application.dataFolder));
-
-  registerUnbuiltFeatures(registry);
 }
 
-/** Nobody counts achievements until the community is built. */
+/** Takes the place of the achievement hooks, because there is no community service to report them to yet. */
 async function uncounted(): Promise<void> {}

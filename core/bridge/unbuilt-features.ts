@@ -38,14 +38,6 @@ function same<const Name extends string, Answer>(
 
 const notConfigured = { kind: "not-configured" } as const;
 
-const noAccountService = {
-  ok: false,
-  code: "configuration-missing",
-  message:
-    "Tavro cannot sign you in just now. It is not anything you did. Update Tavro, then try again. If it keeps happening, contact support.",
-  detail: "",
-} as const;
-
 const noAi = {
   ok: false,
   error: { kind: "server-error", message: "Tavro AI is not configured in this build." },
@@ -134,11 +126,8 @@ const answers: Answers = {
       "listVocabulary",
       "listAllVocabulary",
       "translatorHistoryList",
-      "marketplaceCachedPacks",
-      "marketplaceInstalledPacks",
       "worldBuilderPackQuestions",
       "runLogList",
-      "assistantConversationsList",
       "provingGroundLedgerList",
       "provingGroundSessionList",
       "discordTakeJoinIntents",
@@ -146,61 +135,7 @@ const answers: Answers = {
     ],
     [],
   ),
-  ...same(
-    [
-      "loadVocabularyEntry",
-      "marketplacePackInfo",
-      "assistantConversationsGet",
-      "provingGroundSessionRead",
-      "accountRecoveryPending",
-      "dictationOffer",
-    ],
-    null,
-  ),
-  accountStatus: { configured: false, canPersistSession: false, runtime: "desktop" },
-  accountRestoreSession: { status: "not-configured" },
-  accountSnapshot: { userId: "", accountStatus: "active", platformRoles: [] },
-  ...same(
-    [
-      "accountSignUp",
-      "accountSignIn",
-      "accountSignOut",
-      "accountRefreshSession",
-      "accountGetIdentity",
-      "accountGetAccount",
-      "accountRequestPasswordReset",
-      "accountConsumeRecoveryCode",
-      "accountOwnedWorlds",
-      "accountMarketingConsent",
-      "accountSetMarketingConsent",
-      "accountSendSignInCode",
-      "accountUpdatePassword",
-      "accountUpdateEmail",
-      "accountResendVerification",
-    ],
-    noAccountService,
-  ),
-  accountVerifyEmailCode: {
-    status: "failed",
-    action: "confirm",
-    code: noAccountService.code,
-    message: noAccountService.message,
-  },
-  ...same(["accountMfaStatus", "accountMfaEnrol", "accountMfaVerify"], {
-    ok: false,
-    code: "not-configured",
-  }),
-  ...same(
-    [
-      "accountDeletionStatus",
-      "accountRequestDeletion",
-      "accountCancelDeletion",
-      "accountExportData",
-      "accountProfileGet",
-    ],
-    notConfigured,
-  ),
-  accountProfileUpdate: { kind: "refused", refusal: "not-configured" },
+  ...same(["loadVocabularyEntry", "provingGroundSessionRead", "dictationOffer"], null),
   personalSyncRun: {
     ok: false,
     reason: "not-configured",
@@ -215,9 +150,6 @@ const answers: Answers = {
 
   ...same(
     [
-      "halvekAiStatus",
-      "marketplaceCatalogue",
-      "marketplaceDownloadPack",
       "pictureGenerate",
       "communityAnnouncements",
       "communityPolls",
@@ -247,8 +179,6 @@ const answers: Answers = {
 
   ...same(
     [
-      "anthropicSendMessage",
-      "assistantAsk",
       "mappingPropose",
       "extractionPropose",
       "sessionAnalysisPropose",
@@ -260,12 +190,6 @@ const answers: Answers = {
     ],
     noAi,
   ),
-  ...same(["loreReviewScanEntry", "ruleContradictionScanPair"], {
-    findings: [],
-    usage: { input_tokens: 0, output_tokens: 0, cache_read_tokens: 0, cache_creation_tokens: 0 },
-    model: "",
-    error: noAi.error,
-  }),
   pictureKeep: { kind: "gone" },
   pictureDiscard: { kind: "ok" },
 

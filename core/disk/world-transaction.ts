@@ -8,9 +8,9 @@
 import { resolve } from "node:path";
 
 import { canReach } from "../base/file-presence.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 
-/** For each resolved world root, the end of its last transaction; it never rejects. */
-const lastTransactions = new Map<string, Promise<void>>();
+const transactions = createKeyedQueue();
 
 const deletedRoots = new Set<string>();
 
@@ -26,13 +26,10 @@ export class WorldDeletedError extends Error {
 /** Runs `work` once every earlier transaction of the same world has settled, whether or not it succeeded. */
 export function withWorldTransaction<Result>(root: string, work: () => Promise<Result>): Promise<Result> {
   const world = resolve(root);
-  const earlier = lastTransactions.get(world) ?? Promise.resolve();
-  const transaction = earlier.then(async () => {
+  return transactions.run(world, async () => {
     await refuseDeletedWorld(world);
     return work();
   });
-  lastTransactions.set(world, transaction.then(ignore, ignore));
-  return transaction;
 }
 
 /** To be called inside the world's transaction, once its folder is proven gone. */
@@ -50,5 +47,3 @@ async function refuseDeletedWorld(world: string): Promise<void> {
   // A new world stands there now, or the folder was brought back.
   deletedRoots.delete(world);
 }
-
-function ignore(): void {}

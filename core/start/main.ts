@@ -1,61 +1,15 @@
-/**
- * The core's start, in an order that matters:
- *
- * 1. The public configuration, before anything reads a service address.
- * 2. The data folder, before anything reads or writes in it; then crash reports and the log, for what fails from here.
- * 3. The single instance: a second start hands over its command line and ends.
- * 4. Every channel, before a window could ask.
- * 5. The settings and the remembered world, so that the page is told the person's settings and never the defaults.
- * 6. The window. Nothing on the way to it waits for a network.
- */
+/** The process of the core: makes the desktop, and hands it to `createCore`. */
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
-import { applicationMembers } from "../../common/bridge/application.ts";
 import { ASSET_SCHEME } from "../../common/asset-url.ts";
-import { messageOf } from "../../common/unknown-values.ts";
 import { createDesktop } from "../../runtime/index.ts";
 import { createSystemServices } from "../../runtime/system/system-services.ts";
-import { registerIpcHandlers } from "../bridge/register-channels.ts";
-import { pushToAll } from "../shell/push.ts";
-import { installAssetProtocol } from "../entries/assets/asset-scheme.ts";
-import { RESTORE_TOOLS } from "./recovery-switches-by-flag.ts";
-import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
-import { configureSystemTemplatesRoot } from "../formats/entry-types/system-templates.ts";
-import { createDeviceBin } from "../world/bin/device-bin.ts";
-import { createRecentFolders } from "../world/recent-folders.ts";
-import { activeWorldRoot } from "../world/world-lease.ts";
-import { createWorldLocations } from "../world/world-locations.ts";
-import { reviveDeletedRootsOnOpen } from "../world/removal/world-removal.ts";
-import { startAppLog } from "../base/app-log.ts";
-import type { PageMessage } from "../base/app-log.ts";
-import { bootInfo } from "../shell/boot-info.ts";
-import { boxColoursFor } from "../shell/box-colours.ts";
-import { createCloseGuard } from "../shell/close-guard.ts";
-import { initCrashReporting } from "../shell/crash-reporting.ts";
-import { INTERNAL_APP_NAME, PRODUCT_NAME, settleDataFolder } from "../base/data-folder.ts";
-import {
-  bringWindowForward,
-  createDeepLinkDispatcher,
-  deepLinkFromArgv,
-  registerHalvekProtocol,
-} from "../shell/links/deep-links.ts";
-import { createInvitationLinks } from "../shell/links/deep-links-invitation.ts";
-import { createOpenEntryLinks } from "../shell/links/deep-links-open-entry.ts";
-import { enterDesktopShell, testSwitch, testSwitchOn } from "../base/development-switches.ts";
-import { fetchPublicDictionary } from "../shell/spelling/dictionary-server.ts";
-import { createExternalLinks } from "../shell/links/external-links.ts";
-import { createMainWindow, PAGE_POLICY } from "../shell/main-window.ts";
+import { INTERNAL_APP_NAME, PRODUCT_NAME } from "../base/data-folder.ts";
+import { enterDesktopShell } from "../base/development-switches.ts";
 import { settlePublicConfig } from "../base/public-config.ts";
-import { installQuitSequence } from "../shell/quit.ts";
-import { cleanupLegacyBrokerCredentials } from "../shell/retired-credential.ts";
-import { createSettingsStore } from "../shell/settings.ts";
-import { startSpellcheck } from "../shell/spelling/spellcheck.ts";
-import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
-import { attachSpellcheckContextMenu } from "../shell/spelling/spellcheck-menu.ts";
-import { createWordJudge } from "../shell/spelling/spellcheck-suggestions.ts";
-import { logInitialScan } from "./start-scan.ts";
-import { createAppUpdates } from "../shell/updates/update-controller-start.ts";
+import { PAGE_POLICY } from "../shell/main-window.ts";
+import { type Core, createCore } from "./create-core.ts";
 
 /** Fixed by the build. */
 declare const APP_VERSION: string;
@@ -65,6 +19,7 @@ const coreFolder = dirname(fileURLToPath(import.meta.url));
 const buildFolder = dirname(coreFolder);
 const appFolder = APP_INSTALLED ? buildFolder : dirname(buildFolder);
 
+// First of all, before anything reads the address of a service.
 settlePublicConfig({ installed: APP_INSTALLED, coreFolder, appFolder });
 enterDesktopShell(() => APP_INSTALLED);
 
@@ -80,177 +35,18 @@ const desktop = createDesktop({
   pagePolicy: PAGE_POLICY,
   pageScriptFile: join(buildFolder, "runtime/page-script.js"),
   bridgeScriptFile: join(buildFolder, "bridge-script.js"),
-  pageFacts: () => pageFacts,
+  pageFacts: () => core.pageFacts,
   assetSchemes: [ASSET_SCHEME],
   system: createSystemServices({ name: INTERNAL_APP_NAME }),
-  boxColours: () => boxColoursFor(settings.current()),
+  boxColours: () => core.boxColours(),
 });
-const { application, windows, messages, dialogs, system, spelling } = desktop;
-const pageFacts = bootInfo(application);
-settleDataFolder(application);
+const core: Core = createCore(desktop);
 
-const { dataFolder, version, installed } = application;
-const crashReporting = initCrashReporting({ dataFolder, env: process.env, installed, version });
-const pageListeners: ((message: PageMessage) => void)[] = [crashReporting.hearWindow];
-const log = startAppLog({
-  dataFolder,
-  env: process.env,
-  system: application,
-  onPageMessage: (listener) => void pageListeners.push(listener),
-});
 // One feature that fails must not take the others, and the unsaved work in the window, down with it.
 process.on("uncaughtException", (error) => console.error("[halvek] unexpected failure:", error));
-// A terminal may close before us. Its failure must not be printed there again, and again for ever.
+// When the terminal has closed, writing to it fails. Logging that failure would write to it again, in a loop.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => undefined);
+// The first signal asks about unsaved work as any quit does; a second one ends the process.
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => desktop.application.quit());
 
-const settings = createSettingsStore({ dataFolder, activeWorldRoot });
-const recentFolders = createRecentFolders({ dataFolder });
-const worldLocations = createWorldLocations(dataFolder);
-const closeGuard = createCloseGuard({
-  dialogs,
-  disabled: testSwitchOn("DEVADIDOV_DISABLE_CLOSE_GUARD"),
-});
-const dryRunLinks = testSwitchOn("HALVEK_EXTERNAL_OPEN_DRY_RUN");
-const externalLinks = createExternalLinks({
-  openAddress: (address) => system.openAddress(address),
-  dryRun: dryRunLinks,
-});
-const openEntryLinks = createOpenEntryLinks();
-const invitationLinks = createInvitationLinks();
-
-const bringForward = () => bringWindowForward(windows.all());
-const dispatchHalvekDeepLink = createDeepLinkDispatcher(
-  {
-    auth: () => console.warn("[halvek] a sign-in link was ignored: no account service is configured"),
-    invite: invitationLinks.handleInviteDeepLink,
-    open: openEntryLinks.handleOpenEntryDeepLink,
-    discord: () => false,
-  },
-  bringForward,
-);
-
-const updates = createAppUpdates();
-const judge = createWordJudge();
-let spellcheck: Spellcheck | undefined;
-
-function openWindow(): void {
-  const window = createMainWindow({
-    desktop,
-    settings: settings.current,
-    closeGuard,
-    onPageMessage: (message) => {
-      for (const hear of pageListeners) hear(message);
-    },
-    dryRunLinks,
-  });
-  const language = () => spellcheck?.suggestionLanguage();
-  attachSpellcheckContextMenu(window, { spelling, language, judge });
-  window.on("focus", () => updates.nudge("focus"));
-}
-
-const quitSequence = installQuitSequence({ application, windows, closeGuard });
-// The first asks as any quit does; a second one ends the process.
-for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => application.quit());
-
-async function startSpelling(): Promise<void> {
-  try {
-    spellcheck = await startSpellcheck({
-      spelling,
-      platform: application.platform,
-      locale: application.locale,
-      dictionariesFolder: join(application.resourcesFolder, "dictionaries"),
-      fetchMissing: fetchPublicDictionary,
-      setting: "",
-    });
-  } catch (error) {
-    console.warn("[devadidov] spelling did not start:", error);
-  }
-}
-
-async function startUpdates(): Promise<void> {
-  try {
-    await updates.start({
-      application,
-      system,
-      announceStatus: (status) => pushToAll(messages, applicationMembers.onAppUpdateStatus, status),
-      announceReady: (ready) => pushToAll(messages, applicationMembers.onAppUpdateReady, { version: ready }),
-      testReadyVersion: testSwitch("HALVEK_TEST_UPDATE_READY"),
-    });
-  } catch (error) {
-    console.warn("[devadidov] self-update did not start:", error);
-  }
-}
-
-async function start(): Promise<void> {
-  if (!(await application.requestSingleInstanceLock())) return application.quit();
-  application.on("second-instance", ({ argv }) => {
-    const link = deepLinkFromArgv(argv);
-    if (link !== null) dispatchHalvekDeepLink(link);
-    // Whoever starts the application again expects to see it.
-    bringForward();
-  });
-  application.on("open-url", (event) => {
-    event.preventDefault();
-    dispatchHalvekDeepLink(event.url);
-  });
-
-  await application.whenReady();
-  await startSpelling();
-  configureSystemTemplatesRoot(join(application.resourcesFolder, "system-templates"));
-  const deviceBin = createDeviceBin(dataFolder);
-  configurePersonalDefaults({ dataFolder, ...deviceBin });
-  void registerHalvekProtocol(application, system);
-  installAssetProtocol(desktop.assets, { activeWorldRoot, serveCatalogueArt: () => ({ status: 404 }) });
-  reviveDeletedRootsOnOpen();
-  registerIpcHandlers({
-    desktop,
-    log,
-    crashReporting,
-    spellcheck: () => spellcheck,
-    settings,
-    recentFolders,
-    worldLocations,
-    deviceBin,
-    updates,
-    closeGuard,
-    quitSequence,
-    externalLinks,
-    openEntryLinks,
-    invitationLinks,
-  });
-  void cleanupLegacyBrokerCredentials(dataFolder);
-  void startUpdates();
-
-  await logInitialScan({
-    settings,
-    recentFolders,
-    argv: application.argv,
-    restoreTools: RESTORE_TOOLS,
-  });
-  await spellcheck?.setLanguage(settings.current().accessibility.spellLanguage);
-  openWindow();
-
-  const link = deepLinkFromArgv(application.argv);
-  if (link !== null) dispatchHalvekDeepLink(link);
-  application.on("activate", ({ hasWindows }) => {
-    if (!hasWindows) openWindow();
-  });
-}
-
-/** Without a window nobody could end this process, and its lock would keep the application from ever starting again. */
-async function failToStart(error: unknown): Promise<void> {
-  console.error("[halvek] Tavro could not start:", error);
-  await dialogs
-    .showMessage({
-      kind: "error",
-      title: PRODUCT_NAME,
-      message: "Tavro could not start.",
-      detail: `Nothing in your worlds has been changed. Start Tavro again; if this comes back, write to support with the line below.\n\n(${messageOf(error)})`,
-      buttons: ["Close"],
-    })
-    .catch(() => undefined);
-  await log.flushed();
-  application.exit(1);
-}
-
-start().catch(failToStart);
+void core.start();

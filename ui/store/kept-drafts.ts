@@ -12,6 +12,7 @@ import type { FrontMatter } from "../../common/entries.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { openDraftDatabase, type DraftDatabase } from "./draft-database.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 
 /** What an editor held when it was last heard of. */
 export interface RecoveryDraft {
@@ -44,7 +45,7 @@ interface PendingDraft {
 
 const pending = new Map<string, PendingDraft>();
 /** Writes to one draft wait for each other, so that an old one never lands on a newer one. */
-const lastWrite = new Map<string, Promise<void>>();
+const writes = createKeyedQueue();
 
 /** To be called at every change; only the latest state is written. */
 export function keepDraft(
@@ -71,7 +72,7 @@ export function discardKeptDraft(key: string): Promise<void> {
 
 /** The draft that was kept under the key, or null. */
 export async function loadKeptDraft(key: string): Promise<RecoveryDraft | null> {
-  await lastWrite.get(key);
+  await writes.settled(key);
   try {
     return pending.get(key)?.draft ?? (await database.read(key));
   } catch (error) {
@@ -115,14 +116,9 @@ function writePending(key: string): Promise<void> {
 }
 
 function inTurn(key: string, write: () => Promise<void>): Promise<void> {
-  const turn = (lastWrite.get(key) ?? Promise.resolve())
-    .then(write)
-    .catch((error: unknown) => console.warn("[devadidov] unsaved changes could not be kept:", error))
-    .finally(() => {
-      if (lastWrite.get(key) === turn) lastWrite.delete(key);
-    });
-  lastWrite.set(key, turn);
-  return turn;
+  return writes
+    .run(key, write)
+    .catch((error: unknown) => console.warn("[devadidov] unsaved changes could not be kept:", error));
 }
 
 export interface RestoreRequest {

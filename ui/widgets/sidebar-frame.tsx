@@ -55,6 +55,11 @@ export function NavLink({ icon, count, current, className, children, ...rest }: 
   );
 }
 
+/** A small heading over some rows of a section. */
+export function NavCluster({ children }: { children: ReactNode }) {
+  return <div className="hvk-nav-cluster">{children}</div>;
+}
+
 export interface NavSectionProps {
   title: string;
   count?: number | undefined;

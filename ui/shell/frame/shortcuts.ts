@@ -7,7 +7,8 @@ import { useDialogsStore } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { screenAt, screenWithKeys } from "../routes.tsx";
+import { screenAt } from "../routes.tsx";
+import { rowWithKeys } from "./sidebar-rows.ts";
 
 export interface KeyPress {
   /** As the platform reports it: "k", "K", "Escape", "?". */
@@ -45,8 +46,8 @@ export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
   const isEntry = path.startsWith("/entries/");
   const unless = (isBlocked: boolean, kind: SimpleKind): ShortcutAction => (isBlocked ? NONE : { kind });
   const goTo = (keys: string, isBlocked: boolean): ShortcutAction => {
-    const screen = isBlocked ? undefined : screenWithKeys(keys);
-    return screen ? { kind: "navigate", to: screen.path } : NONE;
+    const row = isBlocked ? undefined : rowWithKeys(keys);
+    return row ? { kind: "navigate", to: row.to } : NONE;
   };
 
   if (key === "Escape") return { kind: "close-overlays" };

@@ -1,61 +1,89 @@
-import type { Schema } from "../../../common/schemas.ts";
-import type { EntryIndex } from "../../store/entry-index.ts";
-import { entryTypeIcon } from "../../widgets/entry-types.ts";
+/** One row for each place. A row appears once its screen exists; the parts of a place are tabs, never more rows. */
 import type { IconName } from "../../widgets/icon.tsx";
-import { SCREENS, SIDEBAR_SECTIONS, type Screen, type SidebarSectionName } from "../routes.tsx";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
+import { isBuilt, screenAt } from "../routes.tsx";
+
+export const SIDEBAR_SECTIONS = ["World", "Story", "Languages", "Play", "Together", "Tools"] as const;
+export type SidebarSectionName = (typeof SIDEBAR_SECTIONS)[number];
 
 export interface SidebarRow {
-  to: string;
+  section: SidebarSectionName | "top" | "foot";
+  /** A small heading inside the section. */
+  cluster?: string;
   label: string;
+  to: string;
   icon: IconName;
-  count?: number | undefined;
+  /** With Ctrl or the Command key. */
+  keys?: string;
+  /** The entry type that it counts. */
+  counts?: string;
+  /** Shown only while the world has an entry of that type. */
+  ifAny?: true;
 }
 
-export interface SidebarSection {
-  /** Its title, which also tells it from the others. */
-  eyebrow: SidebarSectionName;
-  rows: readonly SidebarRow[];
-  count?: number | undefined;
+function ofType(label: string, type: string, icon: IconName): SidebarRow {
+  return { section: "Story", label, to: `${LIBRARY_ROUTE}?type=${type}`, icon, counts: type, ifAny: true };
 }
 
-/** Where the entry types stand that have no screen of their own; all others are part of the world. */
-const TYPE_SECTIONS: Readonly<Record<string, SidebarSectionName>> = {
-  "story-arc": "Story",
-  quest: "Story",
-  dialogue: "Story",
-  "narrative-planner": "Story",
-  document: "Story",
-};
+const IN_AND_OUT = { section: "Tools", cluster: "In and out" } as const;
 
-export const screensIn = (section: SidebarSectionName | "foot" | undefined): Screen[] =>
-  SCREENS.filter(({ row }) => row && row.section === section);
+const ROWS: readonly SidebarRow[] = [
+  { section: "top", label: "All entries", to: LIBRARY_ROUTE, icon: "library", keys: "1" },
+  { section: "top", label: "Ask Tavro", to: "/halvek", icon: "feather", keys: "J" },
+  { section: "top", label: "Highscribe", to: "/highscribe", icon: "book-open-check" },
+  { section: "top", label: "World Builder", to: "/world-builder", icon: "compass" },
+  { section: "World", label: "Calendar", to: "/calendar", icon: "calendar-days", keys: "2" },
+  { section: "World", label: "Timeline", to: "/timeline", icon: "hourglass", keys: "3", counts: "event" },
+  { section: "World", label: "Maps", to: "/maps", icon: "map", keys: "4", counts: "map" },
+  { section: "World", label: "Trees", to: "/family-tree", icon: "network", keys: "5" },
+  { section: "World", label: "Connections", to: "/connections", icon: "orbit" },
+  {
+    section: "Story",
+    label: "Documents",
+    to: "/documents",
+    icon: "scroll-text",
+    keys: "6",
+    counts: "document",
+  },
+  ofType("Story arcs", "story-arc", "spline"),
+  ofType("Quests", "quest", "signpost"),
+  ofType("Dialogues", "dialogue", "message-square-quote"),
+  ofType("Planners", "narrative-planner", "waypoints"),
+  { section: "Languages", label: "Vocabulary", to: "/vocabulary", icon: "book-a" },
+  { section: "Languages", label: "Translator", to: "/translator", icon: "languages" },
+  { section: "Play", label: "Campaigns", to: "/campaign", icon: "tent" },
+  { section: "Play", label: "Proving Ground", to: "/proving-ground", icon: "flask-conical" },
+  { section: "Together", label: "Vodeziz’ Eviz", to: "/vodeziz-eviz", icon: "users-round", keys: "Shift+V" },
+  { section: "Together", label: "Community", to: "/community", icon: "megaphone" },
+  { section: "Tools", label: "Data table", to: "/data-table", icon: "table-2" },
+  { section: "Tools", label: "Assets", to: "/assets", icon: "images", counts: "asset" },
+  { section: "Tools", label: "Random tables", to: "/random-tables", icon: "dices" },
+  { section: "Tools", label: "Entry types", to: "/schemas", icon: "shapes" },
+  { ...IN_AND_OUT, label: "Marketplace", to: "/marketplace", icon: "store" },
+  { ...IN_AND_OUT, label: "Import", to: "/import", icon: "folder-input" },
+  { ...IN_AND_OUT, label: "Export", to: "/export", icon: "folder-output" },
+  { section: "foot", label: "Settings", to: "/settings", icon: "settings" },
+  { section: "foot", label: "Bin", to: "/trash", icon: "trash-2" },
+  { section: "foot", label: "Help", to: "/help", icon: "circle-question-mark" },
+];
 
-/** The screens of each section and, until a screen shows them better, the entry types that the world has entries of. */
-export function sidebarSections(schemas: readonly Schema[], { byType }: EntryIndex): SidebarSection[] {
-  const countOf = (types: readonly string[] = []) =>
-    types.reduce((sum, type) => sum + (byType.get(type)?.length ?? 0), 0) || undefined;
-  const shownByScreens = new Set(SCREENS.flatMap(({ row }) => row?.counts ?? []));
-  const types = schemas.filter(({ id }) => byType.has(id) && !shownByScreens.has(id));
+const pathOf = ({ to }: SidebarRow) => to.replace(/\?.*/, "");
 
-  return SIDEBAR_SECTIONS.map((eyebrow) => {
-    const screens = screensIn(eyebrow).map((screen) => rowOf(screen, countOf(screen.row?.counts)));
-    const ownTypes = types
-      .filter(({ id }) => (TYPE_SECTIONS[id] ?? "World") === eyebrow)
-      .map((schema) => ({
-        to: `${LIBRARY_ROUTE}?type=${encodeURIComponent(schema.id)}`,
-        label: schema.plural_name ?? schema.name,
-        icon: entryTypeIcon(schema.id),
-        count: countOf([schema.id]),
-      }));
-    const rows = [...screens, ...ownTypes];
-    return { eyebrow, rows, count: rows.reduce((sum, row) => sum + (row.count ?? 0), 0) || undefined };
-  }).filter(({ rows }) => rows.length > 0);
+export const sidebarRows = (): SidebarRow[] => ROWS.filter((row) => isBuilt(pathOf(row)));
+
+export const rowWithKeys = (keys: string): SidebarRow | undefined =>
+  sidebarRows().find((row) => row.keys === keys);
+
+/** The row that an address lies under. Of the library's rows, the one for the only type that is asked for. */
+export function currentRow(
+  rows: readonly SidebarRow[],
+  pathname: string,
+  search: string,
+): SidebarRow | undefined {
+  const types = new URLSearchParams(search).getAll("type");
+  const place = screenAt(pathname)?.under ?? pathname;
+  return (
+    rows.find(({ to }) => to === `${pathname}?type=${types.join()}`) ??
+    rows.find(({ to }) => place === to || place.startsWith(`${to}/`))
+  );
 }
-
-export const rowOf = ({ path, title, row }: Screen, count?: number): SidebarRow => ({
-  to: path,
-  label: row?.label ?? title,
-  icon: row?.icon ?? "arrow-right",
-  count,
-});

@@ -1,75 +1,108 @@
-import { useMemo, useState } from "react";
+import { Fragment, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 
 import { entryIndexOf } from "../../store/entry-index.ts";
-import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
-import { NavLink, NavSection, SidebarFrame, WorldButton } from "../../widgets/sidebar-frame.tsx";
+import { NavCluster, NavLink, NavSection, SidebarFrame, WorldButton } from "../../widgets/sidebar-frame.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { chooseWorld, worldNameOf } from "./frame-world.ts";
 import { countInLibrary } from "../../entries/apply-filters.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
-import { rowOf, screensIn, sidebarSections, type SidebarRow } from "./sidebar-rows.ts";
+import { currentRow, SIDEBAR_SECTIONS, sidebarRows, type SidebarRow } from "./sidebar-rows.ts";
+
+const OPEN_AT_FIRST: ReadonlySet<string> = new Set(["World", "Story"]);
 
 /** Where everything is. On a narrow window it is a drawer, see `SidebarDrawer`. */
 export function Sidebar() {
   const isDrawerOpen = useUiStore((state) => state.sidebarDrawerOpen);
   const entries = useDoverodizStore((world) => world.entries);
-  const schemas = useSchemasStore((state) => state.schemas);
-  const sections = useMemo(() => sidebarSections(schemas, entryIndexOf(entries)), [schemas, entries]);
-  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
-  const toggleSection = (eyebrow: string) => {
-    const next = new Set(collapsed);
-    if (!next.delete(eyebrow)) next.add(eyebrow);
-    setCollapsed(next);
-  };
-  const foot = screensIn("foot");
+  const { pathname, search } = useLocation();
+  const inLibrary = useMemo(() => countInLibrary(entries), [entries]);
+  const countOf = ({ to, counts }: SidebarRow) =>
+    to === LIBRARY_ROUTE ? inLibrary : entryIndexOf(entries).byType.get(counts ?? "")?.length || undefined;
+  const rows = sidebarRows().filter((row) => !row.ifAny || countOf(row));
+  const current = currentRow(rows, pathname, search);
+  const sections = useOpenSections(current?.section);
+
+  const rowsIn = (section: SidebarRow["section"]) => rows.filter((row) => row.section === section);
+  const link = (row: SidebarRow) => (
+    <RowLink key={row.to} row={row} count={countOf(row)} current={row === current} />
+  );
+  const [settings, ...signs] = rowsIn("foot");
   return (
     <SidebarFrame
       head={<WorldMenu />}
-      foot={foot.length > 0 && <SidebarFoot rows={foot.map((screen) => rowOf(screen))} />}
+      foot={
+        <>
+          {settings && link(settings)}
+          {signs.map((row) => (
+            <FootIcon key={row.to} row={row} current={row === current} />
+          ))}
+        </>
+      }
       open={isDrawerOpen}
       data-testid="sidebar"
     >
-      {screensIn(undefined).map((screen) => (
-        <RowLink
-          key={screen.path}
-          row={rowOf(screen, screen.path === LIBRARY_ROUTE ? countInLibrary(entries) : undefined)}
-        />
-      ))}
-      {sections.map(({ eyebrow, rows, count }) => (
-        <NavSection
-          key={eyebrow}
-          title={eyebrow}
-          count={count}
-          open={!collapsed.has(eyebrow)}
-          onToggle={() => toggleSection(eyebrow)}
-        >
-          {rows.map((row) => (
-            <RowLink key={row.to} row={row} />
-          ))}
-        </NavSection>
-      ))}
+      {rowsIn("top").map(link)}
+      {SIDEBAR_SECTIONS.map((section) => {
+        const own = rowsIn(section);
+        if (own.length === 0) return null;
+        const open = sections.isOpen(section);
+        const sum = own.reduce((total, row) => total + (countOf(row) ?? 0), 0);
+        return (
+          <NavSection
+            key={section}
+            title={section}
+            count={open ? undefined : sum || undefined}
+            open={open}
+            onToggle={(wanted) => sections.setByHand(section, wanted)}
+          >
+            {own.map((row, index) => (
+              <Fragment key={row.to}>
+                {row.cluster !== own[index - 1]?.cluster && <NavCluster>{row.cluster}</NavCluster>}
+                {link(row)}
+              </Fragment>
+            ))}
+          </NavSection>
+        );
+      })}
     </SidebarFrame>
   );
 }
 
-function useIsCurrent(to: string): boolean {
-  const { pathname, search } = useLocation();
-  // An address with a question is met by that question only; every other by its path.
-  return to.includes("?") || to === LIBRARY_ROUTE ? pathname + search === to : pathname === to;
+/** Going to a screen opens its section. Unless it was opened by hand, it folds again when the person leaves. */
+function useOpenSections(visited: string | undefined) {
+  const [kept, setKept] = useState(OPEN_AT_FIRST);
+  const [visit, setVisit] = useState({ section: visited, folded: false });
+  if (visit.section !== visited) setVisit({ section: visited, folded: false });
+  return {
+    isOpen: (section: string) => kept.has(section) || (section === visited && !visit.folded),
+    setByHand(section: string, open: boolean) {
+      const next = new Set(kept);
+      if (open) next.add(section);
+      else next.delete(section);
+      setKept(next);
+      if (section === visited) setVisit({ section, folded: !open });
+    },
+  };
 }
 
-function RowLink({ row: { to, label, icon, count } }: { row: SidebarRow }) {
+interface RowProps {
+  row: SidebarRow;
+  count?: number | undefined;
+  current: boolean;
+}
+
+function RowLink({ row: { to, label, icon }, count, current }: RowProps) {
   return (
     <NavLink
       href={`#${to}`}
       icon={icon}
       count={count}
-      current={useIsCurrent(to)}
+      current={current}
       data-testid={`sidebar-${to.slice(1)}`}
     >
       {label}
@@ -77,26 +110,14 @@ function RowLink({ row: { to, label, icon, count } }: { row: SidebarRow }) {
   );
 }
 
-/** The first with its name, the others as signs beside it. */
-function SidebarFoot({ rows: [first, ...others] }: { rows: readonly SidebarRow[] }) {
-  return (
-    <>
-      {first && <RowLink row={first} />}
-      {others.map((row) => (
-        <FootIcon key={row.to} row={row} />
-      ))}
-    </>
-  );
-}
-
-function FootIcon({ row: { to, label, icon } }: { row: SidebarRow }) {
+function FootIcon({ row: { to, label, icon }, current }: RowProps) {
   return (
     <Tooltip text={label} side="top">
       <a
         className="hvk-button hvk-button--quiet hvk-button--icon hvk-button--small"
         href={`#${to}`}
         aria-label={label}
-        aria-current={useIsCurrent(to) ? "page" : undefined}
+        aria-current={current ? "page" : undefined}
       >
         <Icon name={icon} />
       </a>

@@ -4,6 +4,7 @@ import type { PaletteAction } from "./palette-items.ts";
 import { SCREENS } from "../routes.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { toggleFocusMode } from "../frame/shortcuts.ts";
+import { type SidebarRow, sidebarRows } from "../frame/sidebar-rows.ts";
 
 /** All that the palette can do besides opening an entry. */
 export function paletteActions(query: string, navigate: (route: string) => void): PaletteAction[] {
@@ -55,14 +56,28 @@ export function paletteActions(query: string, navigate: (route: string) => void)
             run: () => ui.startNewEntry({ name: query }),
           } as const,
         ]),
-    // A screen with a part in its address, such as an entry's, is no place to go to by itself.
-    ...SCREENS.filter(({ path }) => !path.includes(":")).map(({ path, title, row, keys }): PaletteAction => ({
+    ...places().map(({ to, label, icon, keys }): PaletteAction => ({
       kind: "action",
       group: "Navigate",
-      icon: row?.icon ?? "arrow-right",
-      label: row?.label ?? title,
+      icon,
+      label,
       meta: keys && keysText(keys),
-      run: () => navigate(path),
+      run: () => navigate(to),
     })),
   ];
+}
+
+/** Every screen and tab that needs no id, with or without a row in the sidebar. */
+function places(): Pick<SidebarRow, "to" | "label" | "icon" | "keys">[] {
+  const rows = sidebarRows();
+  return SCREENS.filter(({ path, unlisted }) => !path.includes(":") && !unlisted).flatMap((screen) => {
+    const row = rows.find(({ to }) => to === screen.path);
+    const place = row ?? { to: screen.path, label: screen.title, icon: screen.icon ?? "arrow-right" };
+    const tabs = Object.entries(screen.tabs ?? {}).map(([tab, label]) => ({
+      to: `${screen.path}?tab=${tab}`,
+      label: `${place.label}: ${label}`,
+      icon: place.icon,
+    }));
+    return [place, ...tabs];
+  });
 }
