@@ -19,6 +19,8 @@ export default defineConfig({
     hookTimeout: 30_000,
     setupFiles: ["test/patient-page-tests.ts"],
     expect: { poll: { timeout: 20_000 } },
+    // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
+    alias: { "react-router/dom": "react-router" },
     projects: [
       {
         extends: true,

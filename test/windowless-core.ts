@@ -1,0 +1,118 @@
+/**
+ * The real core in a process of its own, without a browser. A test asks it through the very bridge that the page has.
+ * Each start has fresh module state and its own environment, and neither fake clocks nor a test's DOM reach it.
+ */
+import { fork } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { build } from "esbuild";
+
+import type { Devadidov } from "../common/bridge/devadidov.ts";
+import type { PagePort } from "../common/page-port.ts";
+import { type PageScope, publishBridge } from "../ui/bridge/bridge-script.ts";
+import type { DesktopCall, FromCore, ToCore } from "./windowless/protocol.ts";
+
+export interface WindowlessOptions {
+  /** From `worldOnDisk`, for instance; the caller removes it. */
+  readonly dataFolder: string;
+  /** Development switches, or the `env` of the stand-ins. */
+  readonly env?: Readonly<Record<string, string>> | undefined;
+}
+
+export interface WindowlessCore extends AsyncDisposable {
+  readonly bridge: Devadidov;
+  /** What the core has asked of the person or the system so far. */
+  readonly calls: readonly DesktopCall[];
+  /** The paths for the next picker, or the button of the next message box. Unprepared, the person gives up. */
+  readonly choose: (...choice: string[]) => void;
+  /** As when the person opens a `halvek://` link. */
+  readonly openLink: (url: string) => void;
+  /** Everything the core has printed so far. */
+  readonly output: () => string;
+  readonly isRunning: () => boolean;
+  /** Ends the core at once, as a power cut would. What the page still waits for is never answered. */
+  readonly kill: () => Promise<void>;
+}
+
+export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions): Promise<WindowlessCore> {
+  const program = await writeCore();
+  const child = fork(program, [`--user-data-dir=${dataFolder}`], {
+    env: { ...process.env, HALVEK_DISABLE_EULA_GATE: "1", ...env },
+    execArgv: [],
+    serialization: "advanced",
+    silent: true,
+  });
+  let printed = "";
+  for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (printed += String(text)));
+  const ended = new Promise((done) => child.once("exit", done)).then(() => rm(program));
+  const tell = (message: ToCore) => void (child.connected && child.send(message, () => undefined));
+
+  const calls: DesktopCall[] = [];
+  const asked = new Map<number, { answer: (value: unknown) => void; fail: (error: Error) => void }>();
+  const listeners = new Set<{ channel: string; listener: (payload: unknown) => void }>();
+  const facts = await new Promise((ready, failed) => {
+    void ended.then(() => failed(new Error(`The core did not start. It printed:\n${printed}`)));
+    child.on("message", (message: FromCore) => {
+      if (message.kind === "ready") ready(message.facts);
+      else if (message.kind === "call") calls.push(message.call);
+      else if (message.kind === "answer") asked.get(message.id)?.answer(message.value);
+      else if (message.kind === "error") asked.get(message.id)?.fail(new Error(message.message));
+      else
+        for (const { channel, listener } of Array.from(listeners))
+          if (channel === message.channel) listener(message.payload);
+    });
+  });
+
+  const port: PagePort = {
+    facts,
+    invoke: (channel, args) =>
+      new Promise((answer, fail) => {
+        const id = asked.size;
+        asked.set(id, { answer, fail });
+        tell({ kind: "request", id, channel, args });
+      }),
+    send: (channel, args) => tell({ kind: "send", channel, args }),
+    on(channel, listener) {
+      const heard = { channel, listener };
+      listeners.add(heard);
+      return () => void listeners.delete(heard);
+    },
+    pathOfFile: (file) => (file as { path?: string }).path ?? "",
+  };
+  const scope: PageScope & { devadidov?: Devadidov } = {};
+  publishBridge(port, scope);
+
+  const kill = async () => {
+    child.kill("SIGKILL");
+    await ended;
+  };
+  return {
+    bridge: scope.devadidov as Devadidov,
+    calls,
+    choose: (...choice) => tell({ kind: "choose", choice }),
+    openLink: (url) => tell({ kind: "link", url }),
+    output: () => printed,
+    isRunning: () => child.connected,
+    kill,
+    [Symbol.asyncDispose]: kill,
+  };
+}
+
+let bundle: Promise<string> | undefined;
+
+/** Written beside the packages, so that it finds them. */
+async function writeCore(): Promise<string> {
+  bundle ??= build({
+    entryPoints: ["test/windowless/core-process.ts"],
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    packages: "external",
+    write: false,
+  }).then(({ outputFiles }) => outputFiles[0]?.text ?? "");
+  const file = join(process.cwd(), `node_modules/.tavro-core-${randomUUID()}.mjs`);
+  await writeFile(file, await bundle);
+  return file;
+}
