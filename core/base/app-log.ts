@@ -8,6 +8,7 @@ import { join } from "node:path";
 import type { AppLogRecent } from "../../common/settings.ts";
 import { scrubLogText } from "./log-scrub.ts";
 import { isNotFound } from "./state-files.ts";
+import { inSourcePlaces } from "./source-places.ts";
 
 export const APP_LOG_FILE = "halvek.log";
 export const APP_LOG_OLD_FILE = "halvek.1.log";
@@ -29,12 +30,14 @@ export interface AppLog {
 export interface AppLogOptions {
   /** Hosts of our own services, in lower case: the paths of their addresses may stay. */
   ownHosts?: readonly string[];
+  /** Holds the bundles with their source maps. */
+  buildFolder?: string | undefined;
   maxBytes?: number;
   now?: () => Date;
 }
 
 export function createAppLog(folder: string, options: AppLogOptions = {}): AppLog {
-  const { ownHosts = [], maxBytes = MAX_BYTES, now = () => new Date() } = options;
+  const { ownHosts = [], buildFolder, maxBytes = MAX_BYTES, now = () => new Date() } = options;
   const file = join(folder, APP_LOG_FILE);
   const olderFile = join(folder, APP_LOG_OLD_FILE);
   let size: number | undefined;
@@ -57,7 +60,8 @@ export function createAppLog(folder: string, options: AppLogOptions = {}): AppLo
     write(level, source, text) {
       let line: string;
       try {
-        line = `${formatLogLine(now(), level, source, text, ownHosts)}\n`;
+        const placed = buildFolder === undefined ? text : inSourcePlaces(text, buildFolder);
+        line = `${formatLogLine(now(), level, source, placed, ownHosts)}\n`;
       } catch {
         return;
       }
@@ -133,7 +137,7 @@ export function captureConsole(log: AppLog): () => void {
     (level: "warn" | "error") =>
     (...args: unknown[]) => {
       original[level].apply(console, args);
-      // A warning raised on the way into the log would come round for ever.
+      // If writing to the log warns, that warning must not be written to the log in turn.
       if (handingOver) return;
       handingOver = true;
       try {
@@ -164,7 +168,7 @@ export interface PageMessage {
   text: string;
 }
 
-export interface AppLogServices {
+export interface AppLogServices extends Pick<AppLogOptions, "buildFolder"> {
   dataFolder: string;
   env: Readonly<Record<string, string | undefined>>;
   system: SystemFacts;
@@ -173,8 +177,8 @@ export interface AppLogServices {
 }
 
 /** Starts the core's one log. The service addresses must be in the environment and the data folder settled. */
-export function startAppLog({ dataFolder, env, system, onPageMessage }: AppLogServices): AppLog {
-  const log = createAppLog(join(dataFolder, "logs"), { ownHosts: ownServiceHosts(env) });
+export function startAppLog({ dataFolder, buildFolder, env, system, onPageMessage }: AppLogServices): AppLog {
+  const log = createAppLog(join(dataFolder, "logs"), { ownHosts: ownServiceHosts(env), buildFolder });
   captureConsole(log);
   const origin = system.installed ? "" : ", run from source";
   log.write(

@@ -75,7 +75,7 @@ const WITHOUT_FEATURES: Provided = {
 };
 
 /** Once a process: which world is open, and the log, are the process's own. */
-export function createCore(desktop: Desktop): Core {
+export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: string } = {}): Core {
   const { application, windows, messages, dialogs, system, spelling } = desktop;
   const pageFacts = bootInfo(application);
   settleDataFolder(application);
@@ -84,6 +84,7 @@ export function createCore(desktop: Desktop): Core {
   const crashReporting = initCrashReporting({ dataFolder, env: process.env, installed, version });
   const pageListeners: ((message: PageMessage) => void)[] = [crashReporting.hearWindow];
   const log = startAppLog({
+    buildFolder,
     dataFolder,
     env: process.env,
     system: application,

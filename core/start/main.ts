@@ -40,10 +40,12 @@ const desktop = createDesktop({
   system: createSystemServices({ name: INTERNAL_APP_NAME }),
   boxColours: () => core.boxColours(),
 });
-const core: Core = createCore(desktop);
+const core: Core = createCore(desktop, { buildFolder });
 
 // One feature that fails must not take the others, and the unsaved work in the window, down with it.
-process.on("uncaughtException", (error) => console.error("[halvek] unexpected failure:", error));
+process.on("uncaughtException", (error) =>
+  console.error("[halvek] unexpected failure:", error?.stack ?? error),
+);
 // When the terminal has closed, writing to it fails. Logging that failure would write to it again, in a loop.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => undefined);
 // The first signal asks about unsaved work as any quit does; a second one ends the process.

@@ -2,6 +2,7 @@
  * How a text has changed, for a reader: paragraph stands by paragraph, and inside a changed one the words that went and
  * the words that came.
  */
+import { changesBetween } from "../../common/list-changes.ts";
 
 export interface TextPart {
   kind: "same" | "removed" | "added";
@@ -142,81 +143,20 @@ interface Run {
   items: string[];
 }
 
-/** The shortest way from one list to the other (Myers' greedy search); null when they have too little in common. */
+/** Null when the lists have too little in common. */
 function runsBetween(before: readonly string[], after: readonly string[]): Run[] | null {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let tail = 0;
-  while (tail < shorter - start && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
-
-  const a = before.slice(start, before.length - tail);
-  const b = after.slice(start, after.length - tail);
-  const steps = stepsBetween(a, b);
-  if (!steps) return null;
+  const changes = changesBetween(before, after, MOST_DIFFERENCES);
+  if (!changes) return null;
   const runs: Run[] = [];
-  const add = (kind: Run["kind"], items: readonly string[]): void => {
-    const last = runs.at(-1);
-    if (last?.kind === kind) last.items.push(...items);
-    else if (items.length > 0) runs.push({ kind, items: [...items] });
-  };
-  add("same", before.slice(0, start));
-  for (const { kind, item } of steps) add(kind, [item]);
-  add("same", before.slice(before.length - tail));
-  return runs;
-}
-
-interface Step {
-  kind: TextPart["kind"];
-  item: string;
-}
-
-function stepsBetween(a: readonly string[], b: readonly string[]): Step[] | null {
-  const rounds = searchRounds(a, b);
-  if (!rounds) return null;
-  const steps: Step[] = [];
-  let x = a.length;
-  let y = b.length;
-  for (let round = rounds.length - 1; round >= 0; round -= 1) {
-    const reached = rounds[round]!;
-    const isAddition = comesFromAbove(reached, x - y, round);
-    const diagonal = isAddition ? x - y + 1 : x - y - 1;
-    const fromX = round === 0 ? 0 : reached.get(diagonal)!;
-    const fromY = round === 0 ? 0 : fromX - diagonal;
-    while (x > fromX && y > fromY) {
-      x -= 1;
-      y -= 1;
-      steps.push({ kind: "same", item: a[x]! });
-    }
-    if (round > 0)
-      steps.push(isAddition ? { kind: "added", item: b[fromY]! } : { kind: "removed", item: a[fromX]! });
-    x = fromX;
-    y = fromY;
+  let at = 0;
+  for (const { start, end, items } of changes) {
+    runs.push(
+      { kind: "same", items: before.slice(at, start) },
+      { kind: "removed", items: before.slice(start, end) },
+      { kind: "added", items },
+    );
+    at = end;
   }
-  return steps.toReversed();
-}
-
-/** How far along `a` each diagonal came before each round. A round allows one difference more. */
-function searchRounds(a: readonly string[], b: readonly string[]): Map<number, number>[] | null {
-  const rounds: Map<number, number>[] = [];
-  let reached = new Map([[1, 0]]);
-  for (let round = 0; round <= MOST_DIFFERENCES; round += 1) {
-    rounds.push(reached);
-    const next = new Map<number, number>();
-    for (let diagonal = -round; diagonal <= round; diagonal += 2) {
-      let x = comesFromAbove(reached, diagonal, round)
-        ? reached.get(diagonal + 1)!
-        : reached.get(diagonal - 1)! + 1;
-      while (x < a.length && x - diagonal < b.length && a[x] === b[x - diagonal]) x += 1;
-      next.set(diagonal, x);
-      if (x >= a.length && x - diagonal >= b.length) return rounds;
-    }
-    reached = next;
-  }
-  return null;
-}
-
-function comesFromAbove(reached: ReadonlyMap<number, number>, diagonal: number, round: number): boolean {
-  if (diagonal === -round) return true;
-  return diagonal !== round && reached.get(diagonal - 1)! < reached.get(diagonal + 1)!;
+  runs.push({ kind: "same", items: before.slice(at) });
+  return runs.filter(({ items }) => items.length > 0);
 }

@@ -61,8 +61,9 @@ test("takes the screens of one world away before another is shown", async () => 
 
 test("offers a way out when a world takes long, and begins the wait anew with another folder", async () => {
   core.answer("recoverInterruptedSaves", () => () => new Promise(() => undefined));
-  start(FAKE_WORLD);
-  await screen.findByText("Loading your world…");
+  // Inside `act`, because a screen can be drawn a moment before it listens to its store.
+  await act(async () => start(FAKE_WORLD));
+  expect(screen.getByText("Loading your world…")).toBeTruthy();
   vi.useFakeTimers();
   try {
     act(() => void useDoverodizStore.getState().loadInto("/worlds/slow"));
