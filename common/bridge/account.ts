@@ -1,53 +1,90 @@
+import type {
+  AccountBackendStatus,
+  AccountIdentity,
+  AccountRecord,
+  AccountSnapshot,
+  AuthCallbackOutcome,
+  EmailCodePurpose,
+  MfaAnswer,
+  MfaState,
+  OwnedWorld,
+  PasswordUpdate,
+  SessionRestoreOutcome,
+  SignOutReport,
+  SignOutScope,
+  SignUpOutcome,
+  TotpEnrolment,
+} from "../account/account.ts";
+import type { AuthAnswer } from "../account/auth-errors.ts";
+import type {
+  AccountExportAnswer,
+  DeletionCancelAnswer,
+  DeletionRequestAnswer,
+  DeletionStatusAnswer,
+} from "../account/lifecycle.ts";
+import type { MarketingConsentState } from "../account/news-consent.ts";
+import type { ProfileAnswer, ProfileSaveAnswer } from "../account/profile.ts";
 import { ask, bufferedListener, narrowedListener, request, reshapedRequest } from "./kinds.ts";
 
-/** What came of a sign-in link: identity and state, never a token and never the link itself. */
-export interface AuthCallbackOutcome {
-  readonly status: "signed-in" | "confirmation-pending" | "failed" | "rejected";
-  readonly [field: string]: unknown;
-}
-
-export type SignOutScope = "local" | "global";
-
 export const accountMembers = {
-  accountStatus: ask<unknown>("account:status"),
+  accountStatus: ask<AccountBackendStatus>("account:status"),
   accountSignUp: reshapedRequest<
     [email: string, password: string, marketingOptIn?: boolean],
     [email: string, password: string, marketingOptIn: boolean],
-    unknown
+    AuthAnswer<SignUpOutcome>
   >("account:signUp", (email, password, marketingOptIn = false) => [email, password, marketingOptIn]),
-  accountSignIn: request<[email: string, password: string], unknown>("account:signIn"),
-  accountSignOut: reshapedRequest<[scope?: SignOutScope | null], [scope: SignOutScope], unknown>(
-    "account:signOut",
-    (scope) => [scope ?? "local"],
+  accountSignIn: request<[email: string, password: string], AuthAnswer<AccountIdentity>>("account:signIn"),
+  accountSignOut: reshapedRequest<
+    [scope?: SignOutScope | null],
+    [scope: SignOutScope],
+    { ok: true; value: SignOutReport }
+  >("account:signOut", (scope) => [scope ?? "local"]),
+  accountRestoreSession: ask<SessionRestoreOutcome>("account:restoreSession"),
+  accountRefreshSession: ask<AuthAnswer<AccountIdentity>>("account:refreshSession"),
+  accountGetIdentity: ask<AuthAnswer<AccountIdentity>>("account:getIdentity"),
+  accountGetAccount: ask<AuthAnswer<AccountRecord>>("account:getAccount"),
+  accountRequestPasswordReset: request<[email: string], AuthAnswer<{ accepted: true }>>(
+    "account:requestPasswordReset",
   ),
-  accountRestoreSession: ask<unknown>("account:restoreSession"),
-  accountRefreshSession: ask<unknown>("account:refreshSession"),
-  accountGetIdentity: ask<unknown>("account:getIdentity"),
-  accountGetAccount: ask<unknown>("account:getAccount"),
-  accountRequestPasswordReset: request<[email: string], unknown>("account:requestPasswordReset"),
-  accountConsumeRecoveryCode: request<[code: string], unknown>("account:consumeRecoveryCode"),
-  accountVerifyEmailCode: request<[email: string, code: string, purpose: string], unknown>(
-    "account:verifyEmailCode",
+  accountConsumeRecoveryCode: request<[code: string], AuthAnswer<AccountIdentity>>(
+    "account:consumeRecoveryCode",
   ),
-  accountOwnedWorlds: ask<unknown>("account:ownedWorlds"),
-  accountMarketingConsent: ask<unknown>("account:marketingConsent"),
-  accountSetMarketingConsent: request<[optIn: boolean], unknown>("account:setMarketingConsent"),
-  accountRecoveryPending: ask<unknown>("account:recoveryPending"),
-  accountSendSignInCode: request<[email: string], unknown>("account:sendSignInCode"),
-  accountMfaStatus: ask<unknown>("account:mfaStatus"),
-  accountMfaEnrol: ask<unknown>("account:mfaEnrol"),
-  accountMfaVerify: request<[code: string, factorId?: string], unknown>("account:mfaVerify"),
-  accountUpdatePassword: request<[newPassword: string, mode?: string], unknown>("account:updatePassword"),
-  accountUpdateEmail: request<[newEmail: string], unknown>("account:updateEmail"),
-  accountResendVerification: request<[email: string], unknown>("account:resendVerification"),
-  accountDeletionStatus: ask<unknown>("account:deletionStatus"),
-  accountRequestDeletion: ask<unknown>("account:requestDeletion"),
-  accountCancelDeletion: ask<unknown>("account:cancelDeletion"),
-  accountExportData: ask<unknown>("account:exportData"),
+  accountVerifyEmailCode: request<
+    [email: string, code: string, purpose: EmailCodePurpose],
+    AuthCallbackOutcome
+  >("account:verifyEmailCode"),
+  accountOwnedWorlds: ask<AuthAnswer<OwnedWorld[]>>("account:ownedWorlds"),
+  accountMarketingConsent: ask<AuthAnswer<MarketingConsentState>>("account:marketingConsent"),
+  accountSetMarketingConsent: request<[optIn: boolean], AuthAnswer<MarketingConsentState>>(
+    "account:setMarketingConsent",
+  ),
+  accountRecoveryPending: ask<string | null>("account:recoveryPending"),
+  accountSendSignInCode: request<[email: string], AuthAnswer<{ sent: true }>>("account:sendSignInCode"),
+  accountMfaStatus: ask<MfaAnswer<MfaState>>("account:mfaStatus"),
+  accountMfaEnrol: ask<MfaAnswer<TotpEnrolment>>("account:mfaEnrol"),
+  accountMfaVerify: request<[code: string, factorId?: string], MfaAnswer<{ level: "aal2" }>>(
+    "account:mfaVerify",
+  ),
+  accountUpdatePassword: request<
+    [newPassword: string, mode?: "recovery" | "authenticated"],
+    AuthAnswer<PasswordUpdate>
+  >("account:updatePassword"),
+  accountUpdateEmail: request<[newEmail: string], AuthAnswer<{ confirmationRequired: true }>>(
+    "account:updateEmail",
+  ),
+  accountResendVerification: request<[email: string], AuthAnswer<{ sent: true }>>(
+    "account:resendVerification",
+  ),
+  accountDeletionStatus: ask<DeletionStatusAnswer>("account:deletionStatus"),
+  accountRequestDeletion: ask<DeletionRequestAnswer>("account:requestDeletion"),
+  accountCancelDeletion: ask<DeletionCancelAnswer>("account:cancelDeletion"),
+  accountExportData: ask<AccountExportAnswer>("account:exportData"),
   onAccountCallback: bufferedListener<AuthCallbackOutcome>("account:callback"),
-  accountProfileGet: ask<unknown>("account:profileGet"),
-  accountProfileUpdate: request<[displayName: string, handle: string], unknown>("account:profileUpdate"),
-  accountSnapshot: ask<unknown>("account:snapshot"),
+  accountProfileGet: ask<ProfileAnswer>("account:profileGet"),
+  accountProfileUpdate: request<[displayName: string | null, handle: string | null], ProfileSaveAnswer>(
+    "account:profileUpdate",
+  ),
+  accountSnapshot: ask<AccountSnapshot>("account:snapshot"),
 
   personalSyncRun: ask<unknown>("personalSync:run"),
   personalSyncDeleteCopy: ask<unknown>("personalSync:deleteCopy"),

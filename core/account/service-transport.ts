@@ -1,0 +1,51 @@
+/** How the sign-in library reaches its service. By itself it would wait for ever and follow any redirect. */
+
+/** How long a person waits for an account operation before being told that the service is not answering. */
+export const ANSWER_LIMIT_MS = 10_000;
+/** Rows of a table can be the files of a world. */
+const TABLE_LIMIT_MS = 120_000;
+
+export async function fetchFromService(
+  input: string | URL | Request,
+  init: RequestInit = {},
+): Promise<Response> {
+  const url = new URL(input instanceof Request ? input.url : input);
+  const isTable = /\/rest\/v1\/(?!rpc\/|accounts$)/.test(url.pathname);
+  const deadline = AbortSignal.timeout(isTable ? TABLE_LIMIT_MS : ANSWER_LIMIT_MS);
+  const signal = init.signal ? AbortSignal.any([init.signal, deadline]) : deadline;
+  let response;
+  try {
+    response = await fetch(input, { ...init, signal, redirect: "error" });
+  } catch {
+    throw noAnswer();
+  }
+  const isRenewal = url.searchParams.get("grant_type") === "refresh_token";
+  if (!isRenewal || !isHiccup(response)) return response;
+  // The library drops the session after every failed renewal but one that it takes for an outage.
+  void response.body?.cancel().catch(() => undefined);
+  return new Response(null, { status: 503 });
+}
+
+/** The library prints what its transport throws, and the true error can carry the request with its token. */
+export function noAnswer(): Error {
+  const error = new Error("no answer from the account service");
+  error.name = "FetchError";
+  error.stack = `${error.name}: ${error.message}`;
+  return error;
+}
+
+/** A refusal that is no verdict on the session: too many requests, a fault, or the page of some proxy on the way. */
+function isHiccup(response: Response): boolean {
+  if (response.ok) return false;
+  const isFromService = response.headers.get("content-type")?.includes("json") === true;
+  return response.status === 429 || response.status >= 500 || !isFromService;
+}
+
+/** Rejects as an unanswered request once the limit has passed. The work itself goes on. */
+export function withinAnswerLimit<Result>(work: PromiseLike<Result>): Promise<Result> {
+  let timer: NodeJS.Timeout;
+  const late = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(noAnswer()), ANSWER_LIMIT_MS).unref();
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}

@@ -1,0 +1,162 @@
+/**
+ * What the page can ask about the account. It never names one: the account is the session that the core holds. No
+ * answer carries a token or a word of the service's own.
+ */
+import { type AuthCallbackAction, EMAIL_CODE_PURPOSES } from "../../common/account/account.ts";
+import type { AuthAnswer } from "../../common/account/auth-errors.ts";
+import { accountMembers } from "../../common/bridge/account.ts";
+import { communityMembers } from "../../common/bridge/community.ts";
+import { hasText, isOneOf } from "../../common/unknown-values.ts";
+import type { Desktop } from "../../runtime/index.ts";
+import { exportAccountData } from "../account/account-export.ts";
+import {
+  cancelAccountDeletion,
+  fetchDeletionStatus,
+  requestAccountDeletion,
+} from "../account/account-lifecycle.ts";
+import {
+  getCurrentAccount,
+  getMarketingConsent,
+  getOwnedWorlds,
+  setMarketingConsent,
+} from "../account/account-records.ts";
+import { resolveAccountSnapshot } from "../account/account-snapshot.ts";
+import { getBackendStatus } from "../account/backend-config.ts";
+import { announceAuthTransition, announceSignOut } from "../account/channel-follow-ups.ts";
+import {
+  consumeRecoveryCode,
+  requestPasswordReset,
+  sendSignInCode,
+  updateEmail,
+  updatePassword,
+} from "../account/credentials.ts";
+import { outcomeForEmailCode } from "../account/links/sign-in-callback.ts";
+import { resolveRedirectTargetsOrWarn } from "../account/links/sign-in-routes.ts";
+import { getAccountProfile, saveAccountProfile } from "../account/profile.ts";
+import { readRecoveryPending } from "../account/recovery-marker.ts";
+import {
+  getCurrentIdentity,
+  refreshSession,
+  resendVerification,
+  restoreSession,
+  signInWithPassword,
+  signOut,
+  signOutEverywhere,
+  signUpWithPassword,
+} from "../account/sessions.ts";
+import { supportMailto } from "../account/support-mail.ts";
+import { mfaEnrolTotp, mfaStatus, mfaVerifyCode } from "../account/two-step.ts";
+import { testSwitchOn } from "../base/development-switches.ts";
+import { textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+const members = accountMembers;
+
+export function registerAccountChannels(
+  registry: BridgeRegistry,
+  desktop: Pick<Desktop, "dialogs" | "system">,
+): void {
+  registerSessionChannels(registry);
+  registerCredentialChannels(registry);
+
+  registry.handle(members.accountSnapshot, resolveAccountSnapshot);
+  registry.handle(members.accountGetAccount, () => forPage(getCurrentAccount()));
+  registry.handle(members.accountOwnedWorlds, () => forPage(getOwnedWorlds()));
+  registry.handle(members.accountMarketingConsent, () => forPage(getMarketingConsent()));
+  registry.handle(members.accountSetMarketingConsent, (optIn) =>
+    forPage(setMarketingConsent(optIn === true)),
+  );
+  registry.handle(members.accountProfileGet, getAccountProfile);
+  registry.handle(members.accountProfileUpdate, (displayName, handle) =>
+    saveAccountProfile(textOrUndefined(displayName) ?? null, textOrUndefined(handle) ?? null),
+  );
+
+  registry.handle(members.accountDeletionStatus, fetchDeletionStatus);
+  registry.handle(members.accountRequestDeletion, requestAccountDeletion);
+  registry.handle(members.accountCancelDeletion, cancelAccountDeletion);
+  registry.handleFrom(members.accountExportData, ({ window }) =>
+    exportAccountData((options) => desktop.dialogs.showSave(options, window)),
+  );
+
+  registry.handle(communityMembers.contactSupport, async (reference) => {
+    const address = supportMailto(reference);
+    if (address === null) return { ok: false };
+    if (testSwitchOn("HALVEK_EXTERNAL_OPEN_DRY_RUN")) return { ok: true };
+    return { ok: await desktop.system.openAddress(address).catch(() => false) };
+  });
+}
+
+function registerSessionChannels(registry: BridgeRegistry): void {
+  registry.handle(members.accountStatus, getBackendStatus);
+  registry.handle(members.accountSignUp, (email, password, marketingOptIn) =>
+    forPage(
+      signUpWithPassword(asText(email, "email"), asText(password, "password"), {
+        ...redirect("emailRedirectTo", "confirm"),
+        marketingOptIn: marketingOptIn === true,
+      }),
+    ),
+  );
+  registry.handle(members.accountSignIn, (email, password) =>
+    forPage(signInWithPassword(asText(email, "email"), asText(password, "password"))).finally(
+      announceAuthTransition,
+    ),
+  );
+  registry.handle(members.accountSignOut, (scope) =>
+    (scope === "global" ? signOutEverywhere() : signOut("local")).finally(announceSignOut),
+  );
+  registry.handle(members.accountRestoreSession, () => restoreSession().finally(announceAuthTransition));
+  registry.handle(members.accountRefreshSession, () =>
+    forPage(refreshSession()).finally(announceAuthTransition),
+  );
+  registry.handle(members.accountGetIdentity, () => forPage(getCurrentIdentity()));
+
+  registry.handle(members.accountMfaStatus, mfaStatus);
+  registry.handle(members.accountMfaEnrol, () => mfaEnrolTotp());
+  registry.handle(members.accountMfaVerify, mfaVerifyCode);
+}
+
+function registerCredentialChannels(registry: BridgeRegistry): void {
+  registry.handle(members.accountResendVerification, (email) =>
+    forPage(resendVerification(asText(email, "email"), redirect("emailRedirectTo", "confirm"))),
+  );
+  registry.handle(members.accountRequestPasswordReset, (email) =>
+    forPage(requestPasswordReset(asText(email, "email"), redirect("redirectTo", "recovery"))),
+  );
+  registry.handle(members.accountSendSignInCode, (email) => forPage(sendSignInCode(asText(email, "email"))));
+  registry.handle(members.accountVerifyEmailCode, (email, code, purpose) =>
+    isOneOf(EMAIL_CODE_PURPOSES, purpose)
+      ? outcomeForEmailCode(asText(email, "email"), asText(code, "code"), purpose)
+      : { status: "rejected", reason: "unknown-purpose" },
+  );
+  registry.handle(members.accountConsumeRecoveryCode, (code) =>
+    forPage(consumeRecoveryCode(asText(code, "code"))),
+  );
+  registry.handle(members.accountRecoveryPending, () => readRecoveryPending());
+  registry.handle(members.accountUpdatePassword, (newPassword, mode) =>
+    forPage(updatePassword(asText(newPassword, "newPassword"), { revokeOtherSessions: mode === "recovery" })),
+  );
+  registry.handle(members.accountUpdateEmail, (newEmail) =>
+    forPage(updateEmail(asText(newEmail, "newEmail"), redirect("redirectTo", "email-change"))),
+  );
+}
+
+/** Passed on untrimmed: a password may begin with a blank. */
+function asText(value: unknown, field: string): string {
+  if (!hasText(value)) throw new Error(`account: ${field} must be a non-empty string`);
+  return value;
+}
+
+/** The option that makes a mail lead back here, or none where no such address is set. */
+function redirect(
+  option: "redirectTo" | "emailRedirectTo",
+  action: AuthCallbackAction,
+): Record<string, string> {
+  const targets = resolveRedirectTargetsOrWarn();
+  return targets ? { [option]: targets[action] } : {};
+}
+
+/** The service's own text is in the log by now, with its secrets taken out. */
+async function forPage<Value>(asked: Promise<AuthAnswer<Value>>): Promise<AuthAnswer<Value>> {
+  const answer = await asked;
+  return answer.ok ? answer : { ...answer, detail: "" };
+}
