@@ -17,8 +17,7 @@
  * Files that another program changes meanwhile are left out, and then the manifest does not move. Nothing is ever rolled
  * back from the backup, which would also undo what others have written since.
  */
-import { mkdir, readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
 
 import type {
   EntryIdentityMigrationResult,
@@ -31,12 +30,11 @@ import { entryByteHash } from "../disk/byte-token.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { commitPreparedWrites } from "../disk/landing.ts";
 import type { PreparedWrite } from "../disk/persistence-types.ts";
-import { unresolvedRecoveryState, writeFlushed } from "../disk/recovery-records.ts";
+import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { readEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { commitPaths } from "../git/repository.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
-import { isSomethingAt } from "../base/file-presence.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
 import { afterOneFileLanding } from "../saving/one-file-writers.ts";
 import { worldFileText } from "../formats/world-identity-file.ts";
@@ -61,6 +59,8 @@ import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
+import { counted } from "./counted.ts";
+import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
 
 export const BACKUP_PREFIX = "_entry-identity-backup-";
 export const MIGRATION_COMMIT_MESSAGE = "Assign stable object identities";
@@ -165,7 +165,7 @@ async function recordCompletion(world: MigratingWorld, plan: EntryIdentityPrefli
     return { ok: true, reason: "already-complete", message };
   }
   if (diskSpace.state !== "sufficient") return noSpace(plan);
-  const backup = await createVerifiedBackup(root, [], now);
+  const backup = await backUp(root, [], now);
   if (!backup.ok) return backupFailed(backup.message);
   const { backupPath } = backup;
 
@@ -216,7 +216,7 @@ async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Pro
   const { root, now } = world;
   const { toMigrate, blockers, scanProblems } = plan;
   if (plan.diskSpace.state !== "sufficient") return noSpace(plan);
-  const backup = await createVerifiedBackup(root, toMigrate, now);
+  const backup = await backUp(root, toMigrate, now);
   if (!backup.ok) return backupFailed(backup.message);
   const { backupPath } = backup;
 
@@ -359,32 +359,9 @@ async function planCompletion(world: MigratingWorld, given: readonly GivenIdenti
 
 // ---- The backup --------------------------------------------------------------------------------------------
 
-export async function createVerifiedBackup(
-  root: string,
-  records: readonly ObjectIdentityRecord[],
-  now: Date,
-): Promise<{ ok: true; backupPath: string } | { ok: false; message: string }> {
-  const backupPath = join(root, BACKUP_PREFIX + now.toISOString().replaceAll(/[:.]/g, "-"));
-  try {
-    if (await isSomethingAt(backupPath)) {
-      return { ok: false, message: `backup folder already exists: ${backupPath}` };
-    }
-    await mkdir(backupPath);
-    const paths = [MANIFEST_RELATIVE_PATH, ...records.map(({ relativePath }) => relativePath)];
-    const areExact = await inPortions(paths, (path) => copyExactly(join(root, path), join(backupPath, path)));
-    const wrong = paths.find((_, index) => !areExact[index]);
-    if (wrong !== undefined) return { ok: false, message: `backup verification failed for ${wrong}` };
-    return { ok: true, backupPath };
-  } catch (error) {
-    return { ok: false, message: `backup failed: ${messageOf(error)}` };
-  }
-}
-
-async function copyExactly(from: string, to: string): Promise<boolean> {
-  await mkdir(dirname(to), { recursive: true });
-  await writeFlushed(to, await readFile(from));
-  const [original, copy] = await Promise.all([readFile(from), readFile(to)]);
-  return copy.equals(original);
+function backUp(root: string, records: readonly ObjectIdentityRecord[], now: Date) {
+  const paths = [MANIFEST_RELATIVE_PATH, ...records.map(({ relativePath }) => relativePath)];
+  return createVerifiedBackup(root, BACKUP_PREFIX + stampOf(now), paths);
 }
 
 // ---- The last check ----------------------------------------------------------------------------------------
@@ -428,10 +405,6 @@ export async function verifyCompletionOnDisk(
 }
 
 // ---- Sentences ---------------------------------------------------------------------------------------------
-
-function counted(count: number, what: string): string {
-  return `${count} ${what}${count === 1 ? "" : "s"}`;
-}
 
 function sentence(phrase: string): string {
   return phrase.endsWith(".") ? phrase : `${phrase}.`;

@@ -1,5 +1,29 @@
-import type { FeatureLife } from "./feature.ts";
+import { join } from "node:path";
 
-export function startHistory(): FeatureLife {
-  return {};
+import { registerHistoryChannels } from "../bridge/history-channels.ts";
+import { collaboratorCopyRefusal } from "../history/activation/history-authority.ts";
+import { recoverInterruptedLineageActivation } from "../history/activation/turn-on-history.ts";
+import { trackedEngine } from "../history/tracked-engine.ts";
+import { recoverTrackedWorldForLoad } from "../saving/persistence-dispatcher.ts";
+import { provideTrackedPersistence } from "../saving/tracked-persistence.ts";
+import { LAYOUT_DIRNAME } from "../world/tree-layouts.ts";
+import type { FeatureLife, FeatureServices } from "./feature.ts";
+
+export function startHistory({ registry, desktop, worldLocations }: FeatureServices): FeatureLife {
+  const { dataFolder } = desktop.application;
+  provideTrackedPersistence(trackedEngine);
+  registerHistoryChannels(registry, {
+    activation: {
+      locations: worldLocations,
+      copyRefusal: (root) => collaboratorCopyRefusal(root, dataFolder),
+    },
+    dialogs: desktop.dialogs,
+    layoutDir: join(dataFolder, LAYOUT_DIRNAME),
+  });
+  return {
+    provides: {
+      trackedRecovery: recoverTrackedWorldForLoad,
+      activationResume: recoverInterruptedLineageActivation,
+    },
+  };
 }

@@ -1,0 +1,107 @@
+// One committed change set in the words of the person who made it: never a uid, a hash or an account. Pure.
+
+import type { WorldActivityRow } from "../../../common/history/history.ts";
+import { REIDENTIFY_AUTO_SUBSYSTEM } from "../../identity/reidentify.ts";
+import type { ChangeSetHeader, JournalOperationRecord, OperationType } from "../change-set-contract.ts";
+import type { JournalSet } from "../journal/journal-records.ts";
+
+/** Under this name personal sync lands what the owner changed on their phone. */
+export const PERSONAL_SYNC_SUBSYSTEM = "personal-sync";
+
+/** `names` are those that the objects' files hold today, by path. */
+export function rowOf(
+  { header, operations }: Pick<JournalSet, "header" | "operations">,
+  names: ReadonlyMap<string, string | null>,
+): WorldActivityRow {
+  const withWriting = operations.some(({ produced_by }) => produced_by === "ai")
+    ? ", with Tavro’s writing"
+    : "";
+  return {
+    when: header.timestamp,
+    who: whoOf(header) + withWriting,
+    action: actionOf(operations),
+    objects: [...new Set(operations.map((operation) => objectOf(operation, names)))],
+  };
+}
+
+function whoOf({ source, proposal }: ChangeSetHeader): string {
+  switch (source.class) {
+    case "user":
+      if (proposal) return "You, accepting a collaborator’s change";
+      if (source.subsystem === PERSONAL_SYNC_SUBSYSTEM) return "You, from your phone";
+      return source.subsystem === REIDENTIFY_AUTO_SUBSYSTEM
+        ? "Tavro, giving a copied file its own identity"
+        : "You";
+    case "pack_import":
+      return "You, installing a pack";
+    case "migration":
+      return "Tavro, updating the world’s files";
+    case "system":
+      return "Tavro";
+  }
+}
+
+const VERB: Readonly<Record<OperationType, string>> = {
+  create: "Added",
+  update: "Changed",
+  restore: "Restored from the Bin",
+  trash: "Moved to the Bin",
+  delete: "Deleted",
+  purge: "Deleted permanently from the Bin",
+  move: "Moved",
+};
+
+function actionOf(operations: readonly JournalOperationRecord[]): string {
+  const [first = "Saved", ...later] = new Set(
+    operations.map((one) => (isRename(one) ? "Renamed" : VERB[one.type])),
+  );
+  return [first, ...later.map((verb) => verb[0]!.toLowerCase() + verb.slice(1))].join(", then ");
+}
+
+function objectOf(operation: JournalOperationRecord, names: ReadonlyMap<string, string | null>): string {
+  const { target, paths } = operation;
+  const path = currentPath(operation);
+  // The name inside the file mostly stays, so it is the file names that show the change.
+  if (isRename(operation)) return `${readableStem(paths[0]!)} → ${readableStem(path)}`;
+  if (target.target_class === "asset") {
+    return `${target.asset_kind === "image" ? "Picture" : "File"} “${fileNameOf(path)}”`;
+  }
+  const name = names.get(path) ?? readableStem(path);
+  switch (target.object_kind) {
+    case "config-file":
+      return `World settings (${readableStem(path).toLowerCase()})`;
+    case "entry":
+      return name;
+    case "vocabulary":
+      return `Word “${name}”`;
+    case "edge":
+      return "A relationship";
+    case "calendar":
+      return `Calendar “${name}”`;
+    case "schema":
+      return `Entry type “${name}”`;
+    case "enum_list":
+      return `List “${name}”`;
+  }
+}
+
+function isRename({ record_class, type, paths }: JournalOperationRecord): boolean {
+  return record_class !== "asset" && type === "update" && paths.length === 2;
+}
+
+/** Where the operation left the object. A restore names the Bin's copy last, but that is what it took away. */
+export function currentPath({ type, paths }: JournalOperationRecord): string {
+  return type === "restore" ? paths[0]! : paths.at(-1)!;
+}
+
+function fileNameOf(path: string): string {
+  return path.split(/[/\\]/).at(-1)!;
+}
+
+function readableStem(path: string): string {
+  const [first, ...rest] = fileNameOf(path)
+    .replace(/\.[^.]*$/, "")
+    .replaceAll(/[-_\s]+/g, " ")
+    .trim();
+  return first === undefined ? "a file" : first.toUpperCase() + rest.join("");
+}

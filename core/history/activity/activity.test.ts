@@ -1,0 +1,82 @@
+import { appendFile, readFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { expect, test, vi } from "vitest";
+
+import type { ChangeSetHeader, JournalOperationRecord } from "../change-set-contract.ts";
+import { temporaryWorld, trackedWorld } from "../history-testing.ts";
+import { activityCsv, activityCsvFileName, saveWorldActivityCsv } from "./activity-csv.ts";
+import { rowOf } from "./activity-words.ts";
+
+const entry = (type: string, paths: string[], more: object = {}) =>
+  ({
+    record_class: "object",
+    type,
+    paths,
+    target: { target_class: "object", object_kind: "entry" },
+    ...more,
+  }) as unknown as JournalOperationRecord;
+const by = (subsystem: string, more: object = {}) =>
+  ({ source: { class: "user", subsystem }, ...more }) as ChangeSetHeader;
+
+test("a change is told by each verb and each object once", () => {
+  const operations = [
+    entry("update", ["places/mill.md", "places/old_north-mill.md"]),
+    entry("update", ["places/pond.md"]),
+    entry("update", ["places/gone.md"], { produced_by: "ai" }),
+  ];
+  expect(
+    rowOf(
+      { header: by("personal-sync", { proposal: {} }), operations },
+      new Map([["places/pond.md", "Still Pond"]]),
+    ),
+  ).toMatchObject({
+    who: "You, accepting a collaborator’s change, with Tavro’s writing",
+    action: "Renamed, then changed",
+    objects: ["Mill → Old north mill", "Still Pond", "Gone"],
+  });
+});
+
+test.each([
+  ["=HYPERLINK(1)", "'=HYPERLINK(1)"],
+  ["+1", "'+1"],
+  [" -1", " '-1"],
+  ["@a", "'@a"],
+  ["\t=1", "\t'=1"],
+  ["Mill;=1", "Mill;'=1"],
+  ['Tom "the Red", a\nmiller', '"Tom ""the Red"", a\nmiller"'],
+  ["North-west + south", "North-west + south"],
+])("the name %j is one cell that no spreadsheet runs", (name, cell) => {
+  expect(activityCsv([{ when: "once", who: "You", action: "Added", objects: [name] }])).toBe(
+    `\uFEFFWhen,Who,Action,Object\r\nonce,You,Added,${cell}\r\n`,
+  );
+});
+
+test.each(["activity.CSV", "a/b.csv", "\tx.csv", ".csv", `${"a".repeat(117)}.csv`, 7])(
+  "the name %j is not offered",
+  (name) => {
+    expect(activityCsvFileName(name)).toBe("world-activity.csv");
+  },
+);
+
+test("the export lies outside the world, and holds what can be trusted of a torn journal", async () => {
+  const { root, folder, journalFile, save, writing } = await trackedWorld();
+  await save(await writing("mill", "New."));
+  await appendFile(journalFile, "HJRN1 4");
+  const saveIn = (where: string) =>
+    saveWorldActivityCsv(root, "Mühle.csv", async (name) => join(where, name));
+  expect(await saveIn(root)).toMatchObject({ reason: "destination-refused" });
+  expect(await saveIn(folder)).toEqual({ ok: true, path: join(folder, "Mühle.csv"), rows: 1 });
+  expect(await readFile(join(folder, "Mühle.csv"), "utf8")).toMatch(
+    /\r\n\d{4}-\d\d-\d\d \d\d:\d\d,You,Changed,The mill\r\n$/,
+  );
+});
+
+test("a world without history asks for no file", async () => {
+  const choose = vi.fn<() => Promise<null>>();
+  expect(await saveWorldActivityCsv((await temporaryWorld()).world, "a.csv", choose)).toEqual({
+    ok: false,
+    reason: "no-history",
+  });
+  expect(choose).not.toHaveBeenCalled();
+});

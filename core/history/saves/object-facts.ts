@@ -1,0 +1,435 @@
+/*
+ * What history must know of a member that writes, renames, removes or brings back one object or settings file: which
+ * revision it supersedes, and what it records. Only reads.
+ *
+ * The plan has proved that each file is the one its editor saw. Here it is proved to be the one that history describes.
+ * A file that another program changed is refused, never quietly taken as a new beginning.
+ */
+import type { OneFileObjectKind } from "../../../common/one-file.ts";
+import { ABSENT, type ByteToken, type PersistedIdentity } from "../../../common/persistence.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
+import { readEntryFile } from "../../disk/world-file-access.ts";
+import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
+import { oneFileObjectFamily } from "../../formats/one-file-families.ts";
+import { tombstonePayloadPath } from "../../formats/tombstone-record.ts";
+import type {
+  MemberOf,
+  PlannedEntry,
+  PlannedEntryRename,
+  PlannedOneFile,
+  PlannedReidentify,
+  PlannedSingleton,
+} from "../../saving/cross-family-types.ts";
+import { assessWriterRepresentability } from "../../singletons/writer-representability.ts";
+import type { LifecyclePlan } from "../../saving/lifecycle-plans.ts";
+import type { OccupancyTarget } from "../../world/occupancy/identity-occupancy.ts";
+import type { Absent, EntityRevision, ObjectRef } from "../change-set-contract.ts";
+import type { Baseline } from "../journal/revision-catch-up.ts";
+import { getEntityRevision, type RevisionState, type RevisionTarget } from "../journal/revision-state.ts";
+import { PAST_PARTICIPLE } from "../journal/revision-transitions.ts";
+import {
+  objectContent,
+  type ObjectPlace,
+  objectTarget,
+  type RevisionContent,
+  singletonContent,
+  trackedSingletonTarget,
+} from "./revision-targets.ts";
+import {
+  type MemberBase,
+  type MemberFacts,
+  type OperationDraft,
+  refusal,
+  type TrackedSaveRefusal,
+} from "./tracked-save-types.ts";
+
+export interface FactsContext {
+  root: string;
+  state: RevisionState;
+  /** Undefined when the member takes whatever revision it is at. */
+  base: MemberBase | undefined;
+}
+
+/** The functions of this module throw for a text from which no revision can be derived. */
+export type Facts = MemberFacts | TrackedSaveRefusal;
+
+// ---- Saves -------------------------------------------------------------------------------------------------
+
+export function entryFacts(planned: PlannedEntry, context: FactsContext): Facts {
+  const { relativePath: path, index, currentByteHash, prepared } = planned;
+  const uid = uidOf(prepared.identity);
+  if (uid === null) {
+    return refusal(
+      "collaboration-ineligible",
+      `${path}: the Entry has no valid object_uid, so it cannot be a revision target; identity is never minted by a save`,
+      index,
+    );
+  }
+  if ((currentByteHash === ABSENT) !== (prepared.operation === "create")) {
+    return refusal(
+      "editor-stale",
+      `${path}: whether this is a create or an update changed while it was planned. Nothing was written`,
+      index,
+    );
+  }
+  const place = { kind: "entry", type: prepared.mutation.type, id: prepared.mutation.id } as const;
+  return saveFacts(planned, context, objectTarget(place, uid), prepared.currentBytes, (text) =>
+    objectContent(place, text),
+  );
+}
+
+export async function oneFileFacts(planned: PlannedOneFile, context: FactsContext): Promise<Facts> {
+  const { relativePath: path, index, currentByteHash, proposedBytes } = planned;
+  const { address } = planned.prepared;
+  let current: string | null = null;
+  if (currentByteHash !== ABSENT) {
+    const read = await textStillAt(context.root, path, currentByteHash, index);
+    if (typeof read !== "string") return read;
+    const loss = lossInSaving(read, address.kind);
+    if (loss !== null) return refusal("content-not-representable", `${path}: ${loss}`, index);
+    current = read;
+  }
+  const uid = objectContent(address, current ?? proposedBytes).frontmatter[OBJECT_UID_FIELD];
+  if (!isValidObjectUid(uid)) {
+    return refusal(
+      "collaboration-ineligible",
+      `${path}: the object has no valid object_uid, so it cannot be a revision target`,
+      index,
+    );
+  }
+  return saveFacts(planned, context, objectTarget(address, uid), current, (text) =>
+    objectContent(address, text),
+  );
+}
+
+export function singletonFacts(planned: PlannedSingleton, context: FactsContext): Facts {
+  const { singleton: family, priorRaw } = planned;
+  return saveFacts(planned, context, trackedSingletonTarget(family), priorRaw, (text) =>
+    singletonContent(family, text),
+  );
+}
+
+function saveFacts(
+  planned: PlannedEntry | PlannedOneFile | PlannedSingleton,
+  { state, base }: FactsContext,
+  target: RevisionTarget,
+  currentText: string | null,
+  contentOf: (text: string) => RevisionContent,
+): Facts {
+  const { relativePath: path, index, currentByteHash, proposedBytes, proposedByteHash } = planned;
+  const before = currentText === null ? null : contentOf(currentText);
+  const after = contentOf(proposedBytes);
+  const known = getEntityRevision(state, target);
+  if (!before && known) {
+    return target.target_class === "singleton"
+      ? refusal(
+          "external-disk-change",
+          `${path} is tracked at revision ${known.counter} but is gone from disk, so it left the tracked lineage`,
+          index,
+        )
+      : refusal(
+          "identity-occupied",
+          `${path}: revision state already tracks object ${target.object_uid} at revision ${known.counter}, so a create cannot start its lineage. Nothing was written`,
+        );
+  }
+  const outside = changedOutside(known, path, currentByteHash, index);
+  if (outside) return outside;
+
+  const parent = before ? (known?.counter ?? 0) : ABSENT;
+  if (base !== undefined && base !== parent) {
+    const detail = `${path} is at revision ${parent}, not the revision ${base} this intent was based on. Matching bytes do not make an old base current; the WHOLE intent is refused and nothing was written`;
+    return staleBase(detail, index, base, parent);
+  }
+  return {
+    drafts: [contentDraft(target, parent, currentByteHash, proposedByteHash, after, [path])],
+    entityRevision: parent === ABSENT ? 1 : parent + 1,
+    ...(before && !known && { enrolment: baselineOf(target, currentByteHash, before) }),
+    ...(target.target_class === "object" && {
+      occupancy: occupancyOf(target, path, before ? "update" : "create"),
+    }),
+  };
+}
+
+/** The operation that creates a target, or supersedes its revision `parent`. */
+export function contentDraft(
+  target: RevisionTarget,
+  parent: number | Absent,
+  beforeByteHash: ByteToken,
+  afterByteHash: ByteToken,
+  { frontmatter, body, canonicalHash }: RevisionContent,
+  paths: readonly string[],
+) {
+  return {
+    type: parent === ABSENT ? "create" : "update",
+    target,
+    payload: { payload_class: "after-state", frontmatter, body },
+    parentEntityRevision: parent,
+    beforeByteHash,
+    afterByteHash,
+    canonicalHash,
+    paths,
+  } satisfies OperationDraft;
+}
+
+// ---- A new file name, a new identity -----------------------------------------------------------------------
+
+/** The same object under another name: one update, judged against the old file. */
+export async function trackRename(
+  planned: PlannedEntryRename,
+  { type, toId }: MemberOf<"entry-rename">,
+  context: FactsContext,
+): Promise<Facts> {
+  const { index, fromPath, fromByteHash, relativePath, proposedBytes, proposedByteHash } = planned;
+  const uid = uidOf(planned.identity);
+  if (uid === null) {
+    return refusal(
+      "collaboration-ineligible",
+      `${fromPath}: the Entry has no valid object_uid, so it cannot be a revision target; identity is never minted by a rename`,
+      index,
+    );
+  }
+  const place = { kind: "entry", type, id: toId } as const;
+  const target = objectTarget(place, uid);
+  const after = objectContent(place, proposedBytes);
+  const live = await liveParent(context, target, place, fromPath, fromByteHash, index);
+  if ("status" in live) return live;
+
+  const { counter, ...enrolment } = live;
+  return (
+    baseRefusal(context, counter, fromPath, index) ?? {
+      drafts: [
+        contentDraft(target, counter, fromByteHash, proposedByteHash, after, [fromPath, relativePath]),
+      ],
+      entityRevision: counter + 1,
+      ...enrolment,
+      occupancy: occupancyOf(target, fromPath, "update"),
+    }
+  );
+}
+
+/** A copy enters history under its new identity, as it was found. The identity that it shared is not touched. */
+export async function relabelFacts(
+  planned: PlannedReidentify,
+  { toUid }: MemberOf<"reidentify">,
+  { root, state, base }: FactsContext,
+  folderToType: FolderMap,
+): Promise<Facts> {
+  const { relativePath: path, index, currentByteHash, proposedBytes, proposedByteHash } = planned;
+  const place = planned.oneFileObject ?? entryPlaceOf(path, folderToType);
+  if (!place) return refusal("invalid-intent", `${path} is not a one-file object`, index);
+  const current = await textStillAt(root, path, currentByteHash, index);
+  if (typeof current !== "string") return current;
+  // The commit proves the file's bytes against the token of its text, and would leave the set open for good.
+  if (planned.writes.some((write) => write.proposedByteHash !== proposedByteHash)) {
+    return refusal("unpreparable", `${path} is not UTF-8 text. Nothing was changed.`, index);
+  }
+  const loss = place.kind === "entry" ? null : lossInSaving(current, place.kind);
+  if (loss !== null) return refusal("content-not-representable", `${path}: ${loss}`, index);
+
+  const before = objectContent(place, current);
+  const after = objectContent(place, proposedBytes);
+  if (before.canonicalHash !== after.canonicalHash) {
+    return refusal(
+      "invalid-intent",
+      `${path}: giving the file its own identity would change more than its identity. Nothing was written`,
+      index,
+    );
+  }
+  const target = objectTarget(place, toUid);
+  if (getEntityRevision(state, target)) {
+    return refusal(
+      "identity-occupied",
+      `${path}: the new identity already has recorded history, so it cannot be given to this file. Nothing was written`,
+    );
+  }
+  if (base !== undefined && base !== 0) {
+    return staleBase(
+      `${path} enters history at revision 0, not ${base}. Nothing was written`,
+      index,
+      base,
+      0,
+    );
+  }
+  return {
+    drafts: [contentDraft(target, 0, currentByteHash, proposedByteHash, after, [path])],
+    entityRevision: 1,
+    enrolment: baselineOf(target, currentByteHash, before),
+    occupancy: occupancyOf(target, path, "create"),
+  };
+}
+
+function entryPlaceOf(path: string, folderToType: FolderMap): ObjectPlace | null {
+  const split = splitRelativePath(path);
+  if (!split || !Object.hasOwn(folderToType, split.folder)) return null;
+  return { kind: "entry", type: folderToType[split.folder]!, id: split.id };
+}
+
+// ---- To the Bin and back -----------------------------------------------------------------------------------
+
+export async function trackLifecycle(
+  plan: LifecyclePlan,
+  index: number,
+  context: FactsContext,
+): Promise<Facts> {
+  const { action, activePath: path, tombstoneUid, objectUid, contentHash } = plan;
+  if (tombstoneUid === null) {
+    return refusal(
+      "tracking-not-available-for-intent",
+      `${path}: this item was trashed by an older version of Tavro, before removals were recorded, so lineage has no tombstone for it to supersede`,
+      index,
+    );
+  }
+  if (!isValidObjectUid(objectUid)) {
+    return refusal(
+      "collaboration-ineligible",
+      `${path}: the object has no valid object_uid, so it cannot be a revision target; identity is never minted by a removal`,
+      index,
+    );
+  }
+  const place = plan.address ?? { kind: "entry" as const, type: plan.entryType, id: plan.entryId };
+  const target = objectTarget(place, objectUid);
+  const found =
+    action === "trash" || action === "delete"
+      ? await liveParent(context, target, place, path, plan.activeBefore, index)
+      : trashedParent(context, target, plan, index);
+  if ("status" in found) return found;
+  const { counter, ...enrolment } = found;
+  const stale = baseRefusal(context, counter, path, index);
+  if (stale) return stale;
+
+  const keptPath = () => tombstonePayloadPath(tombstoneUid, path);
+  const facts = { entityRevision: counter + 1, ...enrolment };
+  if (action === "restore") {
+    const restored = objectContent(place, plan.activeAfterBytes);
+    const draft = contentDraft(target, counter, ABSENT, contentHash, restored, [path, keptPath()]);
+    const occupancy = { ...occupancyOf(target, path, "restore"), tombstoneUid };
+    return { ...facts, drafts: [{ ...draft, type: action }], occupancy };
+  }
+  const draft: OperationDraft = {
+    type: action,
+    target,
+    payload: { payload_class: "tombstone" },
+    parentEntityRevision: counter,
+    beforeByteHash: action === "purge" ? contentHash : plan.activeBefore,
+    afterByteHash: ABSENT,
+    paths: action === "delete" ? [path] : action === "trash" ? [path, keptPath()] : [keptPath()],
+  };
+  return { ...facts, drafts: [draft] };
+}
+
+type Parent = { counter: number; enrolment?: Baseline } | TrackedSaveRefusal;
+
+/** The revision of a file that is about to leave its path. */
+async function liveParent(
+  { root, state }: FactsContext,
+  target: ObjectRef,
+  place: ObjectPlace,
+  path: string,
+  token: ByteToken,
+  index: number,
+): Promise<Parent> {
+  const known = getEntityRevision(state, target);
+  if (known) return changedOutside(known, path, token, index) ?? { counter: known.counter };
+  const text = await textStillAt(root, path, token, index);
+  if (typeof text !== "string") return text;
+  return { counter: 0, enrolment: baselineOf(target, token, objectContent(place, text)) };
+}
+
+function trashedParent(
+  { state }: FactsContext,
+  target: ObjectRef,
+  plan: LifecyclePlan,
+  index: number,
+): Parent {
+  const { action, activePath: path, contentHash } = plan;
+  const known = getEntityRevision(state, target);
+  if (!known) {
+    return refusal(
+      "tracking-not-available-for-intent",
+      `${path}: this removal was not recorded by lineage, so there is no tracked tombstone for a ${action} to supersede`,
+      index,
+    );
+  }
+  if (known.tombstone === "trash" && known.byteHash === contentHash) return { counter: known.counter };
+  return refusal(
+    "external-disk-change",
+    `${path}: the tracked revision is ${known.tombstone ?? "live"} over ${known.byteHash}, not the trashed content this ${action} preserves; nothing was written`,
+    index,
+  );
+}
+
+// ---- Shared ------------------------------------------------------------------------------------------------
+
+/** For a file that is on disk with this token. */
+function changedOutside(
+  known: EntityRevision | null,
+  path: string,
+  token: ByteToken,
+  index: number,
+): TrackedSaveRefusal | null {
+  if (!known || (!known.tombstone && known.byteHash === token)) return null;
+  const what = known.tombstone
+    ? `${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`
+    : `${path}: the bytes on disk are not the bytes its tracked revision describes`;
+  return refusal("external-disk-change", `${what}; nothing was written and nothing re-baselined`, index);
+}
+
+function baseRefusal({ base }: FactsContext, counter: number, path: string, index: number) {
+  if (base === undefined || base === counter) return null;
+  const detail = `${path} is at revision ${counter}, not the revision ${base} this intent was based on. The WHOLE intent is refused and nothing was written`;
+  return staleBase(detail, index, base, counter);
+}
+
+function staleBase(
+  detail: string,
+  index: number,
+  expected: MemberBase,
+  actual: MemberBase,
+): TrackedSaveRefusal {
+  return { ...refusal("revision-stale", detail, index), expected, actual };
+}
+
+async function textStillAt(
+  root: string,
+  path: string,
+  token: ByteToken,
+  index: number,
+): Promise<string | TrackedSaveRefusal> {
+  let text: string | null;
+  try {
+    text = await readEntryFile(root, path);
+  } catch (error) {
+    return refusal("unreadable-target", `${path}: ${messageOf(error)}`, index);
+  }
+  if (text !== null && entryByteHash(text) === token) return text;
+  return refusal(
+    "editor-stale",
+    `${path} changed on disk while this intent was being planned. Nothing was written`,
+    index,
+  );
+}
+
+/** What the family's writer would drop or alter in this file unasked; null when nothing. */
+function lossInSaving(text: string, kind: OneFileObjectKind): string | null {
+  const { roundTrip, domain } = oneFileObjectFamily(kind);
+  const verdict = assessWriterRepresentability(text, kind, roundTrip, domain);
+  return verdict.representable ? null : verdict.detail;
+}
+
+function uidOf(identity: PersistedIdentity): string | null {
+  return identity.state === "present" && isValidObjectUid(identity.value) ? identity.value : null;
+}
+
+function baselineOf(
+  target: RevisionTarget,
+  byteHash: ByteToken,
+  { canonicalHash }: RevisionContent,
+): Baseline {
+  return { target, byteHash, canonicalHash };
+}
+
+function occupancyOf(target: ObjectRef, relativePath: string, operation: OccupancyTarget["operation"]) {
+  return { objectUid: target.object_uid, relativePath, kind: target.object_kind, operation };
+}

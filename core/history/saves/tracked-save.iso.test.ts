@@ -1,0 +1,355 @@
+import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { appendFile, copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { afterEach, expect, test, vi } from "vitest";
+
+import { sha256OfBytes } from "../../disk/file-content-hash.ts";
+import * as records from "../../disk/recovery-records.ts";
+import { restoreFileToCommit } from "../../git/restore.ts";
+import { attestIdentityMigrationLocked } from "../../identity/identity-attestation.ts";
+import { reidentifyByUser } from "../../identity/reidentify.ts";
+import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
+import { recoverTrackedWorldForLoad } from "../../saving/persistence-dispatcher.ts";
+import { upsertVariable } from "../../singletons/variables.ts";
+import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
+import { setTrashChangedListener } from "../../world/bin/trash-announcements.ts";
+import { readWorldActivity } from "../activity/world-activity.ts";
+import { bytesIn, trackedWorld } from "../history-testing.ts";
+import * as journal from "../journal/change-journal.ts";
+import { frameRecord } from "../journal/journal-frames.ts";
+import { compareWithJournal } from "../journal/revision-catch-up.ts";
+import * as revisionState from "../journal/revision-state.ts";
+import type { TrackedCrossFamilyIntent } from "./tracked-save-types.ts";
+import { persistTrackedCrossFamilyIntentLocked } from "./tracked-save.ts";
+import { persistTrackedSingletonLocked, readTrackedSingletonBase } from "./tracked-singleton-save.ts";
+
+afterEach(() => vi.restoreAllMocks());
+
+type World = Awaited<ReturnType<typeof trackedWorld>>;
+const tide = { name: "tide", type: "boolean", scope: "global" };
+const VARIABLES = "_world/variables.yaml";
+
+/** Another program acts once the set is open and the landing has not begun. */
+function onceRecorded(act: () => Promise<unknown>): void {
+  const { appendOperations } = journal;
+  vi.spyOn(journal, "appendOperations").mockImplementationOnce(async (...given) => {
+    await appendOperations(...given);
+    await act();
+  });
+}
+
+async function leaveSetOpen({ save, writing }: World): Promise<void> {
+  vi.spyOn(journal, "commitChangeSet").mockRejectedValueOnce(new Error("the disk is full"));
+  await expect(save(await writing("mill", "New."), await writing("pond", "New."))).rejects.toThrow("full");
+}
+
+async function saveDirectly(
+  world: World,
+  intent: Pick<TrackedCrossFamilyIntent, "members" | "bases"> & Partial<TrackedCrossFamilyIntent>,
+) {
+  const attestation = await attestIdentityMigrationLocked(world.root);
+  return persistTrackedCrossFamilyIntentLocked(
+    world.root,
+    { intent: "Accept", subsystem: "test", ...intent },
+    world.maps,
+    attestation,
+  );
+}
+
+const trashing = async ({ tokenOf }: World, id: string): Promise<CrossFamilyMember> => ({
+  family: "entry-lifecycle",
+  action: "trash",
+  type: "place",
+  id,
+  expected: await tokenOf(`places/${id}.md`),
+  derivation: "authored",
+});
+
+test("a file that another program changed after history met it is not saved over", async () => {
+  const world = await trackedWorld();
+  await world.save(await world.writing("mill", "Ours."));
+  await upsertVariable(world.root, tide);
+  await appendFile(join(world.root, "places/mill.md"), "Theirs.");
+  await rm(join(world.root, VARIABLES));
+  const before = await bytesIn(world.root);
+
+  for (const member of [await world.writing("mill", "Again."), await trashing(world, "mill")]) {
+    expect(await world.save(member)).toMatchObject({
+      status: "lineage-refused",
+      error: expect.stringContaining("re-baselined"),
+    });
+  }
+  await expect(upsertVariable(world.root, tide)).rejects.toThrow("changed outside");
+  expect(await bytesIn(world.root)).toEqual(before);
+});
+
+test.each([
+  ["mill", "editor-stale"],
+  ["ford", "target-exists"],
+])(
+  "a race lost over %s leaves the other program's file, and a world that still saves",
+  async (id, status) => {
+    const world = await trackedWorld();
+    const theirs = `---\nobject_uid: ${randomUUID()}\n---\nTheirs.`;
+    onceRecorded(() => writeFile(join(world.root, `places/${id}.md`), theirs));
+    expect(
+      await world.save(await world.writing("pond", "Ours."), await world.writing(id, "Ours.")),
+    ).toMatchObject({ status });
+    expect(await world.read(`places/${id}.md`)).toBe(theirs);
+    expect(await world.save(await world.writing("pond", "Later."))).toMatchObject({ status: "saved" });
+    expect(await world.states()).toEqual(["abandoned", "committed"]);
+  },
+);
+
+test.each([
+  ["replaced", [tide], ["committed", "abandoned"]],
+  ["made", [], ["abandoned"]],
+])(
+  "a settings file that another program %s at the last moment stays that program's",
+  async (_how, earlier, states) => {
+    const world = await trackedWorld();
+    for (const variable of earlier) await upsertVariable(world.root, variable);
+    onceRecorded(() => writeFile(join(world.root, VARIABLES), "variables: []\n"));
+    await expect(upsertVariable(world.root, { ...tide, name: "moon" })).rejects.toThrow(
+      "Nothing of this save landed",
+    );
+    expect([await world.read(VARIABLES), await world.states()]).toEqual(["variables: []\n", states]);
+  },
+);
+
+test("bytes that match do not make an old revision current", async () => {
+  const world = await trackedWorld();
+  const members = async (body: string) => [await world.writing("mill", body)];
+  expect(await saveDirectly(world, { members: await members("One."), bases: [0] })).toMatchObject({
+    canonicalRevision: 1,
+    members: [{ entityRevision: 1 }],
+  });
+  expect(await saveDirectly(world, { members: await members("Two."), bases: [0] })).toMatchObject({
+    status: "revision-stale",
+    expected: 0,
+    actual: 1,
+  });
+
+  const put = async (text: string, read = readTrackedSingletonBase(world.root, "variables")) => {
+    const found = await read;
+    if (!found.ok) throw new Error(found.detail);
+    const save = { family: "variables", derivation: "authored", intent: "Set", subsystem: "test" } as const;
+    return (
+      await persistTrackedSingletonLocked(world.root, { ...save, base: found.base, prepare: () => text })
+    ).status;
+  };
+  await put("a: 1\n");
+  const early = await readTrackedSingletonBase(world.root, "variables");
+  expect([await put("a: 1\n"), await put("- 1\n"), await put("a: 2\n"), await put("a: 1\n")]).toEqual([
+    "unchanged",
+    "invalid-intent",
+    "saved",
+    "saved",
+  ]);
+  expect(await put("a: 3\n", Promise.resolve(early))).toBe("revision-stale");
+});
+
+test.each<[string, Partial<TrackedCrossFamilyIntent>]>([
+  ["one base revision per member", { bases: [] }],
+  ["no system ChangeSet route", { origin: { kind: "system", writer: "readme:ensure" } }],
+  ["proposal provenance", { proposal: {} as never }],
+])("an intent that history could not describe touches nothing (%s)", async (words, more) => {
+  const world = await trackedWorld();
+  const before = await bytesIn(world.root);
+  const answer = await saveDirectly(world, {
+    members: [await world.writing("mill", "New.")],
+    bases: [0],
+    ...more,
+  });
+  expect(answer).toEqual({ status: "invalid-intent", detail: expect.stringContaining(words) });
+  expect(await bytesIn(world.root)).toEqual(before);
+});
+
+test("a picture is recorded only with its row, and one that it displaces is recorded as deleted first", async () => {
+  const world = await trackedWorld();
+  const path = "images/a.png";
+  const picture = (bytes: Buffer, expected: string, removed: string[] = []) => {
+    const record = {
+      asset_uid: randomUUID(),
+      sha256: sha256OfBytes(bytes),
+      path,
+      kind: "image",
+      imported_at: "",
+    } as const;
+    const copy = {
+      relativePath: path,
+      sourceBytes: bytes,
+      contentHash: record.sha256,
+      size: bytes.length,
+      media: "image",
+    };
+    const changes = [
+      ...removed.map((assetUid) => ({ op: "remove" as const, assetUid, path })),
+      { op: "add" as const, record },
+    ];
+    return {
+      record,
+      copy: { family: "opaque", ...copy, expected, derivation: "authored" } as const,
+      row: async () =>
+        ({
+          family: "asset-manifest",
+          changes,
+          expected: await world.tokenOf("_world/asset-manifest.yaml"),
+          derivation: "generated",
+          causedByIndex: 0,
+        }) as const,
+    };
+  };
+  const one = picture(Buffer.from([0xff, 1]), "absent");
+  expect(await world.save(one.copy)).toMatchObject({ error: expect.stringContaining("no asset identity") });
+  await world.save(one.copy, await one.row());
+  const two = picture(Buffer.from([0xff, 2]), one.record.sha256, [one.record.asset_uid]);
+  await world.save(two.copy, await two.row());
+  expect(await readWorldActivity(world.root)).toMatchObject({
+    rows: [{ action: "Deleted, then added", objects: ["Picture “a.png”"] }, { action: "Added" }],
+  });
+});
+
+test("a file without an identity goes to the Bin without a change set, and the Bin is told", async () => {
+  const world = await trackedWorld();
+  await mkdir(join(world.root, "images"));
+  await writeFile(join(world.root, "images/a.png"), "a");
+  const told = vi.fn<(scope: string) => void>();
+  setTrashChangedListener(told);
+  const scope = { kind: "asset-file", path: "images/a.png" } as const;
+  const expected = (await fileTrashToken(world.root, scope, world.maps.folderToType))!;
+  expect(
+    await world.save({ family: "file-lifecycle", action: "trash", scope, expected, derivation: "authored" }),
+  ).toMatchObject({ status: "saved" });
+  expect([await world.tokenOf(scope.path), await world.states(), told.mock.calls]).toEqual([
+    "absent",
+    [],
+    [["world"]],
+  ]);
+});
+
+test("an entry that is not UTF-8 goes to the Bin without leaving its set open", async () => {
+  const world = await trackedWorld();
+  await appendFile(join(world.root, "places/mill.md"), Buffer.from("caf\xe9", "latin1"));
+  expect(await world.save(await trashing(world, "mill"))).toMatchObject({ status: "saved" });
+});
+
+test("a copied file gets its own identity as a recorded change, and saving goes on", async () => {
+  const world = await trackedWorld();
+  await copyFile(join(world.root, "places/mill.md"), join(world.root, "places/copy.md"));
+  expect(await world.save(await world.writing("pond", "New."))).toMatchObject({ status: "lineage-refused" });
+  const fromUid = /object_uid: "?([0-9a-f-]+)/.exec(await world.read("places/mill.md"))![1];
+  expect(await reidentifyByUser(world.root, { path: "places/copy.md", fromUid }, world.maps)).toMatchObject({
+    route: "tracked",
+  });
+  expect(await world.save(await world.writing("copy", "New."))).toMatchObject({ status: "saved" });
+  expect(await compareWithJournal(world.root, world.worldUid)).toEqual({
+    status: "in-sync",
+    committed_sets: 2,
+  });
+});
+
+test("an earlier version from git comes back as a recorded change", async () => {
+  const world = await trackedWorld();
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=Ann", "-c", "user.email=ann@example.test", ...args], {
+      cwd: world.root,
+      encoding: "utf8",
+    });
+  for (const command of ["init -q", "add places", "commit -qm First"]) git(...command.split(" "));
+  const path = "places/mill.md";
+  const earlier = await world.read(path);
+  await world.save(await world.writing("mill", "Later."));
+  await restoreFileToCommit(world.root, path, git("rev-parse", "HEAD").trim(), await world.tokenOf(path));
+  expect([await world.read(path), await world.states()]).toEqual([earlier, ["committed", "committed"]]);
+});
+
+test("a record that could not be removed is not hidden behind a plain success", async () => {
+  const world = await trackedWorld();
+  vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({
+    status: "saved-cleanup-pending",
+    notice: expect.stringContaining("EBUSY"),
+  });
+});
+
+test("a save whose revision state could not be written has landed, and the next one catches up", async () => {
+  const world = await trackedWorld();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const failNextWrite = () =>
+    onceRecorded(async () =>
+      vi.spyOn(revisionState, "writeUnlocked").mockRejectedValueOnce(new Error("EIO")),
+    );
+  failNextWrite();
+  expect(await world.save(await world.writing("mill", "One."))).toMatchObject({ status: "saved" });
+  failNextWrite();
+  expect(await upsertVariable(world.root, tide)).toMatchObject([tide]);
+  expect(await compareWithJournal(world.root, world.worldUid)).toMatchObject({ status: "behind" });
+  await world.save(await world.writing("mill", "Two."));
+  expect(await compareWithJournal(world.root, world.worldUid)).toEqual({
+    status: "in-sync",
+    committed_sets: 3,
+  });
+});
+
+test("an open set stops every save until the next opening has committed it", async () => {
+  const world = await trackedWorld();
+  await leaveSetOpen(world);
+  expect(await world.save(await world.writing("mill", "More."))).toMatchObject({
+    error: expect.stringContaining("still OPEN"),
+  });
+  await expect(upsertVariable(world.root, tide)).rejects.toThrow("still OPEN");
+  expect(await recoverTrackedWorldForLoad(world.root)).toEqual({ kind: "recovered", detail: "committed" });
+  expect(await world.save(await world.writing("mill", "More."))).toMatchObject({ status: "saved" });
+});
+
+test.each<[string, string, (world: World) => Promise<unknown>]>([
+  [
+    "a file changed by hand",
+    "Nobody can say truthfully",
+    ({ root }) => appendFile(join(root, "places/pond.md"), "!"),
+  ],
+  [
+    "a torn journal",
+    "not healthy",
+    async ({ journalFile }) => writeFile(journalFile, (await readFile(journalFile)).subarray(0, -3)),
+  ],
+  [
+    "another world's journal",
+    "not healthy",
+    ({ journalFile }) =>
+      writeFile(
+        journalFile,
+        frameRecord({ record: "journal-header", format_version: 1, world_uid: randomUUID() }),
+      ),
+  ],
+])("%s under an open set keeps the world closed, and no byte changes", async (_what, words, damage) => {
+  const world = await trackedWorld();
+  // The landing's record stays as well: finishing it would be a change.
+  if (words === "not healthy")
+    vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));
+  await leaveSetOpen(world);
+  await damage(world);
+  const before = await bytesIn(world.root);
+  expect(await recoverTrackedWorldForLoad(world.root)).toEqual({
+    kind: "blocked",
+    detail: expect.stringContaining(words),
+  });
+  expect(await world.save(await world.writing("mill", "More."))).toMatchObject({ ok: false });
+  expect(await bytesIn(world.root)).toEqual(before);
+});
+
+test("a file that is written over between its landing and its proof is not committed", async () => {
+  const world = await trackedWorld();
+  const { clearRecoveryIntent } = records;
+  vi.spyOn(records, "clearRecoveryIntent").mockImplementationOnce(async (...given) => {
+    await clearRecoveryIntent(...given);
+    await appendFile(join(world.root, "places/mill.md"), "Theirs.");
+  });
+  expect(await world.save(await world.writing("mill", "Ours."))).toMatchObject({
+    status: "interrupted-recoverable",
+  });
+  expect(await world.states()).toEqual(["open"]);
+});

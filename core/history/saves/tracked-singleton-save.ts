@@ -1,0 +1,342 @@
+/*
+ * The recorded save of one settings file: one change set with one operation, in the steps of tracked-save.ts. One rename
+ * is whole by itself, so there is no recovery record; the open set is all that a crash leaves to settle.
+ *
+ * The caller holds the world's lock.
+ */
+import type { SingletonFamily } from "../../../common/one-file.ts";
+import { ABSENT, type ByteToken, type IntentDerivation } from "../../../common/persistence.ts";
+import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { CREATE_CLAIMED_CODE, discardStaged, finaliseStagedWrites, stageWrites } from "../../disk/landing.ts";
+import type { StagedWrite } from "../../disk/persistence-types.ts";
+import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
+import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
+import type { SingletonPreparation } from "../../saving/singleton-save.ts";
+import {
+  type Absent,
+  type ChangeSetHeader,
+  mintOperationUid,
+  type ObjectContentOperation,
+  producedByFor,
+} from "../change-set-contract.ts";
+import {
+  abandonChangeSet,
+  commitChangeSet,
+  isTrustedJournal,
+  openSetsOf,
+  provingFramesOnce,
+  readJournal,
+} from "../journal/change-journal.ts";
+import { applyNextCommittedChangeSet, type Baseline } from "../journal/revision-catch-up.ts";
+import { getEntityRevision, type RevisionState } from "../journal/revision-state.ts";
+import { enrol, newHeader, openWithOperations } from "./change-set-steps.ts";
+import { currentHashOf, UNREADABLE } from "./disk-judges.ts";
+import { contentDraft } from "./object-facts.ts";
+import { attestRecordedOperations, claimOf } from "./recorded-operations-check.ts";
+import { type RevisionContent, singletonContent, trackedSingletonTarget } from "./revision-targets.ts";
+import { refusal, type TrackedSaveRefusal } from "./tracked-save-types.ts";
+import { currentTrackedState, worldLineage } from "./tracked-state.ts";
+
+/** Both must still hold: a file that went from A to B and back has its old bytes, but not its old revision. */
+export interface SingletonBase {
+  byteHash: ByteToken;
+  entityRevision: number | Absent;
+}
+
+export interface TrackedSingletonIntent {
+  family: SingletonFamily;
+  base: SingletonBase;
+  prepare: SingletonPreparation;
+  derivation: IntentDerivation;
+  intent: string;
+  subsystem: string;
+}
+
+export type TrackedSingletonResult =
+  | ({
+      status: "saved";
+      changesetUid: string;
+      canonicalRevision: number;
+      relativePath: string;
+    } & SingletonBase)
+  | ({ status: "unchanged"; relativePath: string } & SingletonBase)
+  | { status: "saved-sidecar-lagging"; changesetUid: string; relativePath: string; detail: string }
+  | { status: "interrupted-write"; changesetUid: string; relativePath: string; detail: string }
+  | { status: "automatic-writer-not-routable"; detail: string }
+  /** `cause` is the family's own error, and stays in the core. */
+  | (TrackedSaveRefusal & { cause?: unknown });
+
+// ---- The base ----------------------------------------------------------------------------------------------
+
+export function readTrackedSingletonBase(
+  root: string,
+  family: SingletonFamily,
+): Promise<{ ok: true; bytes: string | null; base: SingletonBase } | ({ ok: false } & TrackedSaveRefusal)> {
+  const refused = (...why: Parameters<typeof refusal>) => ({ ok: false as const, ...refusal(...why) });
+  return provingFramesOnce(root, async () => {
+    const target = trackedSingletonTarget(family);
+    const lineage = await worldLineage(root);
+    if (!lineage.ok) return refused("collaboration-ineligible", lineage.detail);
+    let state: RevisionState;
+    try {
+      const journal = await readJournal(root, lineage.worldUid);
+      if (openSetsOf(journal).length > 0) {
+        return refused(
+          "interrupted-change",
+          "a ChangeSet is still OPEN from an interrupted save; resolve it (recoverInterruptedTrackedSingleton) before reading a base to edit from",
+        );
+      }
+      state = await currentTrackedState(root, lineage.worldUid, journal);
+    } catch (error) {
+      return refused("lineage-unhealthy", messageOf(error));
+    }
+
+    const bytes = await readEntryFileStrictly(root, target.location);
+    const byteHash = bytes === null ? ABSENT : entryByteHash(bytes);
+    const known = getEntityRevision(state, target);
+    if (known && known.byteHash !== byteHash) {
+      return refused(
+        "external-disk-change",
+        `${target.location} is not the bytes its tracked revision ${known.counter} describes; it changed outside the tracked lineage`,
+      );
+    }
+    return {
+      ok: true,
+      bytes,
+      base: { byteHash, entityRevision: bytes === null ? ABSENT : (known?.counter ?? 0) },
+    };
+  });
+}
+
+// ---- The save ----------------------------------------------------------------------------------------------
+
+export function persistTrackedSingletonLocked(
+  root: string,
+  save: TrackedSingletonIntent,
+): Promise<TrackedSingletonResult> {
+  return provingFramesOnce(root, async () => {
+    const inadmissible = inadmissibleSave(save);
+    if (inadmissible) return inadmissible;
+    const state = await settledState(root);
+    if ("status" in state) return state;
+    const change = await planChange(root, save, state);
+    if ("status" in change) return change;
+    const source = { class: "user", subsystem: save.subsystem } as const;
+    return land(root, change, newHeader(state, { intent: save.intent, source }));
+  });
+}
+
+function inadmissibleSave({ derivation, intent, subsystem, family }: TrackedSingletonIntent) {
+  if (derivation === "automatic-system") {
+    return {
+      status: "automatic-writer-not-routable",
+      detail:
+        "an automatic system write has no author, so it has no truthful authored revision. The one automatic writer of these files (the active-calendar read-time self-repair) is governed by WP3: disabled once lineage is active, never recorded here",
+    } as const;
+  }
+  if (derivation !== "authored") {
+    return refusal(
+      "invalid-intent",
+      "`generated` needs `caused_by` to name an EARLIER AUTHORED operation in the SAME ChangeSet (WR-1a); a one-operation set has no such root",
+    );
+  }
+  if (!isFilledText(intent) || !isFilledText(subsystem)) {
+    return refusal("invalid-intent", "every tracked save states its intent and subsystem");
+  }
+  try {
+    trackedSingletonTarget(family);
+    return null;
+  } catch (error) {
+    return refusal("invalid-intent", messageOf(error));
+  }
+}
+
+async function settledState(root: string): Promise<RevisionState | TrackedSaveRefusal> {
+  const lineage = await worldLineage(root);
+  if (!lineage.ok) return refusal("collaboration-ineligible", lineage.detail);
+  const recovery = await unresolvedRecoveryState(root);
+  if (recovery.state !== "none") {
+    return refusal(
+      "recovery-pending",
+      recovery.state === "pending"
+        ? "an earlier save was interrupted and its recovery has not finished; nothing is written over files it may still be changing"
+        : `whether an earlier save was left unfinished cannot be checked (${recovery.detail}), so nothing is written`,
+    );
+  }
+  try {
+    const journal = await readJournal(root, lineage.worldUid);
+    if (!isTrustedJournal(journal)) {
+      return refusal(
+        "lineage-unhealthy",
+        "the change journal has a corrupt tail, an invalid suffix or recorded problems; recovery is an explicit operation, never automatic",
+      );
+    }
+    if (openSetsOf(journal).length > 0) {
+      return refusal(
+        "interrupted-change",
+        "a previous authoring transaction was interrupted and its ChangeSet is still OPEN. Tracked authoring is blocked until it is resolved explicitly (recoverInterruptedTrackedSingleton for a singleton set)",
+      );
+    }
+    return await currentTrackedState(root, lineage.worldUid, journal);
+  } catch (error) {
+    return refusal("lineage-unhealthy", messageOf(error));
+  }
+}
+
+interface Change {
+  relativePath: string;
+  text: string;
+  operation: ObjectContentOperation;
+  /** The file as it is, when history meets it for the first time. */
+  baselines: Baseline[];
+}
+
+/** The file is read once: that one text is compared, prepared from and replaced. */
+async function planChange(
+  root: string,
+  { family, base, prepare }: TrackedSingletonIntent,
+  state: RevisionState,
+): Promise<Change | TrackedSingletonResult> {
+  const target = trackedSingletonTarget(family);
+  const path = target.location;
+  let prior: string | null;
+  try {
+    prior = await readEntryFileStrictly(root, path);
+  } catch (error) {
+    const detail = `${path} could not be read (${messageOf(error)}), so what this save would replace cannot be proved`;
+    return refusal("unreadable-target", detail);
+  }
+  const token = prior === null ? ABSENT : entryByteHash(prior);
+  if (token !== base.byteHash) {
+    return refusal(
+      "editor-stale",
+      `${path} is not the file this save was based on: it changed on disk, or a file expected to be absent exists. Nothing was written and no ChangeSet was opened`,
+    );
+  }
+
+  const known = getEntityRevision(state, target);
+  let before: RevisionContent | null;
+  try {
+    before = prior === null ? null : singletonContent(family, prior);
+  } catch (error) {
+    const detail = `${path}: no truthful revision can be derived from the current bytes: ${messageOf(error)}`;
+    return refusal("unreadable-target", detail);
+  }
+  if (known && known.byteHash !== token) {
+    return refusal(
+      "external-disk-change",
+      before
+        ? `${path}: the bytes on disk are not the bytes its tracked revision describes; the file moved outside the tracked lineage. Nothing was written and the file was NOT re-baselined`
+        : `${path} is tracked at revision ${known.counter} but is gone from disk, so it left the tracked lineage outside Tavro. Nothing was re-created and nothing was journalled`,
+    );
+  }
+  const parent = before ? (known?.counter ?? 0) : ABSENT;
+  if (parent !== base.entityRevision) {
+    const detail = `${path} is at revision ${parent}, not the revision ${base.entityRevision} this save was based on. Matching bytes do not make an old base current. Nothing was written and no ChangeSet was opened`;
+    return { ...refusal("revision-stale", detail), expected: base.entityRevision, actual: parent };
+  }
+
+  let text: string | null;
+  try {
+    text = await prepare(prior);
+  } catch (cause) {
+    return { ...refusal("unpreparable", `${path}: ${messageOf(cause)}. Nothing was written`), cause };
+  }
+  if (text === null || text === prior) return { status: "unchanged", relativePath: path, ...base };
+  let after: RevisionContent;
+  try {
+    after = singletonContent(family, text);
+  } catch (error) {
+    const detail = `${path}: the prepared bytes are not a lossless ${family} record: ${messageOf(error)}`;
+    return refusal("invalid-intent", detail);
+  }
+  return {
+    relativePath: path,
+    text,
+    operation: {
+      operation_uid: mintOperationUid(),
+      derivation: "authored",
+      produced_by: producedByFor("authored", "user"),
+      ...contentDraft(target, parent, token, entryByteHash(text), after, [path]),
+    },
+    baselines: before && !known ? [{ target, byteHash: token, canonicalHash: before.canonicalHash }] : [],
+  };
+}
+
+async function land(root: string, change: Change, header: ChangeSetHeader): Promise<TrackedSingletonResult> {
+  const { relativePath, text, operation, baselines } = change;
+  const { world_uid: worldUid, changeset_uid: changesetUid } = header;
+  const { parentEntityRevision: parent, afterByteHash: byteHash } = operation;
+
+  const notEnrolled = await enrol(root, worldUid, baselines);
+  if (notEnrolled) return refusal("lineage-unhealthy", `${relativePath}: ${notEnrolled.problem}`);
+  let staged: StagedWrite[];
+  try {
+    staged = await stageWrites(root, [{ relativePath, bytes: text, exclusiveCreate: parent === ABSENT }]);
+  } catch (error) {
+    const detail = `${relativePath}: ${messageOf(error)}. No file was replaced and no ChangeSet was opened`;
+    return refusal("write-failed", detail);
+  }
+  const stopped =
+    (await openWithOperations(root, header, [operation])) ?? (await publish(root, change, header, staged));
+  if (stopped) {
+    await discardStaged(staged);
+    return stopped;
+  }
+
+  if ((await attestRecordedOperations(root, [claimOf(operation)])).status !== "attested") {
+    const detail = `${relativePath}: the landed bytes are not the recorded after-bytes; the set stays OPEN rather than committing a false record`;
+    return { status: "interrupted-write", changesetUid, relativePath, detail };
+  }
+  await commitChangeSet(root, worldUid, changesetUid);
+  try {
+    const { canonicalRevision } = await applyNextCommittedChangeSet(root, worldUid, changesetUid);
+    const entityRevision = parent === ABSENT ? 1 : parent + 1;
+    return { status: "saved", changesetUid, canonicalRevision, relativePath, entityRevision, byteHash };
+  } catch (error) {
+    const detail = `the set is committed and the bytes are on disk, but the revision sidecar could not be advanced: ${messageOf(error)}`;
+    return { status: "saved-sidecar-lagging", changesetUid, relativePath, detail };
+  }
+}
+
+/** Null once the file is replaced. The set is abandoned only when nothing of this save can be on disk. */
+async function publish(
+  root: string,
+  { relativePath, operation }: Change,
+  { world_uid: worldUid, changeset_uid: changesetUid }: ChangeSetHeader,
+  staged: StagedWrite[],
+): Promise<TrackedSingletonResult | null> {
+  const { type, beforeByteHash, afterByteHash } = operation;
+  const abandon = (reason: string) => abandonChangeSet(root, worldUid, changesetUid, reason);
+
+  // Several flushes lie between the reading and here, and unlike a create a rename cannot notice another writer.
+  if (type === "update" && (await currentHashOf(root, relativePath)) !== beforeByteHash) {
+    await abandon("the file changed before this update could publish; nothing of this save landed");
+    const detail = `${relativePath} changed on disk while this change was being prepared. Nothing of this save landed and the ChangeSet was abandoned`;
+    return refusal("editor-stale", detail);
+  }
+  const watched =
+    type === "update" ? staged.map((file) => ({ ...file, replaceExpected: beforeByteHash })) : staged;
+  const published = await finaliseStagedWrites(watched);
+  if (published.notice) console.warn(`[devadidov] ${published.notice}`);
+  if (published.ok) return null;
+
+  const why = messageOf(published.error);
+  const found = await currentHashOf(root, relativePath);
+  const isLostRace = type === "create" && published.error.code === CREATE_CLAIMED_CODE;
+  if (isLostRace && found !== afterByteHash && found !== UNREADABLE) {
+    await abandon(
+      "the target was created by something else before this create could publish; nothing of this save landed",
+    );
+    const detail = `${relativePath} appeared before this create could publish. Nothing of this save landed and the ChangeSet was abandoned`;
+    return refusal("target-exists", detail);
+  }
+  if (found === beforeByteHash) {
+    await abandon(`the replacement failed before publishing (${why}); the file is attested unchanged`);
+    const detail = `${relativePath}: ${why}. The file is attested unchanged and the ChangeSet was abandoned; lineage did not advance`;
+    return refusal("write-failed", detail);
+  }
+  const detail = `${why}. The ChangeSet remains OPEN; recoverInterruptedTrackedSingleton resolves it from what disk holds`;
+  return { status: "interrupted-write", changesetUid, relativePath, detail };
+}

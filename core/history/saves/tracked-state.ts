@@ -1,0 +1,33 @@
+// What every recorded save starts from: whose history this is, and the revision state caught up with its journal.
+// The caller holds the world's lock.
+
+import { loadManifest } from "../../world/world-manifest.ts";
+import { type JournalReadResult, readJournal } from "../journal/change-journal.ts";
+import { catchUpFromJournal } from "../journal/revision-catch-up.ts";
+import { freshState, readRevisionState, type RevisionState } from "../journal/revision-state.ts";
+
+/** The world's own identity names its history; no caller does. */
+export async function worldLineage(
+  root: string,
+): Promise<{ ok: true; worldUid: string } | { ok: false; detail: string }> {
+  const load = await loadManifest(root);
+  if (load.state === "valid") return { ok: true, worldUid: load.manifest.world_uid };
+  const detail =
+    load.state === "absent"
+      ? "this world has no manifest, so it has no lineage namespace. Ordinary saves are unaffected, but tracked authoring cannot begin here"
+      : `the world manifest cannot be trusted (${load.state}), so its lineage cannot be named`;
+  return { ok: false, detail };
+}
+
+/** Writes nothing in a world without history: the state's file alone would make it one that has. */
+export async function currentTrackedState(
+  root: string,
+  worldUid: string,
+  justRead?: JournalReadResult,
+): Promise<RevisionState> {
+  const journal = justRead ?? (await readJournal(root, worldUid));
+  if (journal.format_version === null && (await readRevisionState(root, worldUid)) === null) {
+    return freshState(worldUid);
+  }
+  return (await catchUpFromJournal(root, worldUid)).state;
+}

@@ -1,0 +1,46 @@
+// The copy that a migration makes of every file before it changes one. Each copy is read back and compared byte for byte:
+// a backup that is silently short is worse than none, because it is trusted.
+
+import { mkdir, readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+
+import { messageOf } from "../../common/unknown-values.ts";
+import { isSomethingAt } from "../base/file-presence.ts";
+import { inPortions } from "../base/in-portions.ts";
+import { syncDirectory, writeFlushed } from "../disk/recovery-records.ts";
+
+/** A time as it can stand in a file name. */
+export function stampOf(time: Date): string {
+  return time.toISOString().replaceAll(/[:.]/g, "-");
+}
+
+/** Into a new folder at the world's root. What a failure leaves of it stays there. */
+export async function createVerifiedBackup(
+  root: string,
+  folderName: string,
+  paths: readonly string[],
+): Promise<{ ok: true; backupPath: string } | { ok: false; message: string }> {
+  const backupPath = join(root, folderName);
+  try {
+    if (await isSomethingAt(backupPath)) {
+      return { ok: false, message: `backup folder already exists: ${backupPath}` };
+    }
+    await mkdir(backupPath);
+    const areExact = await inPortions(paths, (path) => copyExactly(join(root, path), join(backupPath, path)));
+    const wrong = paths.find((_, index) => !areExact[index]);
+    if (wrong !== undefined) return { ok: false, message: `backup verification failed for ${wrong}` };
+    // The copies' names must outlast a power cut as well as their contents.
+    const folders = new Set([...paths.map((path) => dirname(join(backupPath, path))), backupPath, root]);
+    for (const folder of folders) await syncDirectory(folder);
+    return { ok: true, backupPath };
+  } catch (error) {
+    return { ok: false, message: `backup failed: ${messageOf(error)}` };
+  }
+}
+
+async function copyExactly(from: string, to: string): Promise<boolean> {
+  await mkdir(dirname(to), { recursive: true });
+  await writeFlushed(to, await readFile(from));
+  const [original, copy] = await Promise.all([readFile(from), readFile(to)]);
+  return copy.equals(original);
+}

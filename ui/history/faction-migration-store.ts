@@ -1,0 +1,56 @@
+import { create } from "zustand";
+
+import type {
+  FactionMigrationPreflight,
+  FactionMigrationRunResult,
+} from "../../common/history/faction-migration.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { messageOf } from "../store/world-data.ts";
+import { resetWithWorld } from "../store/world-reset.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+
+export type FactionReview =
+  | { step: "reading" }
+  | { step: "preview" | "running"; preview: FactionMigrationPreflight }
+  | { step: "result"; result: FactionMigrationRunResult }
+  | { step: "failed"; message: string };
+
+/** Outlives its screen, so that a run which the person walks away from is still there when they come back. */
+export const useFactionReview = create<FactionReview>()(() => ({ step: "reading" }));
+
+/** Only the newest request may show its answer. */
+let newest = 0;
+resetWithWorld(() => void show({ step: "reading" }));
+
+function show(review: FactionReview): () => boolean {
+  const request = ++newest;
+  useFactionReview.setState(review, true);
+  return () => request === newest;
+}
+
+/** Writes nothing. */
+export async function previewFactionMigration(): Promise<void> {
+  if (useFactionReview.getState().step === "running") return;
+  const isCurrent = show({ step: "reading" });
+  try {
+    const preview = await bridge().factionOrganisationMigrationPreflight();
+    if (isCurrent()) show({ step: "preview", preview });
+  } catch (error) {
+    if (isCurrent())
+      show({ step: "failed", message: `Tavro could not look at the factions. ${messageOf(error)}` });
+  }
+}
+
+export async function runFactionMigration(): Promise<void> {
+  const review = useFactionReview.getState();
+  if (review.step !== "preview") return;
+  const isCurrent = show({ ...review, step: "running" });
+  try {
+    const result = await bridge().factionOrganisationMigrationRun(review.preview.files);
+    // From the backup on, files may have changed under the rows that the page holds.
+    if (result.backupPath && isCurrent()) await useDoverodizStore.getState().reload();
+    if (isCurrent()) show({ step: "result", result });
+  } catch (error) {
+    if (isCurrent()) show({ step: "failed", message: `The update did not finish. ${messageOf(error)}` });
+  }
+}

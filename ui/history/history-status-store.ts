@@ -1,0 +1,10 @@
+import type { HistoryStatus } from "../../common/world.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { createWorldData } from "../store/world-data.ts";
+
+/** Whether the open world keeps a revision history. */
+export const useHistoryStatusStore = createWorldData<{ history: HistoryStatus | null }, object>({
+  empty: { history: null },
+  read: async () => ({ history: await bridge().worldHistoryStatus() }),
+  actions: () => ({}),
+});

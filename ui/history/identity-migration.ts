@@ -1,0 +1,37 @@
+/** The two steps of giving a world's objects their identities. What they find is kept in the world's identity store. */
+import { bridge } from "../bridge/devadidov.ts";
+import { messageOf } from "../store/world-data.ts";
+import { useWorldManifestStore } from "../store/world-identity-store.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+
+const store = useWorldManifestStore;
+type Shown = Partial<ReturnType<typeof store.getState>>;
+
+export function checkObjectIdentities(): Promise<void> {
+  return step(async () => {
+    const [preflight, { collisions }] = await Promise.all([
+      bridge().entryIdentityPreflight(),
+      bridge().objectIdentityDuplicates(),
+    ]);
+    return { preflight, collisions, migration: null };
+  });
+}
+
+/** Runs exactly the plan that is shown. */
+export function giveObjectIdentities(approvedPlan: string): Promise<void> {
+  return step(async (isSameWorld) => {
+    const migration = await bridge().entryIdentityMigrate(approvedPlan);
+    // The files have changed under every row that the page holds.
+    if (migration.backupPath && isSameWorld()) await useDoverodizStore.getState().reload();
+    return { preflight: null, migration };
+  });
+}
+
+async function step(work: (isSameWorld: () => boolean) => Promise<Shown>): Promise<void> {
+  const { busy, resolvedPath } = store.getState();
+  if (busy) return;
+  const isSameWorld = () => store.getState().resolvedPath === resolvedPath;
+  store.setState({ busy: true, error: null });
+  const shown = await work(isSameWorld).catch((error: unknown) => ({ error: messageOf(error) }));
+  if (isSameWorld()) store.setState({ ...shown, busy: false });
+}

@@ -1,0 +1,143 @@
+import { useEffect, useState } from "react";
+
+import type { ActivationRefusal } from "../../common/history/history.ts";
+import { useBinStore } from "../store/bin-store.ts";
+import { counted } from "../store/rules/display-words.ts";
+import { useLoaded } from "../store/world-data.ts";
+import { manifestOf, useWorldManifestStore } from "../store/world-identity-store.ts";
+import { useHasLegacyMembers } from "../views/trees/migration-offer.tsx";
+import { Button } from "../widgets/button.tsx";
+import { LinkButton } from "../widgets/link-button.tsx";
+import { FACTION_MIGRATION_ROUTE } from "../widgets/routes.ts";
+import { SettingRow } from "../widgets/setting-row.tsx";
+import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import { useAttempt } from "../widgets/use-attempt.ts";
+import { useHistoryStatusStore } from "./history-status-store.ts";
+import { hasObjectIdentities } from "./identity-words.ts";
+import { ACTIVITY_ROUTE } from "./screens.ts";
+import {
+  askToTurnHistoryOn,
+  FACTIONS_FIRST,
+  historyRefusalSentence,
+  IDENTITIES_FIRST,
+  obstaclesOf,
+} from "./turn-on-history.ts";
+
+/** The record of every change, which working together needs. It is another thing than the world's versions in git. */
+export function RevisionHistorySection() {
+  useLoaded(useHistoryStatusStore);
+  const { history, error } = useHistoryStatusStore();
+  return (
+    <section className="settings__part" data-testid="revision-history">
+      <h2 className="hvk-heading">World history</h2>
+      <p className="hvk-note">
+        Records who changed what, and when, with every save. Working on a world together needs it.
+      </p>
+      {history?.state === "off" && <TurnOn />}
+      {history?.state === "on" && (
+        <SettingRow
+          title="World history is on"
+          note={history.activatedAt && `Since ${dayOf(history.activatedAt)}.`}
+        >
+          <LinkButton icon="activity" href={`#${ACTIVITY_ROUTE}`}>
+            See the activity
+          </LinkButton>
+        </SettingRow>
+      )}
+      {history?.state === "interrupted" && (
+        <SeverityNotice severity="danger">
+          Turning on world history was interrupted for this world. Reopen the world so Tavro can tidy it up,
+          then try again.
+        </SeverityNotice>
+      )}
+      {(history?.state === "unavailable" || error) && (
+        <SeverityNotice severity="danger">
+          <p>Tavro could not confirm this world’s history.</p>
+          <p>{history?.state === "unavailable" ? history.detail : error}</p>
+        </SeverityNotice>
+      )}
+    </section>
+  );
+}
+
+function TurnOn() {
+  const resolution = useWorldManifestStore((state) => state.resolution);
+  const hasLegacyMembers = useHasLegacyMembers();
+  const binned = useBinStore(({ items }) => items.filter(({ scope }) => scope === "world").length);
+  useEffect(() => void useBinStore.getState().refresh(), []);
+  const { isBusy, problem, attempt } = useAttempt();
+  // It speaks of the world as it was then, so it goes when the world is read again.
+  const [refused, setRefused] = useState<{ answer: ActivationRefusal; at: typeof resolution } | null>(null);
+  const refusal = refused?.at === resolution ? refused.answer : null;
+
+  const manifest = manifestOf(resolution);
+  const known = [
+    ...(resolution && !manifest ? ["This world needs an identity. See World identity, above."] : []),
+    ...(manifest && !hasObjectIdentities(manifest) ? [IDENTITIES_FIRST] : []),
+    ...(hasLegacyMembers ? [FACTIONS_FIRST] : []),
+  ];
+  const obstacles = refusal?.requirements ? obstaclesOf(refusal.requirements) : known;
+
+  const turnOn = () =>
+    attempt(async () => {
+      const answer = await askToTurnHistoryOn({
+        why: "With history on, change this world in Tavro only: Tavro will not save over a file that another program has changed, nor at all while a file that was added by hand has no identity.",
+        okLabel: "Turn on history",
+      });
+      if (answer) setRefused(answer.status === "refused" ? { answer, at: resolution } : null);
+    }, "Tavro could not turn on world history.");
+
+  return (
+    <>
+      <SettingRow title="World history is off" note="Once it is on, it cannot be turned off again.">
+        <Button
+          busy={isBusy}
+          disabled={known.length > 0}
+          onClick={() => void turnOn()}
+          data-testid="revision-history-turn-on"
+        >
+          Turn on world history…
+        </Button>
+      </SettingRow>
+      {(problem ?? refusal) && (
+        <SeverityNotice severity="danger" live data-testid="revision-history-refusal">
+          {problem ?? (refusal && historyRefusalSentence(refusal))}
+        </SeverityNotice>
+      )}
+      {obstacles.map((sentence) => (
+        <SeverityNotice
+          key={sentence}
+          severity="info"
+          data-testid="revision-history-obstacle"
+          actions={
+            sentence === FACTIONS_FIRST && (
+              <LinkButton size="small" href={`#${FACTION_MIGRATION_ROUTE}`}>
+                Review the update
+              </LinkButton>
+            )
+          }
+        >
+          {sentence}
+        </SeverityNotice>
+      ))}
+      {binned > 0 && (
+        <SeverityNotice
+          severity="warn"
+          actions={
+            <LinkButton size="small" href="#/trash">
+              Open the Bin
+            </LinkButton>
+          }
+        >
+          The Bin holds {counted(binned, "item")} of this world. Restore or delete them first: an entry that
+          went there before history began has to stay there.
+        </SeverityNotice>
+      )}
+    </>
+  );
+}
+
+function dayOf(instant: string): string {
+  const time = new Date(instant);
+  return Number.isNaN(time.getTime()) ? instant : time.toLocaleDateString("en-GB", { dateStyle: "long" });
+}
