@@ -1,0 +1,168 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { expect, test } from "vitest";
+
+import type { PackUpdatePreview } from "../../common/packs/update.ts";
+import { turnHistoryOn } from "../../test/history-on.ts";
+import {
+  buildPack,
+  packEdge,
+  packEntry,
+  packKey,
+  putInCache,
+  TEST_PACK,
+} from "../../test/packs/build-pack.ts";
+import { startWindowlessCore } from "../../test/windowless-core.ts";
+import { worldOnDisk } from "../../test/world-on-disk.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
+import { SUPPORT_FILES } from "../packs/pack-testing.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+
+const first = {
+  ...SUPPORT_FILES,
+  "characters/ada.md": packEntry("ada", "One", { images: [{ path: "images/ada.png" }] }),
+  "characters/bo.md": packEntry("bo", "One"),
+  "boats/punt.md": packEntry("punt", "", { images: ["images/punt.png"] }),
+  "relationships/e1.yaml": packEdge("e1", "ada", "punt", "ferries"),
+  "images/ada.png": "Ada",
+  "images/punt.png": "A punt",
+};
+const second = {
+  ...first,
+  "characters/bo.md": packEntry("bo", "Two"),
+  "characters/cy.md": packEntry("cy"),
+  "images/ada.png": "Ada, older",
+};
+
+function planOf(preview: PackUpdatePreview) {
+  if (preview.kind !== "plan") throw new Error(JSON.stringify(preview));
+  return preview.plan;
+}
+
+test.each(["an ordinary world", "a world with a history"])(
+  "the life of a pack in %s, offline",
+  async (kind) => {
+    await using home = await worldOnDisk({
+      "_schemas/boat.yaml": SUPPORT_FILES["_schemas/boat.yaml"],
+    });
+    await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(first));
+    await putInCache(home.dataFolder, TEST_PACK, "2.0.0", await buildPack(second, { pack_version: "2.0.0" }));
+    await using core = await startWindowlessCore(home);
+    const { bridge } = core;
+    await bridge.oneFileListWithTokens("schema");
+    if (kind === "a world with a history") await turnHistoryOn(bridge);
+
+    const installed = await bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all", {
+      makeCalendarActive: true,
+    });
+    expect(installed).toEqual(expect.objectContaining({ kind: "installed" }));
+    expect(await bridge.marketplacePackInfo(TEST_PACK)).toMatchObject({
+      title: "River Folk",
+      entry_count: 3,
+    });
+    expect(await bridge.worldBuilderPackQuestions()).toMatchObject([{ status: "ready" }]);
+
+    const text = await home.read("characters/bo.md");
+    const edit = { type: "character", id: "bo", frontmatter: parseMarkdownUncached(text).data, body: "Mine" };
+    const members = [{ ...edit, expectedByteHash: entryByteHash(text), derivation: "authored" as const }];
+    expect(await bridge.saveEntryIntent({ intent: "Edit", subsystem: "test", members })).toMatchObject({
+      ok: true,
+    });
+
+    const images = { "ada.png": "take-update" } as const;
+    const update = planOf(await bridge.marketplacePreviewPackUpdate(TEST_PACK, "2.0.0"));
+    const answers = { entries: { [packKey("bo")]: "keep-mine" as const }, images };
+    expect(await bridge.marketplaceApplyPackUpdate(update, answers)).toMatchObject({ kind: "updated" });
+    expect(await home.read("images/_packs/river-folk/ada.png")).toBe("Ada, older");
+
+    const rollback = planOf(await bridge.marketplacePreviewPackRollback(TEST_PACK));
+    expect(await bridge.marketplaceApplyPackUpdate(rollback, answers)).toMatchObject({ kind: "updated" });
+    expect(await bridge.marketplaceInstalledPacks()).toMatchObject([{ installed_version: "1.0.0" }]);
+    await expect(home.read("characters/cy.md")).rejects.toThrow("ENOENT");
+
+    const removed = await bridge.marketplaceUninstallPack(TEST_PACK);
+    expect(removed).toMatchObject({
+      kind: "uninstalled",
+      plan: { kept: [{ entry_id: "bo" }], images: { length: 2 } },
+    });
+    const item = (await bridge.listTrash()).find(({ label }) => label === "Uninstalled pack: River Folk")!;
+    expect(await bridge.restoreTrashItem(item.id, "world", item.token)).toMatchObject({ ok: true });
+    expect(await home.read("images/_packs/river-folk/ada.png")).toBe("Ada");
+    expect(await home.read("relationships/e1.yaml")).toContain("ferries");
+    expect(await home.read("characters/bo.md")).toMatch(/Mine$/);
+
+    const file = join(home.folder, "hill.halvekpack");
+    await writeFile(file, await buildPack({ "characters/di.md": packEntry("di") }, { pack_id: "hill-folk" }));
+    core.choose(file);
+    expect(await bridge.packImportPickArchive()).toBe(file);
+    expect(await bridge.packImportCommit(file, "skip-all")).toMatchObject({ ok: true });
+  },
+);
+
+test("a world with a history says plainly why it cannot take a pack's new entry type", async () => {
+  await using home = await worldOnDisk({});
+  await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(first));
+  await using core = await startWindowlessCore(home);
+  await turnHistoryOn(core.bridge);
+  expect(await core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all")).toMatchObject({
+    kind: "install-failed",
+    message: expect.stringContaining(
+      "this pack brings its own (The boat). Nothing from this pack was written",
+    ),
+  });
+});
+
+test("an entry with a new file name is still its pack's", async () => {
+  await using home = await worldOnDisk({});
+  await putInCache(
+    home.dataFolder,
+    TEST_PACK,
+    "1.0.0",
+    await buildPack({ "characters/bo.md": packEntry("bo") }),
+  );
+  await using core = await startWindowlessCore(home);
+  const { bridge } = core;
+  await bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
+
+  const text = await home.read("characters/bo.md");
+  const renamed = { type: "character", fromId: "bo", toId: "bob", body: "", expected: entryByteHash(text) };
+  const frontmatter = { ...parseMarkdownUncached(text).data, id: "bob" };
+  const action = {
+    family: "installed-packs",
+    renameEntry: { type: "character", from: "bo", to: "bob" },
+  } as const;
+  const { token } = await bridge.singletonsListWithToken("installed-packs");
+  await bridge.crossFamilySaveIntent({
+    intent: "Rename",
+    subsystem: "entry:rename",
+    members: [
+      { family: "entry-rename", ...renamed, frontmatter, derivation: "authored" },
+      { family: "singleton", action, expected: token, derivation: "generated", causedByIndex: 0 },
+    ],
+  });
+  expect(await bridge.marketplaceUninstallPack(TEST_PACK, true)).toMatchObject({
+    plan: { remove: [{ entry_id: "bob" }] },
+  });
+});
+
+test("a malformed request is told so before a missing world is", async () => {
+  await using home = await worldOnDisk({});
+  const dataFolder = join(home.folder, "without a world");
+  await mkdir(dataFolder);
+  await using core = await startWindowlessCore({ dataFolder });
+  const { bridge } = core;
+  const malformed = [
+    bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "keep-both" as never),
+    bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all", { more: 1 } as never),
+    bridge.marketplaceUninstallPack(TEST_PACK, "true" as never),
+    bridge.marketplaceApplyPackUpdate({} as never, { entries: null, images: {} } as never),
+    bridge.marketplaceDownloadPack("../beside", "1.0.0"),
+  ];
+  for (const answer of await Promise.all(malformed)) expect(answer).toEqual({ kind: "invalid-request" });
+  expect(await bridge.marketplacePreviewPackUpdate(TEST_PACK, "2.0.0")).toEqual({
+    kind: "world-unavailable",
+  });
+  expect(await bridge.marketplaceInstalledPacks()).toEqual([]);
+  expect(await bridge.packImportPickArchive()).toBeNull();
+});

@@ -1,0 +1,47 @@
+/**
+ * Where a pack's pictures land. Each pack has a folder of its own, so that two packs never meet. Entries keep the path
+ * from the archive and find the picture by its `asset_uid`; a picture that is reached without one cannot move.
+ */
+import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { type ArchiveEntry, PICTURES_PREFIX } from "./archive.ts";
+
+export const PACK_IMAGES_DIR = "images/_packs";
+
+/** A picture's path in the archive without the leading `images/`. */
+export function pictureName(archivePath: string): string {
+  return archivePath.startsWith(PICTURES_PREFIX) ? archivePath.slice(PICTURES_PREFIX.length) : archivePath;
+}
+
+export function namespacedPackImagePath(packId: string, archivePath: string): string {
+  return `${PACK_IMAGES_DIR}/${packId}/${pictureName(archivePath)}`;
+}
+
+/** The pictures that some entry reaches by their path alone. */
+export function archivePathPinnedImages(
+  entries: readonly Pick<ArchiveEntry, "type_folder" | "frontmatter">[],
+): Set<string> {
+  const pinned = new Set<string>();
+  for (const { type_folder, frontmatter } of entries) {
+    const { file_path: direct, images } = frontmatter;
+    const besideItsType = (file: string) => `${PICTURES_PREFIX}${type_folder}/${file}`;
+    if (isText(direct)) pinned.add(direct);
+    for (const image of Array.isArray(images) ? images : []) {
+      if (isText(image)) pinned.add(image.includes("/") ? image : besideItsType(image));
+      else if (isMapping(image) && !isFilledText(image["path"]) && isText(image["filename"])) {
+        pinned.add(besideItsType(image["filename"]));
+      }
+    }
+  }
+  return pinned;
+}
+
+/** Without a usable asset manifest no picture can be found by its uid, so all keep their paths. */
+export function newPackImageWorldPath(
+  packId: string,
+  archivePath: string,
+  { manifestUsable, pinned }: { manifestUsable: boolean; pinned: ReadonlySet<string> },
+): string {
+  return manifestUsable && !pinned.has(archivePath)
+    ? namespacedPackImagePath(packId, archivePath)
+    : archivePath;
+}

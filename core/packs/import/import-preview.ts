@@ -1,0 +1,65 @@
+/** What an archive would meet in a world. It takes no lock and writes nothing, not even the world's first entry types. */
+import type { ArchiveRefusal, PackImportPreview } from "../../../common/packs/import.ts";
+import { type PackValidationResult, validatePackManifest } from "../../../common/packs/manifest-validator.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import { hasText } from "../../../common/unknown-values.ts";
+import { planSchemaMigration } from "../../schemas/schema-migration.ts";
+import { loadArchive, type LoadedArchive } from "../format/archive.ts";
+import { checkPackGameSystem } from "../format/world-system.ts";
+import { planPackSupport } from "../landing/incoming-support.ts";
+import { classifyArchive } from "./classification.ts";
+
+/** The entry types that the world will have by the time anything lands in it. */
+export async function plannedSchemas(root: string): Promise<Schema[]> {
+  return (await planSchemaMigration(root)).schemas;
+}
+
+export async function previewPackImport(
+  root: string,
+  archivePath: string,
+): Promise<PackImportPreview | ArchiveRefusal> {
+  const archive = await loadArchive(archivePath, await plannedSchemas(root), root);
+  return archive.ok ? previewArchive(root, archive) : archive;
+}
+
+export async function previewArchive(root: string, archive: LoadedArchive): Promise<PackImportPreview> {
+  return {
+    ok: true,
+    manifest: archive.manifest,
+    validation: validateForImport(archive),
+    conflicts: (await classifyArchive(root, archive)).map(
+      ({
+        conflict,
+        incoming: {
+          frontmatter: { name },
+        },
+      }) => ({ ...conflict, ...(hasText(name) && { name }) }),
+    ),
+    image_count: archive.image_paths.length,
+    game_system: await checkPackGameSystem(root, archive.manifest),
+    support: await planPackSupport(root, archive),
+  };
+}
+
+/** Only the manifest is judged; the rules about entries are for the pack's author. */
+export function validateForImport({ manifest, folders, support }: LoadedArchive): PackValidationResult {
+  const types = [
+    ...Object.keys(folders.typeToFolder),
+    ...(support?.schemas.map(({ value }) => value.id) ?? []),
+  ];
+  // Compared with no entries, every count would look stale.
+  const { entry_count: _count, ...judged } = manifest;
+  const { errors, warnings } = validatePackManifest(judged, {
+    marker: null,
+    entries: [],
+    schemas: types.map((id) => ({ id })),
+    sourceLibrary: [],
+  });
+  const licence = errors.find(({ rule }) => rule === "manifest-pack-license-unknown");
+  if (!licence) return { errors, warnings };
+  const message = "This pack's license is declared as unknown; verify with the pack author before use.";
+  return {
+    errors: errors.filter((error) => error !== licence),
+    warnings: [...warnings, { ...licence, severity: "warning", message }],
+  };
+}

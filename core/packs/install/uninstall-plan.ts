@@ -1,0 +1,166 @@
+/**
+ * What may leave a world with a pack: only what is provably the pack's own and untouched. Whatever the person changed,
+ * still uses, or nobody can judge, stays. Without the pack's download nothing is known of its pictures and relationships.
+ */
+import { posix, sep } from "node:path";
+
+import type { AssetRecord } from "../../../common/assets.ts";
+import {
+  type InstalledPackRecord,
+  type PackUninstallPlan,
+  type PictureKeptReason,
+  trackedEntriesOf,
+} from "../../../common/packs/installed.ts";
+import { trimmed } from "../../../common/packs/manifest.ts";
+import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { yamlCompat } from "../../../common/yaml.ts";
+import { inPortions } from "../../base/in-portions.ts";
+import { giveWay } from "../../base/quick-work.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { listMarkdownFiles } from "../../disk/markdown-files.ts";
+import { readEntryFiles, readEntryFileStrictly } from "../../disk/world-file-access.ts";
+import { loadAssetManifest } from "../../formats/asset-manifest.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
+import type { SchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
+import { isEdgeFile, type OpenedArchive, PICTURES_PREFIX } from "../format/archive.ts";
+import { pictureFile, recordsOfPack } from "../landing/incoming-pictures.ts";
+import { isInSafetyCopy } from "../landing/safety-copies.ts";
+import { readLocalEntry } from "./tracked-entries.ts";
+
+export async function planUninstall(
+  root: string,
+  record: InstalledPackRecord,
+  archive: OpenedArchive | null,
+  { folderToType, typeToFolder }: SchemaFolderMaps,
+): Promise<PackUninstallPlan> {
+  const plan: PackUninstallPlan = {
+    pack_uid: record.pack_uid,
+    installed_version: record.installed_version,
+    remove: [],
+    kept: [],
+    already_gone: 0,
+    relationships: [],
+    images: [],
+    images_kept: [],
+    tokens: {},
+    untracked_entries_possible: !record.update_lineage_supported,
+  };
+  const rows = trackedEntriesOf(record);
+  const found = await inPortions(rows, async (row) => ({
+    row,
+    local: await readLocalEntry(root, typeToFolder, row),
+  }));
+  for (const { row, local } of found) {
+    const entry = { entry_type: row.entry_type, entry_id: row.entry_id, relative_path: local.relativePath };
+    if (local.state === "absent") plan.already_gone += 1;
+    else if (local.state === "unreadable") plan.kept.push({ ...entry, reason: "unreadable" });
+    else if (local.identity !== row.object_uid) plan.kept.push({ ...entry, reason: "not-the-pack-object" });
+    else if (local.contentHash !== row.baseline) plan.kept.push({ ...entry, reason: "edited" });
+    else {
+      plan.remove.push(entry);
+      plan.tokens[local.relativePath] = local.token;
+    }
+  }
+  if (archive) {
+    await planEdges(root, archive, plan);
+    await planPackImages(root, archive, folderToType, plan);
+  }
+  return plan;
+}
+
+/** One that the person drew stays, even between two entries that leave: the archive does not have it. */
+async function planEdges(root: string, { zip }: OpenedArchive, plan: PackUninstallPlan): Promise<void> {
+  const leaving = new Set(plan.remove.map(({ entry_id }) => entry_id));
+  const leaves = (end: unknown) => isText(end) && leaving.has(end);
+  const paths = zip.names.filter(isEdgeFile).toSorted();
+  const tokens = await inPortions(paths, async (path) => {
+    try {
+      const text = (await readEntryFileStrictly(root, path)) ?? "";
+      const edge = yamlCompat.load(text);
+      return isMapping(edge) && leaves(edge["from_entry_id"]) && leaves(edge["to_entry_id"])
+        ? entryByteHash(text)
+        : null;
+    } catch {
+      return null;
+    }
+  });
+  for (const [index, path] of paths.entries()) {
+    const token = tokens[index];
+    if (!token) continue;
+    plan.relationships.push(path);
+    plan.tokens[path] = token;
+  }
+}
+
+interface PackPicture {
+  archivePath: string;
+  record: AssetRecord;
+}
+
+async function planPackImages(
+  root: string,
+  { zip, manifest }: OpenedArchive,
+  folderToType: FolderMap,
+  plan: PackUninstallPlan,
+): Promise<void> {
+  const assets = await loadAssetManifest(root);
+  if (assets.state !== "valid") return;
+  const pictures = [...recordsOfPack(assets.assets, trimmed(manifest["pack_id"]))]
+    .filter(([archivePath]) => archivePath.startsWith(PICTURES_PREFIX))
+    .map(([archivePath, record]) => ({ archivePath, record }))
+    .toSorted((a, b) => (a.record.path < b.record.path ? -1 : 1));
+  if (pictures.length === 0) return;
+  const leavingEntries = new Set(plan.remove.map(({ relative_path }) => relative_path));
+  const { inUse, isComplete } = await findMentions(root, pictures, leavingEntries);
+
+  async function judge(picture: PackPicture): Promise<PictureKeptReason | "gone" | { token: string }> {
+    const { path } = picture.record;
+    const file = pictureFile(root, path);
+    const content = file === null ? null : await hashFileContent(file);
+    if (content?.state !== "present") return content?.state === "absent" ? "gone" : "unreadable";
+    const shipped = await zip.bytes(picture.archivePath).then(sha256OfBytes, () => null);
+    if (content.hash !== shipped) return "changed";
+    if (inUse.has(picture)) return "in-use";
+    const token = isComplete ? await fileTrashToken(root, { kind: "asset-file", path }, folderToType) : null;
+    return token === null ? "unreadable" : { token };
+  }
+  const verdicts = await inPortions(
+    pictures,
+    async (picture) => [picture.record.path, await judge(picture)] as const,
+  );
+  for (const [path, verdict] of verdicts) {
+    if (verdict === "gone") continue;
+    if (typeof verdict === "string") plan.images_kept.push({ relative_path: path, reason: verdict });
+    else {
+      plan.images.push(path);
+      plan.tokens[path] = verdict.token;
+    }
+  }
+}
+
+const FILES_IN_A_PORTION = 64;
+
+/** Any mention in any text that stays counts. Unless every text could be read, no picture is proved unused. */
+async function findMentions(root: string, pictures: readonly PackPicture[], leaving: ReadonlySet<string>) {
+  let isComplete = true;
+  const staying = (await listMarkdownFiles(root, () => (isComplete = false)))
+    .map((path) => path.replaceAll(sep, "/"))
+    .filter((path) => !leaving.has(path) && !isInSafetyCopy(path));
+  const inUse = new Set<PackPicture>();
+  for (let first = 0; first < staying.length; first += FILES_IN_A_PORTION) {
+    const texts = await readEntryFiles(root, staying.slice(first, first + FILES_IN_A_PORTION)).catch(
+      () => null,
+    );
+    if (!texts) isComplete = false;
+    const text = texts?.join("\n") ?? "";
+    for (const picture of pictures) {
+      const { archivePath, record } = picture;
+      const names = [posix.basename(archivePath), record.path, record.asset_uid];
+      if (!inUse.has(picture) && names.some((name) => text.includes(name))) inUse.add(picture);
+    }
+    await giveWay();
+  }
+  return { inUse, isComplete };
+}

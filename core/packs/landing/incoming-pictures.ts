@@ -1,0 +1,184 @@
+/**
+ * Decides where a pack's pictures land and what the asset manifest says of them. The caller holds the world's lock and the
+ * manifest's. With a manifest that is not valid, pictures land by their paths alone and it is never rewritten.
+ */
+import { posix } from "node:path";
+
+import type { AssetRecord } from "../../../common/assets.ts";
+import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
+import { inPortions } from "../../base/in-portions.ts";
+import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { generateObjectUid } from "../../disk/object-uid.ts";
+import { readPriorBytes } from "../../disk/prior-bytes.ts";
+import {
+  confinedFullPath,
+  entrySlotOccupancy,
+  linkProblem,
+  readEntryFileBytes,
+} from "../../disk/world-file-access.ts";
+import {
+  type AssetManifestChange,
+  assetManifestPath,
+  packAssetSource,
+  parseAssetManifestText,
+} from "../../formats/asset-manifest.ts";
+import type { CrossFamilyMember, OpaqueMember } from "../../saving/cross-family-types.ts";
+import type { LoadedArchive } from "../format/archive.ts";
+import { isSafeRelativePath } from "../format/pack-zip.ts";
+import { archivePathPinnedImages, newPackImageWorldPath } from "../format/picture-paths.ts";
+import { type Cause, FOLLOWS_FROM_FIRST, tokenOf } from "./pack-members.ts";
+
+export class PictureDestinationError extends Error {
+  override readonly name = "PictureDestinationError";
+  readonly relativePath: string;
+  readonly detail: string;
+
+  constructor(relativePath: string, detail: string) {
+    super(`the destination ${relativePath} could not be checked (${detail})`);
+    this.relativePath = relativePath;
+    this.detail = detail;
+  }
+}
+
+/** The records of the pictures that this pack brought earlier, by their paths in its archive. */
+export function recordsOfPack(assets: readonly AssetRecord[], packId: string): Map<string, AssetRecord> {
+  const prefix = packAssetSource(packId, "");
+  return new Map(
+    assets.flatMap((record) =>
+      record.source?.startsWith(prefix) ? [[record.source.slice(prefix.length), record] as const] : [],
+    ),
+  );
+}
+
+export interface PictureRequest {
+  archivePath: string;
+  /** The person was asked about the picture that lies there, and chose the pack's. */
+  mayReplace: boolean;
+}
+
+export interface IncomingPictures {
+  members: CrossFamilyMember[];
+  /** None when it does not change. It follows from the first member of the save. */
+  manifestMembers: CrossFamilyMember[];
+  /** Where the pack's pictures are written. */
+  paths: string[];
+  /** For the entries' references: by path in the archive and by path in the world. */
+  assetUids: Map<string, string>;
+}
+
+/** Throws `PictureDestinationError`, and `UntrustedPackError` for a damaged picture. */
+export async function planIncomingPictures(
+  root: string,
+  archive: LoadedArchive,
+  requests: readonly PictureRequest[],
+  { packId, cause, moment, writer }: { packId: string; cause: Cause; moment: string; writer: string },
+): Promise<IncomingPictures> {
+  const manifestText = await readPriorBytes(assetManifestPath(root));
+  const manifest = manifestText === null ? null : parseAssetManifestText(manifestText);
+  const manifestUsable = manifest?.state !== "invalid";
+  const assets = manifest?.state === "valid" ? manifest.assets : [];
+  const earlier = recordsOfPack(assets, packId);
+  const recordsByPath = new Map(assets.map((record) => [record.path, record]));
+  const pinned = archivePathPinnedImages(archive.entries);
+
+  const pictures = await inPortions(requests, async (request) => {
+    const { archivePath } = request;
+    // A picture that the pack brought before stays where the person has put it.
+    const path =
+      earlier.get(archivePath)?.path ??
+      newPackImageWorldPath(packId, archivePath, { manifestUsable, pinned });
+    const bytes = await archive.zip.bytes(archivePath);
+    return { ...request, path, bytes, hash: sha256OfBytes(bytes), current: await tokenAt(root, path) };
+  });
+
+  const members: CrossFamilyMember[] = [];
+  const changes: AssetManifestChange[] = [];
+  const paths: string[] = [];
+  const assetUids = new Map<string, string>();
+  const noteUid = (archivePath: string, { path, asset_uid }: AssetRecord) =>
+    assetUids.set(archivePath, asset_uid).set(path, asset_uid);
+  for (const [archivePath, record] of earlier) noteUid(archivePath, record);
+  const takenPaths = new Set([...recordsByPath.keys(), ...pictures.map(({ path }) => path)]);
+
+  function copy(relativePath: string, sourceBytes: Buffer, contentHash: string, expected: ByteToken) {
+    const content = { sourceBytes, contentHash, size: sourceBytes.length, media: "image" };
+    members.push({ family: "opaque", relativePath, ...content, expected, ...cause } satisfies OpaqueMember);
+  }
+  function addRecord(path: string, sha256: string, source?: string): AssetRecord {
+    const identity = { asset_uid: generateObjectUid(), sha256, path };
+    const record = { ...identity, kind: "image", imported_at: moment, ...(source && { source }) } as const;
+    changes.push({ op: "add", record });
+    return record;
+  }
+  /** The person's record goes with their picture, so that whatever showed it still does. */
+  async function keepAside(path: string, theirs: AssetRecord | undefined) {
+    const keptPath = await freePathBeside(root, path, takenPaths);
+    const bytes = await readEntryFileBytes(root, path);
+    if (!bytes) throw new PictureDestinationError(path, "it is gone");
+    const hash = sha256OfBytes(bytes);
+    copy(keptPath, bytes, hash, ABSENT);
+    if (theirs)
+      changes.push({ op: "relocate", assetUid: theirs.asset_uid, fromPath: path, toPath: keptPath });
+    else addRecord(keptPath, hash);
+  }
+
+  for (const { archivePath, mayReplace, path, bytes, hash, current } of pictures) {
+    const own = earlier.get(archivePath);
+    if (own?.sha256 === hash && current === hash) continue;
+
+    let there = recordsByPath.get(path);
+    const isFromAPack = there?.source?.startsWith("pack:") ?? false;
+    const isAsAPackLeftIt = isFromAPack && there?.sha256 === current;
+    if (current !== ABSENT && current !== hash && !isAsAPackLeftIt && !mayReplace) {
+      await keepAside(path, isFromAPack ? undefined : there);
+      if (!isFromAPack) there = undefined;
+    }
+    copy(path, bytes, hash, current);
+    paths.push(path);
+    if (!manifestUsable) continue;
+    if (own) {
+      changes.push({ op: "update", assetUid: own.asset_uid, sha256: hash, path, kind: "image" });
+      continue;
+    }
+    if (there) {
+      changes.push({ op: "remove", assetUid: there.asset_uid, path });
+      console.warn(
+        `[devadidov] ${writer} write to ${path} displaces asset record ${there.asset_uid}; identities are not merged.`,
+      );
+    }
+    noteUid(archivePath, addRecord(path, hash, packAssetSource(packId, archivePath)));
+  }
+
+  const manifestMembers: CrossFamilyMember[] =
+    manifestUsable && changes.length > 0
+      ? [{ family: "asset-manifest", changes, expected: tokenOf(manifestText), ...FOLLOWS_FROM_FIRST }]
+      : [];
+  return { members, manifestMembers, paths, assetUids };
+}
+
+/** Null for a path at which no picture may be read or written. The asset manifest that names it may be a stranger's too. */
+export function pictureFile(root: string, path: string): string | null {
+  return isSafeRelativePath(path) && !/^[._]/.test(path) ? confinedFullPath(root, path) : null;
+}
+
+async function tokenAt(root: string, path: string): Promise<ByteToken> {
+  const file = pictureFile(root, path);
+  if (file === null)
+    throw new PictureDestinationError(path, linkProblem(root, path) ?? "no place for a picture");
+  const content = await hashFileContent(file);
+  if (content.state === "unreadable") throw new PictureDestinationError(path, content.detail);
+  return content.state === "present" ? content.hash : ABSENT;
+}
+
+/** `map-kept.png`, then `map-kept-2.png`, and so on. */
+async function freePathBeside(root: string, path: string, taken: Set<string>): Promise<string> {
+  const { dir, name, ext } = posix.parse(path);
+  for (let number = 1; ; number += 1) {
+    const candidate = posix.join(dir, `${name}-kept${number === 1 ? "" : `-${number}`}${ext}`);
+    const slot = taken.has(candidate) ? "occupied" : await entrySlotOccupancy(root, candidate);
+    if (slot === "unprovable")
+      throw new PictureDestinationError(candidate, "the disk does not say whether it is free");
+    taken.add(candidate);
+    if (slot === "free") return candidate;
+  }
+}

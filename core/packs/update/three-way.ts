@@ -1,0 +1,95 @@
+/** Compares each entry and picture three ways: its baseline, what the world holds, and what the other version brings. */
+import {
+  classificationBlocks,
+  type EntryUpdateClass,
+  type ImageUpdateClass,
+  type PackUpdateEntryItem,
+  type PackUpdateImageItem,
+} from "../../../common/packs/update.ts";
+import { hasText } from "../../../common/unknown-values.ts";
+import {
+  type IncomingEntry,
+  type LocalFacts,
+  pictureBaselinesOf,
+  type TrackedEntry,
+  type UpdateTarget,
+} from "./update-facts.ts";
+
+/** Undefined where that side does not have it. */
+type Hash = string | undefined;
+
+export function classifyTrackedEntry(baseline: string, local: Hash, incoming: Hash): EntryUpdateClass {
+  if (local === undefined) return "locally-deleted";
+  if (incoming === undefined) return local === baseline ? "removed-upstream" : "removal-conflict";
+  if (local === baseline) return incoming === baseline ? "unchanged" : "safe-update";
+  if (incoming === baseline) return "local-only-change";
+  return incoming === local ? "converged" : "conflict";
+}
+
+export function classifyPicture(baseline: Hash, local: Hash, incoming: string): ImageUpdateClass {
+  if (local === undefined) return "new";
+  if (baseline === undefined) return local === incoming ? "identical" : "different";
+  if (local === baseline) return incoming === baseline ? "image-unchanged" : "safe-image-update";
+  return incoming === baseline || incoming === local ? "image-local-only" : "image-conflict";
+}
+
+/** At least one of the two sides is there. */
+export interface ComparedEntry {
+  item: PackUpdateEntryItem;
+  tracked: TrackedEntry | undefined;
+  incoming: IncomingEntry | undefined;
+}
+
+/** The entries of the record in its order, then those that the other version adds. */
+export function compareEntries(target: UpdateTarget, facts: LocalFacts): ComparedEntry[] {
+  function compared(key: string, entry_type: string, tracked: TrackedEntry | undefined): ComparedEntry {
+    const incoming = target.entries.get(key);
+    const local = tracked?.local.state === "present" ? tracked.local : undefined;
+    const classification = tracked
+      ? classifyTrackedEntry(tracked.row.baseline, local?.contentHash, incoming?.contentHash)
+      : "new-upstream";
+    const name = [local?.name, incoming?.frontmatter["name"]].find(hasText);
+    const item = {
+      key,
+      entry_type,
+      entry_id: tracked?.row.entry_id ?? null,
+      incoming_entry_id: incoming?.entry_id ?? null,
+      ...(name !== undefined && { name }),
+      classification,
+      blocking: classificationBlocks(classification),
+    };
+    return { item, tracked, incoming };
+  }
+  const known = new Set(facts.entries.map(({ row }) => row.key));
+  const additions = [...target.entries].filter(([key]) => !known.has(key));
+  return [
+    ...facts.entries.map((tracked) => compared(tracked.row.key, tracked.row.entry_type, tracked)),
+    ...additions.map(([key, { entry_type }]) => compared(key, entry_type, undefined)),
+  ];
+}
+
+/** A picture that the other version no longer has is neither listed nor removed. */
+export function comparePictures(target: UpdateTarget, facts: LocalFacts): PackUpdateImageItem[] {
+  const baselines = pictureBaselinesOf(facts.record);
+  return [...target.pictures].map(([file, incoming]) => {
+    const local = facts.pictures.get(file)?.hash ?? undefined;
+    const classification = classifyPicture(baselines.get(file), local, incoming);
+    return {
+      file,
+      classification,
+      blocking: classification === "different" || classification === "image-conflict",
+    };
+  });
+}
+
+/** For the ends of a relationship. An id that two entries of the archive share names neither: it is never guessed. */
+export function worldIdsByArchiveId(
+  target: UpdateTarget,
+  worldIdsByKey: ReadonlyMap<string, string>,
+): (archiveId: string) => string | undefined {
+  const worldIds = new Map<string, string | undefined>();
+  for (const [key, { entry_id }] of target.entries) {
+    worldIds.set(entry_id, worldIds.has(entry_id) ? undefined : worldIdsByKey.get(key));
+  }
+  return (archiveId) => worldIds.get(archiveId);
+}

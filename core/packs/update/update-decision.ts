@@ -1,0 +1,269 @@
+/**
+ * Turns a person's answers into the one save that moves a pack to another version. The caller holds the world's lock and
+ * the asset manifest's. Writes nothing.
+ *
+ * What the person deleted comes back only when they ask, and what they edited is replaced only when they say so. An
+ * addition never lands on another file. A removal goes to the Bin. And every baseline moves on to the new version, also
+ * where the world keeps its own, so that the difference shows again at the next update.
+ */
+import { join } from "node:path";
+
+import type { InstalledPackEntry, InstalledPackRecord } from "../../../common/packs/installed.ts";
+import { own } from "../../../common/packs/own-key.ts";
+import type {
+  EntryDisposition,
+  EntryUpdateClass,
+  PackUpdateDispositions,
+  PackUpdateOutcome,
+} from "../../../common/packs/update.ts";
+import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
+import { hasText } from "../../../common/unknown-values.ts";
+import { isValidObjectUid } from "../../disk/object-uid.ts";
+import { readPriorBytes } from "../../disk/prior-bytes.ts";
+import { entrySlotOccupancy } from "../../disk/world-file-access.ts";
+import { singletonPath } from "../../formats/singleton-keys.ts";
+import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
+import { parseInstalledPacksStrict, recordsAmong } from "../../singletons/installed-packs.ts";
+import { PICTURES_PREFIX } from "../format/archive.ts";
+import { renameCandidates } from "../import/import-decision.ts";
+import { slotPath } from "../install/tracked-entries.ts";
+import { planIncomingEdges } from "../landing/incoming-edges.ts";
+import {
+  type IncomingPictures,
+  PictureDestinationError,
+  planIncomingPictures,
+} from "../landing/incoming-pictures.ts";
+import { supportMembers } from "../landing/incoming-support.ts";
+import {
+  FOLLOWS_FROM_FIRST as cause,
+  installedPackTitle,
+  landingFrontMatter,
+  newEdgeMember,
+  recordMember,
+} from "../landing/pack-members.ts";
+import { compareEntries, comparePictures, worldIdsByArchiveId } from "./three-way.ts";
+import { type IncomingEntry, type LocalFacts, readLocalFacts, type UpdateTarget } from "./update-facts.ts";
+
+/** Nothing was written, and `outcome` says why. */
+export class PackUpdateRefusal extends Error {
+  override readonly name = "PackUpdateRefusal";
+  readonly outcome: PackUpdateOutcome;
+
+  constructor(outcome: PackUpdateOutcome) {
+    super(outcome.kind);
+    this.outcome = outcome;
+  }
+}
+
+export interface AnsweredUpdate {
+  target: UpdateTarget;
+  /** Of the facts that the person was shown. */
+  fingerprint: string;
+  dispositions: PackUpdateDispositions;
+  moment: Date;
+}
+
+export interface PackUpdateDecision {
+  intent: CrossFamilyIntent;
+  /** Null until the save was planned. */
+  record: () => InstalledPackRecord | null;
+}
+
+export async function decidePackUpdateLocked(
+  root: string,
+  update: AnsweredUpdate,
+): Promise<PackUpdateDecision> {
+  const { target, dispositions, moment } = update;
+  const { packUid, version, archive } = target;
+  const { registryText, facts } = await readAgain(root, update);
+  const { kept, writes, removals } = await decideEntries(root, target, facts, dispositions);
+  const pictures = await decidePictures(root, update, facts);
+  const worldIds = new Map([...kept, ...writes].map(({ key, entry_id }) => [key, entry_id]));
+  const edges = await planIncomingEdges(root, archive.relationships, worldIdsByArchiveId(target, worldIds));
+
+  const record = recordMember("replace", registryText, (identityOf) => {
+    const written = writes.map(({ key, entry_type, entry_id, incoming }, index): InstalledPackEntry => {
+      // The writes follow the record, which is the first member.
+      const object_uid = identityOf(index + 1);
+      if (isValidObjectUid(object_uid))
+        return { key, entry_type, entry_id, object_uid, baseline: incoming.contentHash };
+      throw new Error(`'${entry_id}' has no well-formed object_uid, so its pack lineage cannot be recorded`);
+    });
+    const { compare } = new Intl.Collator();
+    return {
+      pack_uid: packUid,
+      installed_version: version,
+      artifact_sha256: target.sha256,
+      installed_at: moment.toISOString(),
+      update_lineage_supported: true,
+      entries: [...kept, ...written].toSorted((a, b) => compare(a.key, b.key)),
+      images: [...target.pictures]
+        .map(([file, baseline]) => ({ file, baseline }))
+        .toSorted((a, b) => compare(a.file, b.file)),
+      ...installedPackTitle(archive.manifest),
+    };
+  });
+  const origin = { pack_id: packUid, pack_version: version };
+  const members = [
+    record.member,
+    ...writes.map(({ entry_type: type, entry_id: id, incoming, expected }): CrossFamilyMember => {
+      const frontmatter = landingFrontMatter(incoming.frontmatter, id, origin, pictures.assetUids);
+      return { family: "entry", type, id, frontmatter, body: incoming.body, expected, ...cause };
+    }),
+    ...removals,
+    ...pictures.members,
+    ...pictures.manifestMembers,
+    ...edges.toAdd.map((edge) => newEdgeMember(edge, cause)),
+    ...(await supportMembers(root, archive, dispositions.support ?? {}, cause)).members,
+  ];
+  const intent = `update pack ${packUid} ${facts.record.installed_version} → ${version}`;
+  return { intent: { intent, subsystem: "pack:update", members }, record: record.planned };
+}
+
+/** Nothing that was read outside the lock is believed. */
+async function readAgain(root: string, { target, fingerprint }: AnsweredUpdate) {
+  const registryText = await readPriorBytes(join(root, singletonPath("installed-packs")));
+  const rows = parseInstalledPacksStrict(registryText ?? "");
+  if (!rows) {
+    const message =
+      "the installed-packs registry could not be read, so it is never rewritten over. Nothing was written.";
+    throw new PackUpdateRefusal({ kind: "update-failed", message, restored: true });
+  }
+  const record = recordsAmong(rows).find((row) => row.pack_uid === target.packUid);
+  if (!record) throw new PackUpdateRefusal({ kind: "not-installed" });
+  const facts = await readLocalFacts(root, record, target);
+  if (facts.kind !== "read") throw new PackUpdateRefusal(facts);
+  if (facts.fingerprint !== fingerprint) throw new PackUpdateRefusal({ kind: "world-changed-since-preview" });
+  return { registryText, facts };
+}
+
+// ---- Entries -----------------------------------------------------------------------------------------------
+
+type Effect =
+  /** The world's copy stays as it is, and stays the pack's. */
+  | "keep"
+  /** The pack's copy is written at the entry's place: over it, or where it was deleted. */
+  | "write"
+  /** The pack's copy lands at a free name and is the pack's from now on. */
+  | "add"
+  | "bin"
+  /** Nothing is written, and the pack's record forgets the entry. */
+  | "forget";
+
+const EFFECTS: Record<EntryUpdateClass, { unanswered: Effect } & Partial<Record<EntryDisposition, Effect>>> =
+  {
+    unchanged: { unanswered: "keep" },
+    converged: { unanswered: "keep" },
+    "local-only-change": { unanswered: "keep", "take-update": "write" },
+    "safe-update": { unanswered: "write", "keep-mine": "keep" },
+    conflict: { unanswered: "keep", "take-update": "write", "keep-both": "add" },
+    "new-upstream": { unanswered: "add", "keep-mine": "forget" },
+    "removed-upstream": { unanswered: "bin", "keep-mine": "forget" },
+    "removal-conflict": { unanswered: "forget", "take-update": "bin" },
+    "locally-deleted": { unanswered: "forget", "take-update": "write" },
+  };
+
+interface EntryWrite extends Pick<InstalledPackEntry, "key" | "entry_type" | "entry_id"> {
+  incoming: IncomingEntry;
+  expected: ByteToken;
+}
+
+async function decideEntries(
+  root: string,
+  target: UpdateTarget,
+  facts: LocalFacts,
+  dispositions: PackUpdateDispositions,
+) {
+  const kept: InstalledPackEntry[] = [];
+  const writes: EntryWrite[] = [];
+  const removals: CrossFamilyMember[] = [];
+  // The place of a deleted entry is never given to another: the person may want it back.
+  const takenPaths = new Set(facts.entries.map(({ local }) => local.relativePath));
+
+  for (const { item, tracked, incoming } of compareEntries(target, facts)) {
+    const { key, entry_type, classification } = item;
+    const effects = EFFECTS[classification];
+    const effect = effects[own(dispositions.entries, key) ?? "unanswered"] ?? effects.unanswered;
+    const present = tracked?.local.state === "present" ? tracked.local : undefined;
+    const expected = present?.token ?? ABSENT;
+
+    if (effect === "bin" && tracked) {
+      const id = tracked.row.entry_id;
+      const label = hasText(present?.name) ? present.name : id;
+      const trashItem = { key: `pack-update:${entry_type}:${id}`, kind: "entry", label } as const;
+      removals.push({
+        family: "entry-lifecycle",
+        action: "trash",
+        type: entry_type,
+        id,
+        trashItem,
+        expected,
+        ...cause,
+      });
+    }
+    // What the other version does not have cannot be written, whatever was asked for.
+    if (!incoming) continue;
+    if (effect === "add") {
+      const beside = renameCandidates(incoming.entry_id, target.packUid, MAX_DESTINATION_SUFFIX);
+      const candidates = tracked ? beside : [incoming.entry_id, ...beside];
+      const entry_id = await chooseFreeSlot(
+        root,
+        candidates,
+        (id) => slotPath(target.typeToFolder, entry_type, id),
+        takenPaths,
+      );
+      writes.push({ key, entry_type, entry_id, incoming, expected: ABSENT });
+    } else if (effect === "write" && tracked) {
+      writes.push({ key, entry_type, entry_id: tracked.row.entry_id, incoming, expected });
+    } else if (effect === "keep" && tracked) {
+      kept.push({ ...tracked.row, baseline: incoming.contentHash });
+    }
+  }
+  return { kept, writes, removals };
+}
+
+const MAX_DESTINATION_SUFFIX = 50;
+
+async function chooseFreeSlot(
+  root: string,
+  candidates: readonly string[],
+  pathOf: (id: string) => string,
+  takenPaths: Set<string>,
+): Promise<string> {
+  let relativePath = "";
+  const unavailable = (message: string) =>
+    new PackUpdateRefusal({ kind: "destination-unavailable", relativePath, message });
+  for (const id of candidates) {
+    relativePath = pathOf(id);
+    const slot = takenPaths.has(relativePath) ? "occupied" : await entrySlotOccupancy(root, relativePath);
+    if (slot === "unprovable") throw unavailable("the filesystem could not confirm whether this file exists");
+    takenPaths.add(relativePath);
+    if (slot === "free") return id;
+  }
+  throw unavailable(
+    `every candidate name up to '-${MAX_DESTINATION_SUFFIX}' (${candidates.length} paths in all) was already occupied`,
+  );
+}
+
+// ---- Pictures ----------------------------------------------------------------------------------------------
+
+async function decidePictures(
+  root: string,
+  { target, dispositions, moment }: AnsweredUpdate,
+  facts: LocalFacts,
+): Promise<IncomingPictures> {
+  const requests = comparePictures(target, facts).flatMap(({ file, classification, blocking }) => {
+    const isWritten = blocking
+      ? own(dispositions.images, file) === "take-update"
+      : classification === "new" || classification === "safe-image-update";
+    return isWritten ? { archivePath: PICTURES_PREFIX + file, mayReplace: classification !== "new" } : [];
+  });
+  const how = { packId: target.packId, cause, moment: moment.toISOString(), writer: "pack update" };
+  try {
+    return await planIncomingPictures(root, target.archive, requests, how);
+  } catch (error) {
+    if (!(error instanceof PictureDestinationError)) throw error;
+    const { relativePath, detail: message } = error;
+    throw new PackUpdateRefusal({ kind: "local-content-unreadable", relativePath, message });
+  }
+}

@@ -1,0 +1,271 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { expect, test } from "vitest";
+
+import type { PackUpdatePlan, PackUpdatePreview } from "../../../common/packs/update.ts";
+import { packEdge, packEntry, type PackFiles, packKey, TEST_PACK } from "../../../test/packs/build-pack.ts";
+import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { readInstalledPacks } from "../../singletons/installed-packs.ts";
+import { listWorldTrash } from "../../world/bin/world-bin.ts";
+import { type PackTestWorld, packTestWorld } from "../pack-testing.ts";
+import { classifyPicture } from "./three-way.ts";
+import { applyPackUpdate } from "./update-apply.ts";
+import { previewPackRollback, previewPackUpdate } from "./update-preview.ts";
+
+const path = (id: string) => `characters/${id}.md`;
+const entries = (bodies: Record<string, string>): PackFiles =>
+  Object.fromEntries(Object.entries(bodies).map(([id, body]) => [path(id), packEntry(id, body)]));
+
+function planOf(preview: PackUpdatePreview): PackUpdatePlan {
+  if (preview.kind !== "plan") throw new Error(JSON.stringify(preview));
+  return preview.plan;
+}
+const preview = ({ root, dataFolder }: PackTestWorld, version = "2.0.0") =>
+  previewPackUpdate(root, { packUid: TEST_PACK, version, dataFolder });
+
+/** Entries are answered by their ids here. */
+function apply(world: PackTestWorld, plan: PackUpdatePlan, byId: Record<string, string> = {}, images = {}) {
+  const answers = Object.fromEntries(Object.entries(byId).map(([id, answer]) => [packKey(id), answer]));
+  return applyPackUpdate(world.root, plan, { entries: answers, images }, world.options());
+}
+
+/** An entry of each class, named after it. */
+async function worldWithEveryClass(): Promise<PackTestWorld> {
+  const world = await packTestWorld({ [path("new")]: "My own, in the way" });
+  const ids = [
+    "same",
+    "safe",
+    "local",
+    "conflict",
+    "converged",
+    "removed",
+    "edited-removed",
+    "deleted",
+    "both-gone",
+  ];
+  await world.install(entries(Object.fromEntries(ids.map((id) => [id, "1"]))));
+  for (const id of ["local", "conflict", "converged", "edited-removed"])
+    await world.append(path(id), "+mine");
+  for (const id of ["deleted", "both-gone"]) await world.remove(path(id));
+  await world.download("2.0.0", {
+    ...entries({
+      same: "1",
+      safe: "2",
+      local: "1",
+      conflict: "2",
+      converged: "1+mine",
+      deleted: "2",
+      new: "2",
+    }),
+    "relationships/e1.yaml": packEdge("e1", "conflict", "new"),
+    "relationships/e2.yaml": packEdge("e2", "same", "deleted"),
+  });
+  return world;
+}
+
+async function bodies(world: PackTestWorld): Promise<Record<string, string>> {
+  const names = await readdir(join(world.root, "characters"));
+  const read = async (name: string) =>
+    [name.slice(0, -3), (await world.entry(`characters/${name}`)).content] as const;
+  return Object.fromEntries(await Promise.all(names.map(read)));
+}
+
+async function trackedIds({ root }: PackTestWorld): Promise<string[] | undefined> {
+  return (await readInstalledPacks(root))[0]?.entries.map(({ entry_id }) => entry_id).toSorted();
+}
+
+test("an update keeps all that the person did, unless they say otherwise", async () => {
+  await using world = await worldWithEveryClass();
+  const plan = planOf(await preview(world));
+  expect(plan.entries.map(({ name, classification }) => `${name} ${classification}`)).toEqual([
+    "Same unchanged",
+    "Safe safe-update",
+    "Local local-only-change",
+    "Conflict conflict",
+    "Converged converged",
+    "Removed removed-upstream",
+    "Edited-removed removal-conflict",
+    "Deleted locally-deleted",
+    "undefined locally-deleted",
+    "New new-upstream",
+  ]);
+  expect(plan).toMatchObject({ relationships: { to_add: 1 }, entries: { 9: { addition_slot_taken: true } } });
+  const identity = (await world.entry(path("safe"))).data["object_uid"];
+
+  const outcome = await apply(world, plan, { conflict: "keep-both", "edited-removed": "keep-mine" });
+  if (outcome.kind !== "updated") throw new Error(JSON.stringify(outcome));
+  expect(await bodies(world)).toEqual({
+    same: "1",
+    safe: "2",
+    local: "1+mine",
+    conflict: "1+mine",
+    "conflict-from-river-folk": "2",
+    converged: "1+mine",
+    "edited-removed": "1+mine",
+    new: "My own, in the way",
+    "new-from-river-folk": "2",
+  });
+  expect(await trackedIds(world)).toEqual([
+    "conflict-from-river-folk",
+    "converged",
+    "local",
+    "new-from-river-folk",
+    "safe",
+    "same",
+  ]);
+  expect((await world.entry(path("safe"))).data).toMatchObject({
+    object_uid: identity,
+    pack_origin: { pack_version: "2.0.0" },
+  });
+  expect(await world.yaml("relationships/e1.yaml")).toMatchObject({
+    from_entry_id: "conflict-from-river-folk",
+    to_entry_id: "new-from-river-folk",
+  });
+  expect(await world.text("relationships/e2.yaml")).toBeNull();
+  const { folderToType } = await buildSchemaFolderMaps(world.root);
+  expect(await listWorldTrash(world.root, folderToType)).toMatchObject([{ kind: "entry", label: "Removed" }]);
+  expect(await apply(world, plan)).toEqual({ kind: "already-current" });
+});
+
+test("every usual answer can be turned round, and the safety copy has what was replaced", async () => {
+  await using world = await worldWithEveryClass();
+  const taken = ["local", "conflict", "edited-removed", "deleted", "both-gone"].map((id) => [
+    id,
+    "take-update",
+  ]);
+  const answers = { safe: "keep-mine", new: "keep-mine", removed: "keep-mine", ...Object.fromEntries(taken) };
+  const outcome = await apply(world, planOf(await preview(world)), answers);
+  if (outcome.kind !== "updated") throw new Error(JSON.stringify(outcome));
+
+  expect(await bodies(world)).toEqual({
+    same: "1",
+    safe: "1",
+    local: "1",
+    conflict: "2",
+    converged: "1+mine",
+    removed: "1",
+    deleted: "2",
+    new: "My own, in the way",
+  });
+  expect(await trackedIds(world)).toEqual(["conflict", "converged", "deleted", "local", "safe", "same"]);
+  expect(await readFile(join(outcome.backupDir, path("conflict")), "utf8")).toContain("1+mine");
+
+  // The baseline has moved on, so what was kept shows as the person's own change from now on.
+  await world.download("3.0.0", entries({ safe: "2" }));
+  const next = planOf(await preview(world, "3.0.0")).entries.find(({ entry_id }) => entry_id === "safe");
+  expect(next?.classification).toBe("local-only-change");
+});
+
+test("a plan that is unanswered, altered or out of date changes nothing", async () => {
+  await using world = await worldWithEveryClass();
+  const plan = planOf(await preview(world));
+  const answers = { conflict: "keep-mine", "edited-removed": "keep-mine" };
+  const before = await world.snapshot();
+
+  expect(await apply(world, plan, { safe: "keep-both", "edited-removed": "keep-mine" })).toEqual({
+    kind: "unresolved-conflicts",
+    keys: [packKey("safe"), packKey("conflict")],
+  });
+  const harmless = plan.entries.map((item) => ({
+    ...item,
+    classification: "safe-update" as const,
+    blocking: false,
+  }));
+  expect(await apply(world, { ...plan, entries: harmless })).toEqual({ kind: "world-changed-since-preview" });
+  expect(await world.snapshot()).toEqual(before);
+
+  await world.append(path("local"), " and more");
+  expect(await apply(world, plan, answers)).toEqual({ kind: "world-changed-since-preview" });
+  await world.put(path("safe"), "---\n[\n---\n");
+  expect(await preview(world)).toMatchObject({
+    kind: "local-content-unreadable",
+    relativePath: path("safe"),
+  });
+});
+
+test("an addition with no free name refuses the whole update", async () => {
+  const suffixes = Array.from({ length: 50 }, (_, n) => (n === 0 ? "" : `-${n + 1}`));
+  const ids = ["new", ...suffixes.map((suffix) => `new-from-river-folk${suffix}`)];
+  await using world = await packTestWorld(Object.fromEntries(ids.map((id) => [path(id), "Mine"])));
+  await world.install(entries({ ada: "1" }));
+  await world.download("2.0.0", entries({ ada: "2", new: "2" }));
+  expect(await apply(world, planOf(await preview(world)))).toEqual({
+    kind: "destination-unavailable",
+    relativePath: path("new-from-river-folk-50"),
+    message: "every candidate name up to '-50' (51 paths in all) was already occupied",
+  });
+  expect((await bodies(world))["ada"]).toBe("1");
+});
+
+test("two entries under one key cannot be told apart, so their pack is not updated", async () => {
+  await using world = await packTestWorld();
+  await world.install({
+    [path("ada")]: packEntry("ada"),
+    [path("bo")]: packEntry("bo", "", { object_uid: packKey("ada") }),
+  });
+  await world.download("2.0.0", entries({ ada: "2" }));
+  expect(await preview(world)).toEqual({ kind: "lineage-unsupported" });
+});
+
+test("a rollback goes to the highest earlier download, and only a rollback goes down", async () => {
+  await using world = await packTestWorld();
+  const { root, dataFolder } = world;
+  await world.install(entries({ ada: "1.0" }));
+  expect(await previewPackRollback(root, TEST_PACK, dataFolder)).toEqual({ kind: "no-previous-version" });
+  for (const version of ["1.10.0", "1.9.0", "2.0.0"])
+    await world.download(version, entries({ ada: version }));
+  await apply(world, planOf(await preview(world)));
+
+  const plan = planOf(await previewPackRollback(root, TEST_PACK, dataFolder));
+  const { direction: _rollback, ...asUpdate } = plan;
+  expect(await apply(world, asUpdate)).toEqual({ kind: "downgrade-refused", installedVersion: "2.0.0" });
+  expect(await apply(world, plan)).toMatchObject({ record: { installed_version: "1.10.0" } });
+  expect(await bodies(world)).toEqual({ ada: "1.10.0" });
+});
+
+test.each([
+  [undefined, undefined, "new"],
+  [undefined, "2", "identical"],
+  [undefined, "1", "different"],
+  ["2", "2", "image-unchanged"],
+  ["1", "1", "safe-image-update"],
+  ["2", "mine", "image-local-only"],
+  ["1", "2", "image-local-only"],
+  ["1", "mine", "image-conflict"],
+])("a picture with the baseline %s, now %s and coming as 2 is %s", (baseline, local, classification) => {
+  expect(classifyPicture(baseline, local, "2")).toBe(classification);
+});
+
+test("a picture is updated where the person moved it, with its identity, and only when they agree", async () => {
+  await using world = await packTestWorld();
+  await world.install({ "images/a.png": "a1", "images/b.png": "b1" });
+  await world.put("art/a.png", "a1");
+  await world.remove("images/_packs/river-folk/a.png");
+  const manifest = "_world/asset-manifest.yaml";
+  await world.put(
+    manifest,
+    (await world.text(manifest))!.replace("images/_packs/river-folk/a.png", "art/a.png"),
+  );
+  const [before] = await world.assets();
+  // The manifest does not know this one, so the plan takes its place for free.
+  await world.put("images/_packs/river-folk/c.png", "Mine");
+  await world.download("2.0.0", { "images/a.png": "a2", "images/b.png": "b2", "images/c.png": "c2" });
+
+  const plan = planOf(await preview(world));
+  expect(await apply(world, plan)).toEqual({
+    kind: "unresolved-conflicts",
+    keys: ["image:a.png", "image:b.png"],
+  });
+  await apply(world, plan, {}, { "a.png": "take-update", "b.png": "keep-mine" });
+  expect((await world.assets())[0]).toMatchObject({ asset_uid: before?.asset_uid, path: "art/a.png" });
+  expect(await world.text("art/a.png")).toBe("a2");
+  expect(await world.text("images/_packs/river-folk/b.png")).toBe("b1");
+  expect(await world.text("images/_packs/river-folk/c-kept.png")).toBe("Mine");
+
+  await world.download("3.0.0", { "images/a.png": "a3", "images/b.png": "b2" });
+  expect(planOf(await preview(world, "3.0.0")).images).toMatchObject([
+    { classification: "safe-image-update" },
+    { classification: "image-local-only" },
+  ]);
+});

@@ -1,0 +1,144 @@
+// Which packs a world holds, at which versions, and which of its entries came from them:
+// `_config/installed-packs.yaml`. It changes only in the same save as the content that it speaks of.
+//
+// Rows that a change is not about are carried exactly as they were read, whatever a hand or a newer version put there.
+
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+
+import type { SingletonAction } from "../../common/cross-family.ts";
+import type { InstalledPackRecord } from "../../common/packs/installed.ts";
+import { isMapping, isText, shown } from "../../common/unknown-values.ts";
+import { yamlCompat } from "../../common/yaml.ts";
+import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
+import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";
+import { requireWritablePriorState, SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
+
+const FAMILY = "installed-packs";
+export const INSTALLED_PACKS_FILE = "installed-packs.yaml";
+
+export class PackAlreadyInstalled extends Error {
+  override readonly name = "PackAlreadyInstalled";
+  readonly installedVersion: string;
+
+  constructor(installedVersion: string) {
+    super(`this pack is already installed at version ${installedVersion}`);
+    this.installedVersion = installedVersion;
+  }
+}
+
+// ---- Reading -----------------------------------------------------------------------------------------------
+
+/** For showing and for looking up; a file that cannot be read shows no packs. No save may rest on it. */
+export async function readInstalledPacks(root: string): Promise<InstalledPackRecord[]> {
+  const text = await readFile(path.join(root, singletonPath(FAMILY)), "utf8").catch(() => "");
+  return recordsAmong(parseInstalledPacksStrict(text) ?? []);
+}
+
+/** The packs, and the text that says so (null: there is no file). Throws for a file that cannot be read or understood. */
+export async function requireInstalledPacks(
+  root: string,
+): Promise<{ installed: InstalledPackRecord[]; text: string | null }> {
+  const file = path.join(root, singletonPath(FAMILY));
+  const prior = await requireWritablePriorState(file, SINGLETON_LABELS[FAMILY], parseInstalledPacksStrict);
+  return prior.kind === "absent"
+    ? { installed: [], text: null }
+    : { installed: recordsAmong(prior.value), text: prior.bytes };
+}
+
+/** The rows as they stand. Null says that nobody can tell what is installed, never that nothing is. */
+export function parseInstalledPacksStrict(text: string): unknown[] | null {
+  let document: unknown;
+  try {
+    document = yamlCompat.load(text) ?? {};
+  } catch {
+    return null;
+  }
+  if (!isMapping(document)) return null;
+  const { installed = [] } = document;
+  return Array.isArray(installed) ? installed : null;
+}
+
+/** Of a row, no more is proved than that it names a pack. */
+function isRecord(row: unknown): row is InstalledPackRecord {
+  return isMapping(row) && isText(row["pack_uid"]);
+}
+
+export function recordsAmong(rows: readonly unknown[]): InstalledPackRecord[] {
+  return rows.filter(isRecord);
+}
+
+// ---- Changing ----------------------------------------------------------------------------------------------
+
+/** The new text of the file; null when nothing changes. Refuses by throwing. */
+export function planInstalledPacksAction(prior: string | null, action: SingletonAction): string | null {
+  const { renameEntry, replace, remove, add } = action;
+  if (isMapping(renameEntry)) {
+    const { type, from, to } = renameEntry;
+    if (isText(type) && isText(from) && isText(to)) {
+      return planInstalledPacksRenameEntry(prior, { type, from, to });
+    }
+  }
+  if (isRecord(replace)) return planInstalledPacksReplace(prior, replace);
+  if (isText(remove)) return planInstalledPacksRemove(prior, remove);
+  if (isRecord(add)) return planInstalledPacksAdd(prior, add);
+  throw refusal("the change does not say what it does");
+}
+
+export function planInstalledPacksAdd(prior: string | null, record: InstalledPackRecord): string {
+  const rows = rowsOf(prior ?? "");
+  const existing = recordsAmong(rows).find(({ pack_uid }) => pack_uid === record.pack_uid);
+  if (existing) throw new PackAlreadyInstalled(shown(existing.installed_version));
+  return textWith([...rows, record], prior);
+}
+
+export function planInstalledPacksReplace(prior: string | null, record: InstalledPackRecord): string {
+  const rows = rowsOf(prior);
+  const index = rows.findIndex((row) => isRecord(row) && row.pack_uid === record.pack_uid);
+  if (index < 0)
+    throw refusal(`${record.pack_uid} is not installed in this world, so there is no row to update`);
+  return textWith(rows.with(index, record), prior);
+}
+
+export function planInstalledPacksRemove(prior: string | null, packUid: string): string {
+  const rows = rowsOf(prior);
+  const others = rows.filter((row) => !isRecord(row) || row.pack_uid !== packUid);
+  if (others.length < rows.length) return textWith(others, prior);
+  throw refusal(`${packUid} is not installed in this world, so there is no row to remove`);
+}
+
+export function planInstalledPacksRenameEntry(
+  prior: string | null,
+  { type, from, to }: { type: string; from: string; to: string },
+): string | null {
+  if (prior === null) return null;
+  const rows = rowsOf(prior);
+  const renamed = recordsAmong(rows)
+    .flatMap(({ entries }): unknown[] => (Array.isArray(entries) ? entries : []))
+    .filter(isMapping)
+    .filter((entry) => entry["entry_type"] === type && entry["entry_id"] === from);
+  for (const entry of renamed) entry["entry_id"] = to;
+  return renamed.length > 0 ? textWith(rows, prior) : null;
+}
+
+function rowsOf(prior: string | null): unknown[] {
+  const rows = prior === null ? null : parseInstalledPacksStrict(prior);
+  if (rows) return rows;
+  throw refusal("the installed-packs registry could not be read as a list, so it is never rewritten over");
+}
+
+/** With whatever else stood at the top of the prior text. */
+function textWith(installed: readonly unknown[], prior: string | null): string {
+  const document = yamlCompat.load(prior ?? "");
+  let tree: object = { installed };
+  if (isMapping(document)) {
+    const merged = mergeUnknownContentTrees(document, tree, { installed: document["installed"] ?? [] }, []);
+    if (!merged.ok) throw refusal(merged.reason);
+    tree = merged.tree;
+  }
+  return yamlCompat.dump(tree, { lineWidth: 100, noRefs: true });
+}
+
+function refusal(why: string): SingletonWriteRefused {
+  return new SingletonWriteRefused(SINGLETON_LABELS[FAMILY], INSTALLED_PACKS_FILE, why);
+}

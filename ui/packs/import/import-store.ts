@@ -1,0 +1,75 @@
+/** Importing a pack file, step by step. It needs no service, and the world keeps no record of such a pack. */
+import { create } from "zustand";
+
+import type { PackImportAction, PackImportPreview, PackImportResult } from "../../../common/packs/import.ts";
+import type { PackSupportChoices } from "../../../common/packs/support.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import { reloadWorldAfterPack } from "../model/world-after-pack.ts";
+
+export type PackImportStep =
+  | { kind: "resting" | "choosing" | "reading" }
+  | { kind: "refused"; message: string }
+  | { kind: "preview" | "importing"; path: string; preview: PackImportPreview }
+  | { kind: "done"; result: PackImportResult };
+
+interface PackImportState {
+  step: PackImportStep;
+  choose: () => Promise<void>;
+  commit: (action: PackImportAction, supportChoices: PackSupportChoices | undefined) => Promise<void>;
+  /** Work that is under way goes on. */
+  putAway: () => void;
+}
+
+const RESTING = { kind: "resting" } as const;
+const isAtWork = ({ kind }: PackImportStep) =>
+  kind === "choosing" || kind === "reading" || kind === "importing";
+
+export const usePackImportStore = create<PackImportState>()((set, get) => {
+  resetWithWorld(() => set({ step: RESTING }));
+
+  /** Shows `waiting` while the work runs. What it answers is dropped when another world was opened meanwhile. */
+  async function advance(waiting: PackImportStep, work: () => Promise<PackImportStep>): Promise<void> {
+    set({ step: waiting });
+    const next = await work().catch(
+      (error: unknown) => ({ kind: "refused", message: messageOf(error) }) as const,
+    );
+    if (get().step === waiting) set({ step: next });
+  }
+
+  return {
+    step: RESTING,
+
+    async choose() {
+      const before = get().step;
+      if (isAtWork(before)) return;
+      await advance({ kind: "choosing" }, async () => {
+        const path = await bridge().packImportPickArchive();
+        if (path === null) return before;
+        if (get().step.kind !== "choosing") return RESTING;
+        await advance({ kind: "reading" }, async () => {
+          const preview = await bridge().packImportPreview(path);
+          return preview.ok
+            ? { kind: "preview", path, preview }
+            : { kind: "refused", message: preview.message };
+        });
+        return get().step;
+      });
+    },
+
+    async commit(action, supportChoices) {
+      const { step } = get();
+      if (step.kind !== "preview") return;
+      await advance({ ...step, kind: "importing" }, async () => {
+        const result = await bridge().packImportCommit(step.path, action, supportChoices);
+        if (result.ok) await reloadWorldAfterPack();
+        return { kind: "done", result };
+      });
+    },
+
+    putAway() {
+      if (!isAtWork(get().step)) set({ step: RESTING });
+    },
+  };
+});
