@@ -1,33 +1,49 @@
+import type { AiRequest, BrokerStatus, SendMessageResult } from "../ai/ai-call.ts";
+import type {
+  AssistantAskRequest,
+  AssistantConversation,
+  AssistantResponse,
+  AssistantStreamUpdate,
+  ContextBudgetMode,
+  NewAssistantMessage,
+  NewConversation,
+} from "../ai/assistant.ts";
 import { ask, listener, request } from "./kinds.ts";
 
 export const assistantMembers = {
-  halvekAiStatus: ask<unknown>("halvek-ai:status"),
+  halvekAiStatus: ask<BrokerStatus>("halvek-ai:status"),
 
-  assistantAsk: request<[payload: unknown], unknown>("assistant:ask"),
-  onAssistantAskStream: listener<unknown>("assistant:ask:stream"),
-  assistantConversationsList: ask<unknown[]>("assistant:conversations:list"),
-  assistantConversationsGet: request<[id: string], unknown>("assistant:conversations:get"),
-  assistantConversationsCreate: request<[input: unknown], unknown>("assistant:conversations:create"),
-  assistantConversationsAppendMessage: request<[conversationId: string, message: unknown], unknown>(
-    "assistant:conversations:appendMessage",
+  assistantAsk: request<[request: AssistantAskRequest], AssistantResponse>("assistant:ask"),
+  onAssistantAskStream: listener<AssistantStreamUpdate>("assistant:ask:stream"),
+  assistantConversationsList: ask<AssistantConversation[]>("assistant:conversations:list"),
+  assistantConversationsGet: request<[id: string], AssistantConversation | null>(
+    "assistant:conversations:get",
   ),
-  assistantConversationsRename: request<[id: string, title: string], unknown>(
+  assistantConversationsCreate: request<[input: NewConversation], AssistantConversation>(
+    "assistant:conversations:create",
+  ),
+  assistantConversationsAppendMessage: request<
+    [conversationId: string, message: NewAssistantMessage],
+    AssistantConversation
+  >("assistant:conversations:appendMessage"),
+  assistantConversationsRename: request<[id: string, title: string], AssistantConversation>(
     "assistant:conversations:rename",
   ),
   assistantConversationsDelete: request<[id: string], boolean>("assistant:conversations:delete"),
   assistantConversationsResolveEntity: request<
     [conversationId: string, messageId: string, entityName: string, entryId: string],
-    unknown
+    AssistantConversation
   >("assistant:conversations:resolveEntity"),
   assistantConversationsMarkProposalSaved: request<
     [conversationId: string, messageId: string, entryId: string],
-    unknown
+    AssistantConversation
   >("assistant:conversations:markProposalSaved"),
-  assistantConversationsSetContextBudgetMode: request<[conversationId: string, mode: string], unknown>(
-    "assistant:conversations:setContextBudgetMode",
-  ),
+  assistantConversationsSetContextBudgetMode: request<
+    [conversationId: string, mode: ContextBudgetMode],
+    AssistantConversation
+  >("assistant:conversations:setContextBudgetMode"),
 
-  anthropicSendMessage: request<[options: unknown], unknown>("anthropic:sendMessage"),
+  anthropicSendMessage: request<[request: AiRequest], SendMessageResult>("anthropic:sendMessage"),
 
   pedigreePropose: request<[request: unknown], unknown>("pedigree:propose"),
   mappingPropose: request<[request: unknown], unknown>("mapping:propose"),

@@ -1,0 +1,72 @@
+/** Finds entries by a name that may be misspelt, and tells when a name fits several exactly. */
+import { slugifyName } from "../lore/name-folding.ts";
+import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
+import { nearMatcher } from "./near-match.ts";
+
+export interface AmbiguityMatch {
+  query: string;
+  candidates: RetrievalEntry[];
+}
+
+export interface NameIndex {
+  /** Best first. */
+  searchByName(query: string, options: { limit: number }): RetrievalEntry[];
+  detectAmbiguity(query: string): AmbiguityMatch | null;
+}
+
+/** Of the name, the id, the aliases and the tags. */
+const FIELD_WEIGHTS = [0.55, 0.25, 0.12, 0.08];
+
+/** Serves one question. */
+export function buildNameIndex(entries: readonly RetrievalEntry[]): NameIndex {
+  const rows = entries.map((entry) => {
+    const { name, id, aliases = [], tags = [] } = entry;
+    return { entry, fields: [name, id, aliases.join(" "), tags.join(" ")].map((text) => text.toLowerCase()) };
+  });
+  const bySlug = entriesBySlug(entries);
+  return {
+    searchByName(query, { limit }) {
+      const wanted = query.trim().toLowerCase();
+      if (wanted === "") return [];
+      const match = nearMatcher(wanted);
+      const hits: { entry: RetrievalEntry; score: number }[] = [];
+      for (const { entry, fields } of rows) {
+        const score = weightedScore(fields, match);
+        if (score < 1) hits.push({ entry, score });
+      }
+      return hits
+        .sort((one, other) => one.score - other.score)
+        .slice(0, limit)
+        .map(({ entry }) => entry);
+    },
+    detectAmbiguity(query) {
+      const candidates = bySlug.get(slugifyName(query)) ?? [];
+      return candidates.length > 1 ? { query, candidates } : null;
+    },
+  };
+}
+
+/** 1 when no field matches. Each that does lowers it: the more for its weight, the less for its number of words. */
+function weightedScore(fields: readonly string[], match: (text: string) => number | null): number {
+  let total = 1;
+  for (const [place, text] of fields.entries()) {
+    const score = match(text);
+    if (score !== null)
+      total *= (score || Number.EPSILON) ** (FIELD_WEIGHTS[place]! / Math.sqrt(text.split(" ").length));
+  }
+  return total;
+}
+
+function entriesBySlug(entries: readonly RetrievalEntry[]): Map<string, RetrievalEntry[]> {
+  const bySlug = new Map<string, RetrievalEntry[]>();
+  for (const entry of entries) {
+    for (const name of [entry.name, ...(entry.aliases ?? [])]) {
+      const slug = slugifyName(name);
+      const namesakes = bySlug.get(slug) ?? [];
+      if (namesakes.at(-1) !== entry) namesakes.push(entry);
+      bySlug.set(slug, namesakes);
+    }
+  }
+  bySlug.delete("");
+  return bySlug;
+}

@@ -1,0 +1,16 @@
+/** Forms in which two spellings of one name are equal. */
+
+/** Lower case, without accents. */
+export function asciiFold(text: string): string {
+  return text
+    .toLowerCase()
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "");
+}
+
+/** Empty for a name without Latin letters and digits. */
+export function slugifyName(name: string): string {
+  return asciiFold(name)
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+}

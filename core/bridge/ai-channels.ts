@@ -1,0 +1,123 @@
+/** What the page asks of Tavro AI: its state, one plain call, the assistant with its conversations, and the two scans. */
+import { type AiMessage, isAiOperation, type SendMessageResult } from "../../common/ai/ai-call.ts";
+import { type AskChoices, CONTEXT_BUDGET_MODES } from "../../common/ai/assistant.ts";
+import { assistantMembers } from "../../common/bridge/assistant.ts";
+import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { isFilledText, isMapping, isOneOf, isText } from "../../common/unknown-values.ts";
+import { askAssistant } from "../ai/assistant/ask-assistant.ts";
+import { askAssistantStub } from "../ai/assistant/assistant-stub.ts";
+import type { Conversations } from "../ai/assistant/conversations.ts";
+import { worldContext } from "../ai/assistant/world-context.ts";
+import { fetchBrokerStatus } from "../ai/client/broker-client.ts";
+import { sendMessage } from "../ai/client/send-message.ts";
+import { runLoreReviewScan } from "../ai/reviews/lore-review-scan.ts";
+import { runRuleContradictionScan } from "../ai/reviews/rule-contradiction-scan.ts";
+import { testSwitchOn } from "../base/development-switches.ts";
+import { textItems, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import type { BridgeRegistry } from "./registry.ts";
+import { pushTo } from "../shell/push.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
+
+const MAX_STREAM_ID_CHARS = 128;
+
+const UNRECOGNISED_REQUEST: SendMessageResult = {
+  ok: false,
+  error: {
+    kind: "bad-response",
+    message: "Tavro AI received an unrecognised request. This is a bug. Please report it.",
+  },
+};
+
+export function registerAiChannels(registry: BridgeRegistry, conversations: Conversations): void {
+  registry.handle(assistantMembers.halvekAiStatus, () => fetchBrokerStatus());
+
+  registry.handle(assistantMembers.anthropicSendMessage, (request) => {
+    const { operation, system, messages, maxTokens } = fieldsOf(request);
+    if (!isAiOperation(operation)) return UNRECOGNISED_REQUEST;
+    return sendMessage({
+      operation,
+      system: textOrEmpty(system),
+      messages: readMessages(messages),
+      maxTokens: typeof maxTokens === "number" ? maxTokens : undefined,
+    });
+  });
+
+  registry.handleFrom(assistantMembers.assistantAsk, async ({ window }, request) => {
+    const { question, conversationHistory, options, streamId } = fieldsOf(request);
+    if (!isText(question)) throw new Error("Nothing was asked: the question is not a text.");
+    const onAnswerText =
+      isFilledText(streamId) && streamId.length <= MAX_STREAM_ID_CHARS
+        ? (text: string) => pushTo(window, assistantMembers.onAssistantAskStream, { streamId, text })
+        : undefined;
+    const all = { ...readChoices(options), ...(await worldContext(requireDoverodizRoot())), onAnswerText };
+    return testSwitchOn("DEVADIDOV_ASSISTANT_STUB")
+      ? askAssistantStub(question, all)
+      : askAssistant(question, readMessages(conversationHistory), all);
+  });
+
+  registerConversationChannels(registry, conversations);
+
+  registry.handle(oneFileMembers.loreReviewScanEntry, (request) =>
+    runLoreReviewScan(requireDoverodizRoot(), textOrEmpty(fieldsOf(request)["entry_id"])),
+  );
+  registry.handle(oneFileMembers.ruleContradictionScanPair, (request) => {
+    const { rule_id, entry_id } = fieldsOf(request);
+    return runRuleContradictionScan(requireDoverodizRoot(), textOrEmpty(rule_id), textOrEmpty(entry_id));
+  });
+}
+
+function registerConversationChannels(registry: BridgeRegistry, conversations: Conversations): void {
+  const members = assistantMembers;
+  registry.handle(members.assistantConversationsList, () => conversations.listConversations());
+  registry.handle(members.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
+  registry.handle(members.assistantConversationsCreate, (input) => {
+    const { initialQuestion, focusedEntryId } = fieldsOf(input);
+    return conversations.createConversation({
+      initialQuestion: textOrEmpty(initialQuestion),
+      focusedEntryId: textOrUndefined(focusedEntryId),
+    });
+  });
+  registry.handle(members.assistantConversationsAppendMessage, (id, message) =>
+    conversations.appendMessage(textOrEmpty(id), message),
+  );
+  registry.handle(members.assistantConversationsRename, (id, title) =>
+    conversations.renameConversation(textOrEmpty(id), textOrEmpty(title)),
+  );
+  registry.handle(members.assistantConversationsDelete, (id) =>
+    conversations.deleteConversation(textOrEmpty(id)),
+  );
+  registry.handle(members.assistantConversationsResolveEntity, (id, messageId, name, entryId) =>
+    conversations.resolveEntity(
+      textOrEmpty(id),
+      textOrEmpty(messageId),
+      textOrEmpty(name),
+      textOrEmpty(entryId),
+    ),
+  );
+  registry.handle(members.assistantConversationsMarkProposalSaved, (id, messageId, entryId) =>
+    conversations.markProposalSaved(textOrEmpty(id), textOrEmpty(messageId), textOrEmpty(entryId)),
+  );
+  registry.handle(members.assistantConversationsSetContextBudgetMode, (id, mode) =>
+    conversations.setConversationContextBudgetMode(textOrEmpty(id), mode),
+  );
+}
+
+const fieldsOf = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
+
+function readMessages(value: unknown): AiMessage[] {
+  return (Array.isArray(value) ? value : []).map(fieldsOf).map(({ role, content }) => ({
+    role: role === "assistant" ? role : "user",
+    content: textOrEmpty(content),
+  }));
+}
+
+/** These four and no more: the pinned entries, the calendar and the entries are the core's to read. */
+function readChoices(value: unknown): AskChoices {
+  const { focusedEntryId, excludeEntryIds, forceProceed, contextBudgetMode: mode } = fieldsOf(value);
+  return {
+    focusedEntryId: textOrUndefined(focusedEntryId),
+    excludeEntryIds: textItems(excludeEntryIds),
+    forceProceed: forceProceed === true,
+    contextBudgetMode: isOneOf(CONTEXT_BUDGET_MODES, mode) ? mode : undefined,
+  };
+}

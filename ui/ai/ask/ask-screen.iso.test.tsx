@@ -1,0 +1,202 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+
+import { DEFAULT_VIEW } from "../../../common/settings.ts";
+import { gate, pageWithAi } from "../../../test/ai-page.ts";
+import { HOSTILE_MARKUP } from "../../../test/hostile-answers.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { useAssistantStore } from "./assistant-store.ts";
+
+afterEach(() => {
+  useAssistantStore.setState(useAssistantStore.getInitialState());
+  useSettingsStore.setState({ view: DEFAULT_VIEW });
+});
+
+const files = {
+  "characters/mira.md": "---\nname: Mira\n---\nA pacer.",
+  "characters/traitor.md": "---\nname: The Traitor\nspoiler_level: hidden\n---\n",
+  "factions/chalk.md": "---\nname: The Chalk Office\n---\n",
+  "cultures/hullfolk.md":
+    "---\nname: Hullfolk\nname_lists:\n  - label: Given names\n    list: hull-names\n---\n",
+  "_enums/hull-names.yaml":
+    "id: hull-names\nname: Hull names\nvalues:\n  - { id: v1, value: Tamsin }\ncreated_at: '2026-01-01'\nupdated_at: '2026-01-01'\n",
+};
+const route = "/halvek";
+const answer = (text: string, more: object = {}) => JSON.stringify({ answer: text, ...more });
+const box = () => screen.getByLabelText<HTMLTextAreaElement>("Your question");
+const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
+const thread = () => screen.getByTestId("halvek-thread");
+const shows = (text: string) => waitFor(() => expect(thread().textContent).toContain(text));
+
+async function ask(question: string): Promise<void> {
+  fireEvent.change(await screen.findByLabelText("Your question"), { target: { value: question } });
+  fireEvent.keyDown(box(), { key: "Enter" });
+}
+
+test.each([
+  ["not configured in this build", { env: { HALVEK_BROKER_URL: "" } }],
+  ["Sign in to use Tavro AI", { prepare: () => Promise.resolve() }],
+])("says “%s”, asks nothing, and keeps what is typed", async (sentence, options) => {
+  await using tavro = await pageWithAi({ files, route, ...options });
+  expect((await screen.findByTestId("halvek-ai-status")).textContent).toContain(sentence);
+  await ask("Who is Mira?");
+  expect(box().value).toBe("Who is Mira?");
+  expect(await tavro.bridge.assistantConversationsList()).toEqual([]);
+});
+
+test("offline, over the limit or unconfirmed, it says so; the question stays, and is stored once however often it is tried", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const { broker } = tavro;
+  const backOnline = broker.server.fault({ kind: "drop" });
+  await ask("Who is Mira?");
+  await shows("Could not reach Tavro AI.");
+  expect(box().value).toBe("Who is Mira?");
+  backOnline();
+
+  const account = tavro.accounts.byEmail(PEOPLE.ada.email)!;
+  broker.allowance = 0;
+  fireEvent.click(screen.getByTestId("halvek-error-retry"));
+  await shows("Tavro AI is busy.");
+  account.emailConfirmed = false;
+  fireEvent.click(screen.getByTestId("halvek-error-retry"));
+  await screen.findByTestId("halvek-error-confirm-email");
+
+  account.emailConfirmed = true;
+  broker.allowance = 1;
+  act(() => void window.dispatchEvent(new Event("online")));
+  await waitFor(() => expect(screen.queryByTestId("halvek-ai-status")).toBeNull());
+  fireEvent.keyDown(box(), { key: "Enter" });
+  await screen.findByTestId("wiki-link-badge-mira");
+  await screen.findByTestId("halvek-drawn-from");
+  expect(box().value).toBe("");
+  expect(await tavro.bridge.assistantConversationsList()).toMatchObject([
+    { messages: [{ role: "user" }, { role: "assistant" }] },
+  ]);
+});
+
+test("an answer's markup stays text, and neither half a link nor a hidden entry's is shown in it", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  const rest = gate();
+  const [start = "", end = ""] = answer(
+    `${HOSTILE_MARKUP} **[[mira]]** fears [[traitor|the Traitor]] and [[gone|a ghost]].`,
+  ).split("|the");
+  tavro.broker.script("assistant", async function* written() {
+    yield start;
+    await rest.passed;
+    yield `|the${end}`;
+  });
+  await ask("Who is Mira?");
+  await shows("Mira fears");
+  expect(thread().textContent).not.toMatch(/traitor/i);
+  rest.open();
+  const text = within(await screen.findByTestId("halvek-message-assistant")).getByTestId(
+    "markdown-preview-compact",
+  );
+  expect(text.textContent).toBe(`${HOSTILE_MARKUP} Mira fears ■ hidden by spoiler filter and ⚠ a ghost.`);
+  expect([...text.querySelectorAll("script, img, a")].map((element) => element.getAttribute("href"))).toEqual(
+    ["#/entries/mira"],
+  );
+});
+
+test("a broad question is held until the person has chosen, and is then answered without what they took out", async () => {
+  const places = Array.from({ length: 21 }, (_, number) => [`places/p${number}.md`, "Wet."] as const);
+  await using tavro = await pageWithAi({ files: Object.fromEntries(places), route });
+  await ask("List all places");
+  for (const id of ["p1", "p2", "p2"])
+    fireEvent.click(await screen.findByTestId(`halvek-breadth-chip-${id}`));
+  expect(tavro.broker.calls).toEqual([]);
+  await press("Proceed");
+  await shows("Proceeded. Answered from 21 matching entries (1 excluded).");
+  expect(tavro.broker.calls[0]?.system.match(/\(id: p[12]\)/g)).toEqual(["(id: p2)"]);
+});
+
+test("what the world lacks is made and asked about again, and a proposal is written only when it is saved", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const proposedEntry = {
+    type: "character",
+    links: { cultures: ["hullfolk"], factions: ["chalk"], birthplace: ["tide-court"] },
+  };
+  tavro.broker.script(
+    "assistant",
+    answer("No such place.", { missingEntities: [{ name: "Tide Court", suggestedType: "place" }] }),
+    answer("Here.", { proposedEntry }),
+  );
+  await ask("Make me a clerk of the Tide Court");
+  await press("Create it and ask again");
+  await press("Make the entry");
+  await waitFor(() => expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Tamsin"));
+  expect(tavro.broker.calls[1]?.system).toMatch(/assistant: No such place\.[^]*\[place\] Tide Court/);
+  await expect(tavro.read("characters/tamsin.md")).rejects.toThrow("ENOENT");
+
+  await press("Save as an entry");
+  await expect
+    .poll(
+      async () =>
+        (await tavro.bridge.assistantConversationsList())[0]?.messages.at(-1)?.proposedEntry?.savedAsEntryId,
+    )
+    .toBe("tamsin");
+  expect(await tavro.read("characters/tamsin.md")).toMatch(/birthplace: .\[\[tide-court\]\]/);
+  expect(await tavro.read("factions/chalk.md")).toContain("[[tamsin]]");
+  expect(screen.queryByRole("button", { name: "Save as an entry" })).toBeNull();
+});
+
+test("an answer that comes after Stop, or after another world was opened, goes to its own conversation and nowhere else", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  await using other = await worldOnDisk({ "places/far.md": "" });
+  const [first, second] = [gate(), gate()];
+  tavro.broker.script(
+    "assistant",
+    () => first.passed.then(() => answer("First.")),
+    () => second.passed.then(() => answer("Second.")),
+  );
+  await ask("One?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  await press("Stop");
+  await press("New conversation");
+  await ask("Two?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(2);
+  const stored = () =>
+    useAssistantStore
+      .getState()
+      .conversations.map(({ messages }) => messages.map(({ content }) => content).join(" "));
+  first.open();
+  await waitFor(() => expect(stored()).toContain("One? First."));
+  expect(thread().textContent).toMatch(/Two\?Reading your world…$/);
+
+  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  await tavro.go(route);
+  second.open();
+  await waitFor(() => expect(stored()).toContain("Two? Second."));
+  await shows("Nothing asked yet");
+});
+
+test("a conversation begun on an entry's page is about it, takes pins and a budget, and can be renamed and deleted", async () => {
+  await using tavro = await pageWithAi({ files, route: "/entries/chalk" });
+  await tavro.bridge.halvekContextPinEntry("hullfolk");
+  await press("Tavro AI");
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Ask Tavro about this" }));
+  await press(/^Context/);
+  fireEvent.click(await screen.findByRole("radio", { name: "Wide" }));
+  await ask("xxxxxxxx");
+  await screen.findByTestId("halvek-drawn-from");
+  expect(await tavro.bridge.assistantConversationsList()).toMatchObject([
+    { contextBudgetMode: "wide", messages: [{}, { retrievedEntryIds: ["chalk", "hullfolk"] }] },
+  ]);
+  await press("Unpin Hullfolk");
+  await expect.poll(() => tavro.bridge.halvekContextList()).toMatchObject({ entries: [] });
+
+  await press("More for “About The Chalk Office”");
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Rename…" }));
+  fireEvent.change(await screen.findByLabelText("Title"), { target: { value: "Chalk" } });
+  await press("Rename");
+  await press("More for “Chalk”");
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Delete…" }));
+  await press("Delete");
+  await shows("Nothing asked yet");
+  expect(await tavro.bridge.assistantConversationsList()).toEqual([]);
+});

@@ -1,0 +1,326 @@
+/**
+ * The conversations as the core last gave them, the text in the composer, and the question that is on its way. An answer
+ * is stored first and shown then; no stored message is edited here.
+ */
+import { create } from "zustand";
+
+import type { AiMessage } from "../../../common/ai/ai-call.ts";
+import {
+  type AskChoices,
+  type AssistantAnswer,
+  type AssistantAskRequest,
+  type AssistantConversation,
+  type AssistantErrorKind,
+  type AssistantResponse,
+  CONTEXT_BUDGET_MODES,
+  type ContextBudgetMode,
+  DEFAULT_CONTEXT_BUDGET_MODE,
+  type NewAssistantMessage,
+} from "../../../common/ai/assistant.ts";
+import { isOneOf, messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+
+const HISTORY_MESSAGES = 12;
+
+export interface AssistantState {
+  conversations: readonly AssistantConversation[];
+  /** Null for a conversation that begins with the next question. */
+  activeConversationId: string | null;
+  /** For that conversation. */
+  nextBudgetMode: ContextBudgetMode;
+  draftInput: string;
+  inFlight: boolean;
+  /** Where the running question, or the failed one, was asked. */
+  askedConversationId: string | null;
+  streamingAnswer: string | null;
+  /** The person watched this message grow, so it does not arrive a second time. */
+  streamedMessageId: string | null;
+  lastError: string | null;
+  /** Null also when the call itself failed. */
+  lastErrorKind: AssistantErrorKind | null;
+  /** Of the running question. Aborted, it no longer changes what the screen says is under way. */
+  abortController: AbortController | null;
+}
+
+const IDLE = { inFlight: false, streamingAnswer: null, abortController: null } as const;
+const NO_ERROR = { lastError: null, lastErrorKind: null } as const;
+
+export const useAssistantStore = create<AssistantState>()(() => ({
+  ...IDLE,
+  ...NO_ERROR,
+  conversations: [],
+  activeConversationId: null,
+  nextBudgetMode: DEFAULT_CONTEXT_BUDGET_MODE,
+  draftInput: "",
+  askedConversationId: null,
+  streamedMessageId: null,
+}));
+const { getState, setState } = useAssistantStore;
+
+/** What "Try again" does. */
+let repeatFailedAsk: (() => Promise<void>) | null = null;
+
+// Conversations belong to the person and stay in the rail, but the next world does not go on with the open one.
+resetWithWorld(() => {
+  cancelAsk();
+  setState({ ...NO_ERROR, activeConversationId: null });
+});
+
+export function activeConversationOf(state: AssistantState): AssistantConversation | undefined {
+  return state.conversations.find(({ id }) => id === state.activeConversationId);
+}
+
+export function contextBudgetModeOf({ contextBudgetMode: mode }: AssistantConversation): ContextBudgetMode {
+  return isOneOf(CONTEXT_BUDGET_MODES, mode) ? mode : DEFAULT_CONTEXT_BUDGET_MODE;
+}
+
+// ---- Conversations. Each throws what the core refused. ---------------------------------------------------------
+
+export async function loadConversations(): Promise<void> {
+  setState({ conversations: await bridge().assistantConversationsList() });
+}
+
+export function setActive(id: string | null): void {
+  setState({ activeConversationId: id });
+}
+
+export function setDraft(text: string): void {
+  setState({ draftInput: text });
+}
+
+export async function newFocusedConversation(entryId: string, entryName: string): Promise<void> {
+  const unused = getState().conversations.find(
+    ({ focusedEntryId, messages }) => focusedEntryId === entryId && messages.length === 0,
+  );
+  const input = { initialQuestion: `About ${entryName}`, focusedEntryId: entryId };
+  setActive((unused ?? adopt(await bridge().assistantConversationsCreate(input))).id);
+}
+
+export async function renameConversation(id: string, title: string): Promise<void> {
+  adopt(await bridge().assistantConversationsRename(id, title));
+}
+
+export async function deleteConversation(id: string): Promise<void> {
+  await bridge().assistantConversationsDelete(id);
+  if (getState().askedConversationId === id) cancelAsk();
+  setState(({ conversations, activeConversationId }) => ({
+    conversations: conversations.filter((conversation) => conversation.id !== id),
+    activeConversationId: activeConversationId === id ? null : activeConversationId,
+  }));
+}
+
+export async function setContextBudgetMode(mode: ContextBudgetMode): Promise<void> {
+  const conversation = activeConversationOf(getState());
+  if (conversation) adopt(await bridge().assistantConversationsSetContextBudgetMode(conversation.id, mode));
+  else setState({ nextBudgetMode: mode });
+}
+
+export async function resolveMissingEntity(messageId: string, name: string, entryId: string): Promise<void> {
+  adopt(
+    await bridge().assistantConversationsResolveEntity(conversationIdOf(messageId), messageId, name, entryId),
+  );
+}
+
+export async function recordSavedProposal(messageId: string, entryId: string): Promise<void> {
+  adopt(
+    await bridge().assistantConversationsMarkProposalSaved(conversationIdOf(messageId), messageId, entryId),
+  );
+}
+
+/** Not simply the open one: another may have been opened while the entry was saved. */
+function conversationIdOf(messageId: string): string {
+  return (
+    getState().conversations.find(({ messages }) => messages.some(({ id }) => id === messageId))?.id ?? ""
+  );
+}
+
+function adopt(conversation: AssistantConversation): AssistantConversation {
+  setState({ conversations: withConversation(conversation) });
+  return conversation;
+}
+
+/** Every change makes a conversation the newest. */
+function withConversation(changed: AssistantConversation): AssistantConversation[] {
+  return [changed, ...getState().conversations.filter(({ id }) => id !== changed.id)];
+}
+
+// ---- Asking. None throws: a failure is `lastError`. -------------------------------------------------------------
+
+interface Question {
+  conversation: AssistantConversation;
+  question: string;
+  earlier: readonly AiMessage[];
+  choices?: AskChoices;
+}
+
+/** Asks what stands in the composer. When that fails, it stands there again. */
+export async function askDraft(): Promise<void> {
+  const question = getState().draftInput.trim();
+  if (question !== "" && !getState().inFlight) await askTyped(question);
+}
+
+async function askTyped(question: string): Promise<void> {
+  if (getState().draftInput.trim() === question) setDraft("");
+  const hasFailed = await runAsk(
+    async (signal) => {
+      let conversation = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
+      const last = conversation.messages.at(-1);
+      // A question that got no answer is asked again, not written down again.
+      if (last?.role !== "user" || last.content !== question) {
+        const message = { role: "user", content: question } as const;
+        conversation = adopt(await bridge().assistantConversationsAppendMessage(conversation.id, message));
+      }
+      return { conversation, question, earlier: conversation.messages };
+    },
+    () => askTyped(question),
+  );
+  if (hasFailed && getState().draftInput === "") setDraft(question);
+}
+
+async function beginConversation(
+  initialQuestion: string,
+  signal: AbortSignal,
+): Promise<AssistantConversation> {
+  const { nextBudgetMode } = getState();
+  const created = adopt(await bridge().assistantConversationsCreate({ initialQuestion }));
+  if (!signal.aborted) {
+    setState({
+      askedConversationId: created.id,
+      activeConversationId: getState().activeConversationId ?? created.id,
+    });
+  }
+  if (nextBudgetMode === DEFAULT_CONTEXT_BUDGET_MODE) return created;
+  return adopt(await bridge().assistantConversationsSetContextBudgetMode(created.id, nextBudgetMode));
+}
+
+/** Asks the question behind a breadth warning again, and this time has it answered. */
+export async function proceedWithBreadth(
+  messageId: string,
+  choice?: { excludeEntryIds: readonly string[] },
+): Promise<void> {
+  const found = questionBehind(messageId);
+  if (!found?.message.breadthWarning) return;
+  await runAsk(
+    () => ({ ...found, choices: { ...choice, forceProceed: true } }),
+    () => proceedWithBreadth(messageId, choice),
+  );
+}
+
+/** Asks the question behind an answer again, now that the world has what it lacked. */
+export async function reaskAfterResolve(messageId: string): Promise<void> {
+  const found = questionBehind(messageId);
+  if (!found) return;
+  await runAsk(
+    () => ({ ...found, earlier: [...found.earlier, found.message] }),
+    () => reaskAfterResolve(messageId),
+  );
+}
+
+export async function retryFailedAsk(): Promise<void> {
+  if (!getState().inFlight) await repeatFailedAsk?.();
+}
+
+/** The model cannot be called back: an answer that still comes is kept in its conversation. */
+export function cancelAsk(): void {
+  getState().abortController?.abort();
+  setState(IDLE);
+}
+
+function questionBehind(messageId: string) {
+  const conversation = activeConversationOf(getState());
+  const place = conversation?.messages.findIndex(({ id }) => id === messageId) ?? -1;
+  const message = conversation?.messages[place];
+  if (!conversation || !message) return null;
+  const earlier = conversation.messages.slice(0, place);
+  const question = earlier.findLast(({ role }) => role === "user")?.content;
+  return question ? { conversation, message, earlier, question } : null;
+}
+
+/** Answers whether it failed. */
+async function runAsk(
+  prepare: (signal: AbortSignal) => Question | Promise<Question>,
+  repeat: () => Promise<void>,
+): Promise<boolean> {
+  getState().abortController?.abort();
+  const abortController = new AbortController();
+  const { signal } = abortController;
+  setState({
+    ...IDLE,
+    ...NO_ERROR,
+    inFlight: true,
+    abortController,
+    askedConversationId: getState().activeConversationId,
+  });
+  const fail = (lastError: string, lastErrorKind: AssistantErrorKind | null): true => {
+    if (signal.aborted) return true;
+    repeatFailedAsk = repeat;
+    setState({ ...IDLE, lastError, lastErrorKind });
+    return true;
+  };
+
+  try {
+    const asked = await prepare(signal);
+    // Another world may be open by now, and the question was not meant for it.
+    if (signal.aborted) return false;
+    const response = await askWithStream(requestFor(asked), signal);
+    if (!response.ok) return fail(response.error.message, response.error.kind);
+    const stored = await bridge().assistantConversationsAppendMessage(
+      asked.conversation.id,
+      messageFor(response),
+    );
+    const streamedMessageId = getState().streamingAnswer ? (stored.messages.at(-1)?.id ?? null) : null;
+    setState({
+      conversations: withConversation(stored),
+      ...(!signal.aborted && { ...IDLE, streamedMessageId }),
+    });
+    return false;
+  } catch (error) {
+    return fail(messageOf(error), null);
+  }
+}
+
+function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {
+  return {
+    question,
+    conversationHistory: earlier
+      .filter(({ content }) => content !== "")
+      .slice(-HISTORY_MESSAGES)
+      .map(({ role, content }) => ({ role, content })),
+    options: {
+      focusedEntryId: conversation.focusedEntryId,
+      contextBudgetMode: contextBudgetModeOf(conversation),
+      ...choices,
+    },
+  };
+}
+
+async function askWithStream(request: AssistantAskRequest, signal: AbortSignal): Promise<AssistantResponse> {
+  const streamId = `ask-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+  const stopListening = bridge().onAssistantAskStream((update) => {
+    if (update.streamId === streamId && !signal.aborted) setState({ streamingAnswer: update.text });
+  });
+  try {
+    return await bridge().assistantAsk({ ...request, streamId });
+  } finally {
+    stopListening();
+  }
+}
+
+function messageFor(answer: AssistantAnswer): NewAssistantMessage {
+  const { tokenUsage: usage, missingEntities, retrievedEntryIds, proposedEntry, breadthWarning } = answer;
+  return {
+    role: "assistant",
+    content: answer.answer,
+    tokenUsage: {
+      input: usage.input_tokens,
+      output: usage.output_tokens,
+      cache_read: usage.cache_read_tokens,
+      cache_write: usage.cache_creation_tokens,
+    },
+    missingEntities,
+    retrievedEntryIds,
+    ...(proposedEntry && { proposedEntry }),
+    ...(breadthWarning && { breadthWarning }),
+  };
+}

@@ -1,0 +1,106 @@
+import { type AssistantConversation, TITLE_MAX_CHARS } from "../../../common/ai/assistant.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { Menu } from "../../widgets/menu.tsx";
+import { deleteConversation, renameConversation, setActive, useAssistantStore } from "./assistant-store.ts";
+import { focusComposer } from "./composer.tsx";
+
+/** In a narrow window it lies over the room while it is open. */
+export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose: () => void }) {
+  const conversations = useAssistantStore((state) => state.conversations);
+  const activeId = useAssistantStore((state) => state.activeConversationId);
+  const groups = groupedByDay(conversations);
+  const open = (id: string | null) => {
+    setActive(id);
+    onClose();
+    focusComposer();
+  };
+
+  return (
+    <nav className="hvk-ask__rail" aria-label="Conversations" data-open={isOpen || undefined}>
+      <div className="ask-line">
+        <Button
+          icon="plus"
+          className="ask-rail__new"
+          onClick={() => open(null)}
+          data-testid="halvek-new-conversation"
+        >
+          New conversation
+        </Button>
+        {isOpen && <IconButton icon="x" label="Close the conversations" autoFocus onClick={onClose} />}
+      </div>
+      {groups.map(({ title, rows }) => (
+        <section key={title}>
+          <h2 className="hvk-eyebrow">{title}</h2>
+          {rows.map((conversation) => (
+            <div key={conversation.id} className="ask-rail__row">
+              <button
+                type="button"
+                className="hvk-nav"
+                title={conversation.title}
+                aria-current={conversation.id === activeId || undefined}
+                onClick={() => open(conversation.id)}
+              >
+                <span className="hvk-clip">{conversation.title}</span>
+              </button>
+              <Menu
+                trigger={<IconButton small icon="ellipsis" label={`More for “${conversation.title}”`} />}
+                lines={[
+                  { label: "Rename…", icon: "pencil", onSelect: () => void askToRename(conversation) },
+                  { kind: "rule" },
+                  {
+                    label: "Delete…",
+                    icon: "trash-2",
+                    danger: true,
+                    onSelect: () => void askToDelete(conversation),
+                  },
+                ]}
+              />
+            </div>
+          ))}
+        </section>
+      ))}
+    </nav>
+  );
+}
+
+function groupedByDay(conversations: readonly AssistantConversation[], now = new Date()) {
+  const isOfToday = ({ updatedAt }: AssistantConversation) =>
+    new Date(updatedAt).toDateString() === now.toDateString();
+  return [
+    { title: "Today", rows: conversations.filter(isOfToday) },
+    { title: "Earlier", rows: conversations.filter((one) => !isOfToday(one)) },
+  ].filter(({ rows }) => rows.length > 0);
+}
+
+async function askToRename({ id, title }: AssistantConversation): Promise<void> {
+  const typed = await promptDialog({
+    title: "Rename the conversation",
+    label: "Title",
+    initialText: title,
+    okLabel: "Rename",
+    validate(text) {
+      if (text.trim() === "") return "Give it a title.";
+      return text.trim().length > TITLE_MAX_CHARS
+        ? `A title has at most ${TITLE_MAX_CHARS} characters.`
+        : null;
+    },
+  });
+  if (typed === null) return;
+  await renameConversation(id, typed).catch((error: unknown) =>
+    alertDialog(`The conversation was not renamed. ${messageOf(error)}`),
+  );
+}
+
+async function askToDelete({ id, title }: AssistantConversation): Promise<void> {
+  const isConfirmed = await confirmDialog(
+    `“${title}” does not go to the Bin and cannot be brought back. Entries that you saved from it stay.`,
+    { title: "Delete the conversation", okLabel: "Delete", cancelLabel: "Keep", danger: true },
+  );
+  if (!isConfirmed) return;
+  await deleteConversation(id).catch((error: unknown) =>
+    alertDialog(`The conversation was not deleted. ${messageOf(error)}`),
+  );
+}

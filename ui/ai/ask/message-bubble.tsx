@@ -1,0 +1,89 @@
+import { useState } from "react";
+
+import type { AssistantMessage } from "../../../common/ai/assistant.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { entryRoute } from "../../store/entry-route.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { classNames } from "../../widgets/class-names.ts";
+import { MarkdownPreview } from "../wiki-linked-text.tsx";
+import { useAssistantStore } from "./assistant-store.ts";
+import { BreadthPanel } from "./breadth-panel.tsx";
+import { MissingEntities } from "./missing-entities.tsx";
+import { ProposalCard } from "./proposal-card.tsx";
+
+interface MessageBubbleProps {
+  message: AssistantMessage;
+  /** Its breadth warning was followed by an answer. */
+  proceeded?: boolean;
+}
+
+export function MessageBubble({ message, proceeded = false }: MessageBubbleProps) {
+  const { id, role, content, breadthWarning, proposedEntry } = message;
+  const [wasWatched] = useState(() => useAssistantStore.getState().streamedMessageId === id);
+  const common = { "data-role": role, "data-testid": `halvek-message-${role}` };
+  if (role === "user") {
+    return (
+      <p {...common} className="hvk-message">
+        {content}
+      </p>
+    );
+  }
+  return (
+    <article {...common} className={classNames("hvk-message", !wasWatched && "hvk-arrive")}>
+      {content !== "" && (
+        <>
+          <p className="hvk-message__text">
+            <MarkdownPreview compact value={content} />
+          </p>
+          <DrawnFromRow message={message} />
+        </>
+      )}
+      {content === "" && breadthWarning && !proceeded && (
+        <em className="hvk-message__text">Holding on the answer until you choose how to filter…</em>
+      )}
+      <MissingEntities message={message} />
+      {proposedEntry && <ProposalCard messageId={id} proposal={proposedEntry} />}
+      {breadthWarning && <BreadthPanel messageId={id} warning={breadthWarning} proceeded={proceeded} />}
+    </article>
+  );
+}
+
+/** The entries that the answer cites, or else those that the model was given. */
+function sourcesOf(
+  { content, retrievedEntryIds = [] }: AssistantMessage,
+  entries: readonly LoadedEntry[],
+): LoadedEntry[] {
+  const loaded = (ids: readonly string[]) =>
+    [...new Set(ids)].flatMap((id) => findEntryById(entries, id) ?? []);
+  const cited = loaded(extractWikiLinks(content).map(({ id }) => id));
+  return cited.length > 0 ? cited : loaded(retrievedEntryIds);
+}
+
+function DrawnFromRow({ message }: { message: AssistantMessage }) {
+  const sources = sourcesOf(
+    message,
+    useDoverodizStore((world) => world.entries),
+  );
+  return (
+    <div className="hvk-sources" data-testid="halvek-drawn-from">
+      <span className="hvk-note">Drawn from</span>
+      {sources.length === 0 && (
+        <em data-testid="halvek-drawn-from-none">No entries in your world matched this question.</em>
+      )}
+      {sources.map(({ type, entry: { id, name } }) => (
+        <a
+          key={id}
+          className="hvk-filter"
+          href={`#${entryRoute(id, type)}`}
+          data-entry-type={type}
+          data-testid={`halvek-source-${id}`}
+        >
+          <span className="hvk-dot" />
+          {name}
+        </a>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { useState } from "react";
+
+import type { AssistantMessage } from "../../../common/ai/assistant.ts";
+import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
+import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
+import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
+import { slugify } from "../../store/entry-paths.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useAttempt } from "../../widgets/use-attempt.ts";
+import { reaskAfterResolve, resolveMissingEntity, useAssistantStore } from "./assistant-store.ts";
+
+type Entity = NonNullable<AssistantMessage["missingEntities"]>[number];
+
+/** A row for each thing that was asked about and that the world lacks. */
+export function MissingEntities({ message }: { message: AssistantMessage }) {
+  // Resolving a name resolves it wherever the message has it.
+  const byName = new Map(message.missingEntities?.map((entity) => [entity.name, entity]));
+  return [...byName.values()]
+    .filter(({ name }) => name.trim() !== "")
+    .map((entity) => <MissingEntityRow key={entity.name} messageId={message.id} entity={entity} />);
+}
+
+function MissingEntityRow({ messageId, entity }: { messageId: string; entity: Entity }) {
+  const { name, suggestedType, resolvedToEntryId } = entity;
+  const inFlight = useAssistantStore((state) => state.inFlight);
+  const entries = useDoverodizStore((world) => world.entries);
+  const type = useSchemasStore(({ schemas }) => schemaOf(schemas, suggestedType)?.id ?? "character");
+  const [isCreating, setCreating] = useState(false);
+  const { isBusy, problem, attempt } = useAttempt();
+  const slug = slugify(name);
+  // The person may have made it meanwhile, the usual way.
+  const existing = findEntryById(entries, resolvedToEntryId ?? slug);
+
+  async function resolveTo(entryId: string): Promise<void> {
+    setCreating(false);
+    const isResolved = await attempt(
+      () => resolveMissingEntity(messageId, name, entryId),
+      "The question was not asked again.",
+    );
+    if (isResolved) await reaskAfterResolve(messageId);
+  }
+
+  return (
+    <div className="hvk-message__part ask-stack" data-testid="halvek-missing-entity">
+      <div className="ask-line">
+        <span>
+          {existing ? (
+            <>
+              <LinkToEntry id={existing.entry.id} /> has an entry now.
+            </>
+          ) : (
+            `“${name}” has no entry ${resolvedToEntryId === undefined ? "yet" : "in this world"}.`
+          )}
+        </span>
+        {resolvedToEntryId === undefined && (
+          <Button
+            size="small"
+            className="hvk-end"
+            disabled={inFlight || isBusy}
+            onClick={() => (existing ? void resolveTo(existing.entry.id) : setCreating(true))}
+          >
+            {existing ? "Ask again" : "Create it and ask again"}
+          </Button>
+        )}
+      </div>
+      {problem && (
+        <SeverityNotice severity="danger" live>
+          {problem}
+        </SeverityNotice>
+      )}
+      {isCreating && (
+        <StubCreateDialog
+          initialName={name}
+          defaultType={type === "asset" ? undefined : type}
+          // A name without Latin letters gives no file name.
+          pinnedSlug={slug === "" ? freeEntryId(entries, type, type) : undefined}
+          onDismiss={() => setCreating(false)}
+          onCreated={(id) => void resolveTo(id)}
+        />
+      )}
+    </div>
+  );
+}

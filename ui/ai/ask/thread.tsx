@@ -1,0 +1,126 @@
+import { useEffect, useRef } from "react";
+
+import type { AssistantConversation } from "../../../common/ai/assistant.ts";
+import { Button } from "../../widgets/button.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { AiErrorNotice } from "../ai-error-actions.tsx";
+import { MarkdownPreview } from "../wiki-linked-text.tsx";
+import { AskTavroScene } from "./ask-tavro-scene.tsx";
+import { retryFailedAsk, useAssistantStore } from "./assistant-store.ts";
+import { MessageBubble } from "./message-bubble.tsx";
+import { useIsLargeWindow } from "./sanctum-chrome.tsx";
+
+interface ThreadProps {
+  conversation: AssistantConversation | undefined;
+  onOpenRail: () => void;
+}
+
+export function Thread({ conversation, onOpenRail }: ThreadProps) {
+  const messages = conversation?.messages ?? [];
+  const wasAskedHere = useAssistantStore((state) => state.askedConversationId === state.activeConversationId);
+  const isWaiting = useAssistantStore((state) => state.inFlight) && wasAskedHere;
+  const error = useAssistantStore((state) => (wasAskedHere ? state.lastError : null));
+  const errorKind = useAssistantStore((state) => state.lastErrorKind);
+  const isLarge = useIsLargeWindow();
+  const scroller = useEndKeptInView(isWaiting);
+
+  return (
+    <section ref={scroller} className="hvk-ask__work" aria-label="Conversation">
+      <div className="hvk-thread" data-testid="halvek-thread">
+        <div className="ask-thread__rail-button">
+          <Button size="small" icon="panel-left" onClick={onOpenRail}>
+            Conversations
+          </Button>
+        </div>
+        {messages.length === 0 && !isWaiting && error === null && (
+          <div className="ask-thread__empty">
+            {!isLarge && <AskTavroScene compact />}
+            <EmptyState
+              icon="feather"
+              title="Nothing asked yet"
+              body="Tavro answers from your entries alone, and shows which ones it drew on. The entries that bear on a question are sent with it."
+            />
+          </div>
+        )}
+        {messages.map((message, place) => (
+          <MessageBubble
+            key={message.id}
+            message={message}
+            proceeded={messages[place + 1]?.role === "assistant"}
+          />
+        ))}
+        {isWaiting && <ComingAnswer />}
+        {error !== null && (
+          <AiErrorNotice
+            kind={errorKind}
+            message={error}
+            testId="halvek-error"
+            where="Tavro AI · Ask Tavro"
+            onRetry={() => void retryFailedAsk()}
+          />
+        )}
+      </div>
+    </section>
+  );
+}
+
+/** The only part of the screen that is drawn again while an answer grows. */
+function ComingAnswer() {
+  const text = useAssistantStore((state) => state.streamingAnswer);
+  if (!text) {
+    return (
+      <p className="hvk-message" role="status" data-testid="halvek-thinking-indicator">
+        <em className="hvk-message__text">Reading your world…</em>
+      </p>
+    );
+  }
+  return (
+    <article
+      className="hvk-message"
+      aria-live="polite"
+      aria-busy="true"
+      data-testid="halvek-streaming-answer"
+    >
+      <p className="hvk-message__text">
+        <MarkdownPreview compact value={withoutUnfinishedLink(text)} />
+        <span className="hvk-caret" />
+      </p>
+    </article>
+  );
+}
+
+/** Half a link would show a file name, perhaps that of a hidden entry. */
+function withoutUnfinishedLink(text: string): string {
+  const opened = text.lastIndexOf("[[");
+  return opened > text.lastIndexOf("]]") ? text.slice(0, opened) : text.replace(/\[$/, "");
+}
+
+/** Follows the thread as it grows, unless the person has gone back to read. Asking returns to the end. */
+function useEndKeptInView(isWaiting: boolean) {
+  const scroller = useRef<HTMLElement>(null);
+  const isFollowing = useRef(true);
+  useEffect(() => {
+    if (isWaiting) isFollowing.current = true;
+  }, [isWaiting]);
+
+  useEffect(() => {
+    const { current: element } = scroller;
+    if (!element?.firstElementChild) return undefined;
+    let lastTop = 0;
+    const noteScroll = () => {
+      const isAtEnd = element.scrollHeight - element.scrollTop - element.clientHeight < 8;
+      if (isAtEnd || element.scrollTop < lastTop) isFollowing.current = isAtEnd;
+      lastTop = element.scrollTop;
+    };
+    const growth = new ResizeObserver(() => {
+      if (isFollowing.current) element.scrollTop = element.scrollHeight;
+    });
+    growth.observe(element.firstElementChild);
+    element.addEventListener("scroll", noteScroll);
+    return () => {
+      growth.disconnect();
+      element.removeEventListener("scroll", noteScroll);
+    };
+  }, []);
+  return scroller;
+}

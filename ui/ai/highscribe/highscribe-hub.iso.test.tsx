@@ -1,0 +1,136 @@
+// @vitest-environment happy-dom
+import { readdir } from "node:fs/promises";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+
+import { DEFAULT_VIEW } from "../../../common/settings.ts";
+import { gate, pageWithAi } from "../../../test/ai-page.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { runNamingCheck } from "../../editors/naming/naming-check.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { readRuleCheckTimes } from "./rule-check-times.ts";
+import { useReadingRun } from "./scan-runs.ts";
+
+afterEach(() => useSettingsStore.setState({ view: DEFAULT_VIEW }));
+
+const files = {
+  "characters/ash.md": "---\nname: Ash\n---\nHas iron teeth.",
+  "characters/bel.md": "---\nname: Bel\n---\nShe once met Zorblat Quenn.",
+  "characters/cor.md": "---\nname: Cor\n---\nOpen.\n\n> [spoiler:hidden] Cor is dead.\n",
+  "rules/no-iron.md":
+    '---\nname: No iron\nconstraint: Nobody has iron.\napplies_to: ["[[ash]]", "[[bel]]"]\n---\n',
+  "rules/no-salt.md": '---\nname: No salt\napplies_to: ["[[cor]]"]\n---\n',
+};
+const found = (title: string, severity = "high") =>
+  JSON.stringify({
+    findings: [
+      {
+        detection_class: "frontmatter-body",
+        severity,
+        title,
+        description: "D",
+        evidence: title,
+        suggested_action: "S",
+      },
+    ],
+  });
+const titles = () =>
+  screen.queryAllByTestId("highscribe-finding").map((row) => row.querySelector("h3")?.textContent);
+const lists = (...expected: string[]) => waitFor(() => expect(titles()).toEqual(expected));
+
+async function press(name: string | RegExp): Promise<void> {
+  const button = await screen.findByRole<HTMLButtonElement>("button", { name });
+  await waitFor(() => expect(button.disabled).toBe(false));
+  fireEvent.click(button);
+}
+
+async function readCharacters(): Promise<void> {
+  fireEvent.change(await screen.findByLabelText("Entries to read"), { target: { value: "character" } });
+  await press("Read 3 entries");
+}
+
+test("a reading goes on past a failure, adds the failed entry later, and a stopped one keeps what it reached", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  tavro.broker.script(
+    "lore-review",
+    found("of Ash", "low"),
+    { refuse: "rate_limited" },
+    found("of Cor"),
+    found("of Bel"),
+  );
+  await readCharacters();
+  expect((await screen.findByTestId("highscribe-reading-failures")).textContent).toContain(
+    "Bel: Tavro AI is busy.",
+  );
+  await lists("of Cor", "of Ash");
+  await press("Try these again");
+  await lists("of Cor", "of Bel", "of Ash");
+
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  await lists("of Bel", "of Ash");
+
+  const answer = gate();
+  tavro.broker.script("lore-review", () => answer.passed.then(() => found("again")));
+  await press("Read 3 entries");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(5);
+  await press("Stop");
+  answer.open();
+  await screen.findByRole("button", { name: "Read 3 entries" });
+  expect([titles(), tavro.broker.calls.length]).toEqual([["again"], 5]);
+});
+
+test("a world that is opened during a run gets nothing of it", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  await using other = await worldOnDisk(files);
+  const answer = gate();
+  tavro.broker.script("lore-review", () => answer.passed.then(() => found("of the first world")));
+  const running = useReadingRun
+    .getState()
+    .run(["ash", "bel"].map((entryId) => ({ entryId, entryName: entryId })));
+  await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  answer.open();
+  await act(() => running);
+  expect(
+    (await readdir(other.world, { recursive: true })).filter((path) => path.includes("findings")),
+  ).toEqual([]);
+  expect([useReadingRun.getState().progress, tavro.broker.calls.length]).toEqual([{ state: "idle" }, 1]);
+});
+
+test("a check of the laws notes the rules it reached; a finding is ignored, brought back, and taken to the assistant", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe" });
+  const failure = { refuse: "provider_error" } as const;
+  tavro.broker.script("rule-contradiction", found("Iron teeth"), failure, failure);
+  await press("Make 3 checks");
+  await screen.findByText(/Bel against No iron and Cor against No salt/);
+  expect([...readRuleCheckTimes(useDoverodizStore.getState().path).keys()]).toEqual(["no-iron"]);
+
+  await press("Ignore");
+  await waitFor(() => screen.getByText("No open findings."));
+  await press(/^Ignored/);
+  await press("Stop ignoring");
+  await screen.findByRole("button", { name: "Ignore" });
+  expect(await tavro.bridge.ruleIntegrityIgnoresList()).toEqual([]);
+
+  await press("Ask Tavro about this");
+  expect((await screen.findByLabelText<HTMLTextAreaElement>("Your question")).value).toMatch(
+    /Ash: Iron teeth[^]*Nobody has iron/,
+  );
+  expect(await tavro.bridge.assistantConversationsList()).toMatchObject([
+    { focusedEntryId: "ash", messages: [] },
+  ]);
+});
+
+test("without the service no run starts, and a doubtful name can still be ignored", async () => {
+  await using tavro = await pageWithAi({ files, route: "/review?entry=ash", env: { HALVEK_BROKER_URL: "" } });
+  await screen.findByText(/not configured in this build/);
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Read 1 entry" }).disabled).toBe(true);
+  await act(runNamingCheck);
+  await press(/^Doubtful names/);
+  await press("Ignore…");
+  await press("Add to ignores");
+  await expect
+    .poll(() => tavro.bridge.namingIgnoresList())
+    .toMatchObject([{ phrase: "Zorblat Quenn", type: "unresolved-reference" }]);
+});

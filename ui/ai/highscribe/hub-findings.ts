@@ -1,0 +1,129 @@
+/** The stored findings of both scans as the rows of one list. */
+import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
+import { hasText } from "../../../common/unknown-values.ts";
+import type { EntriesById } from "../../editing/warnings/entry-warnings.ts";
+import type { EntryWarning } from "../../store/rules/entry-warning.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+
+export interface HubFinding {
+  findingId: string;
+  kind: "lore" | "rule";
+  severity: "broken" | "strained";
+  entryId: string;
+  entryName: string;
+  entryType: string;
+  title: string;
+  description: string;
+  evidence: string;
+  suggestion: string | null;
+  law: { id: string; name: string; text: string | null } | null;
+  related: { id: string; name: string; type: string }[];
+  /** What the entry shows of it, and what is ignored. */
+  warning: EntryWarning;
+}
+
+export interface StoredFindings {
+  lore: readonly LoreReviewFinding[];
+  rule: readonly RuleContradictionFinding[];
+}
+
+/** Those findings that have one of the warnings, the most serious first. */
+export function hubFindings(
+  stored: StoredFindings,
+  warnings: readonly EntryWarning[],
+  entriesById: EntriesById,
+): HubFinding[] {
+  const warningOf = { lore: new Map<string, EntryWarning>(), rule: new Map<string, EntryWarning>() };
+  for (const warning of warnings) {
+    const { source } = warning;
+    if (source && source.kind !== "naming") warningOf[source.kind].set(source.findingId, warning);
+  }
+  const named = (id: string) => {
+    const row = entriesById.get(id);
+    return { id, name: row?.entry.name ?? id, type: row?.type ?? "custom" };
+  };
+  const rowOf = (
+    kind: HubFinding["kind"],
+    {
+      id: findingId,
+      entry_id: entryId,
+      title,
+      description,
+      evidence,
+    }: LoreReviewFinding | RuleContradictionFinding,
+    own: Pick<HubFinding, "suggestion" | "law" | "related">,
+  ): HubFinding[] => {
+    const warning = warningOf[kind].get(findingId);
+    if (!warning) return [];
+    const { name: entryName, type: entryType } = named(entryId);
+    const severity = warning.severity === "warning" ? "broken" : "strained";
+    return [
+      {
+        findingId,
+        kind,
+        severity,
+        entryId,
+        entryName,
+        entryType,
+        title,
+        description,
+        evidence,
+        warning,
+        ...own,
+      },
+    ];
+  };
+  const lawOf = (id: string): HubFinding["law"] => {
+    const rule = entriesById.get(id)?.entry;
+    return { id, name: named(id).name, text: [rule?.["constraint"], rule?.["maxim"]].find(hasText) ?? null };
+  };
+
+  return [
+    ...stored.lore.flatMap((one) =>
+      rowOf("lore", one, {
+        suggestion: one.suggested_action,
+        law: null,
+        related: one.related_entry_ids.map(named),
+      }),
+    ),
+    ...stored.rule.flatMap((one) =>
+      rowOf("rule", one, { suggestion: null, law: lawOf(one.rule_id), related: [] }),
+    ),
+  ].sort((one, other) => Number(other.severity === "broken") - Number(one.severity === "broken"));
+}
+
+/**
+ * The model read everything, and its words may tell any of it. So a finding is held back when an entry that it speaks
+ * of is hidden, or has a passage or a field that is.
+ */
+export function mayTellSecret(
+  finding: HubFinding,
+  entriesById: EntriesById,
+  threshold: SpoilerThreshold,
+): boolean {
+  const ids = [finding.entryId, finding.law?.id, ...finding.related.map(({ id }) => id)];
+  return ids.some((id) => {
+    const row = id === undefined ? undefined : entriesById.get(id);
+    if (!row || threshold === "all") return false;
+    const [shown, whole] = [entryForThreshold(row, threshold), entryForThreshold(row, "all")];
+    return (
+      isEntryHidden(row, threshold) ||
+      shown.body !== whole.body ||
+      JSON.stringify(shown.entry) !== JSON.stringify(whole.entry)
+    );
+  });
+}
+
+/** The question that is put into the composer for the person to read, change and ask. */
+export function composeFindingDraft({ entryName, title, description, evidence, law }: HubFinding): string {
+  return [
+    `Highscribe found this in ${entryName}: ${title.trim()}`,
+    description.trim(),
+    evidence.trim() && `The text says: “${evidence.trim()}”`,
+    law && `The law is “${law.name}”${law.text ? `: ${law.text.trim()}` : "."}`,
+    "How could I resolve it?",
+  ]
+    .filter(Boolean)
+    .join("\n");
+}

@@ -1,0 +1,127 @@
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { inWords } from "../../store/rules/display-words.ts";
+import { Button } from "../../widgets/button.tsx";
+import { ProgressBar } from "../../widgets/progress-bar.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { AiErrorActions } from "../ai-error-actions.tsx";
+import type { ScanFailure, ScanFailureRecord, ScanRun } from "./scan-runs.ts";
+
+/** From here on a run takes long enough to be asked about. */
+const MANY_TARGETS = 25;
+const MOST_LABELS = 5;
+
+interface RunControlsProps<Target> {
+  run: ScanRun<Target>;
+  targets: readonly Target[];
+  canScan: boolean;
+  hasFindings: boolean;
+  startLabel: string;
+  /** "Reading" or "Checking". */
+  doing: string;
+  testId: string;
+}
+
+/** Starts a run, shows how far it is, stops it, and says what failed. */
+export function RunControls<Target>(props: RunControlsProps<Target>) {
+  const { run, targets, canScan, hasFindings, startLabel, doing, testId } = props;
+  const { progress, failed } = run;
+  if (progress.state === "scanning") {
+    const { current, total, currentEntryName } = progress;
+    return (
+      <div className="ask-stack" data-testid={`${testId}-progress`}>
+        <div className="ask-line">
+          <span role="status">{`${doing} ${currentEntryName}… ${current + 1} of ${total}`}</span>
+          <Button
+            className="hvk-end"
+            busy={run.isStopping}
+            busyLabel="Stopping after this one…"
+            onClick={run.stop}
+          >
+            Stop
+          </Button>
+        </div>
+        <ProgressBar value={current / total} label={doing} />
+      </div>
+    );
+  }
+
+  async function start(): Promise<void> {
+    const isWanted =
+      targets.length < MANY_TARGETS ||
+      (await confirmDialog(
+        `That is ${targets.length} requests to Tavro AI, one after another. You can go on working meanwhile, and stop it at any time.`,
+        { title: startLabel, okLabel: "Start", cancelLabel: "Not now" },
+      ));
+    if (isWanted) await run.run(targets);
+  }
+  return (
+    <>
+      <div className="hvk-actions">
+        <Button
+          look="primary"
+          disabled={!canScan || targets.length === 0}
+          onClick={() => void start()}
+          data-testid={`${testId}-start`}
+        >
+          {startLabel}
+        </Button>
+        {hasFindings && <span className="hvk-note">This replaces what the last run found.</span>}
+      </div>
+      {failed && (
+        <Failures
+          failed={failed}
+          testId={`${testId}-failures`}
+          onRetry={() => void run.run(failed.targets, { keepFindings: true })}
+        />
+      )}
+    </>
+  );
+}
+
+function Failures({
+  failed,
+  testId,
+  onRetry,
+}: {
+  failed: ScanFailureRecord<unknown>;
+  testId: string;
+  onRetry: () => void;
+}) {
+  // A lost connection fails every target with the same sentence, which is said once.
+  const byMessage = new Map<string, ScanFailure[]>();
+  for (const failure of failed.failures) {
+    const same = byMessage.get(failure.message);
+    if (same) same.push(failure);
+    else byMessage.set(failure.message, [failure]);
+  }
+  return (
+    <SeverityNotice
+      severity="danger"
+      live
+      className="ai-error"
+      actions={
+        <Button size="small" onClick={onRetry}>
+          Try these again
+        </Button>
+      }
+      data-testid={testId}
+    >
+      <strong>{`${failed.failures.length} of ${failed.total} could not be checked.`}</strong>
+      {[...byMessage].map(([message, same]) => {
+        const labels = same.slice(0, MOST_LABELS).map(({ label }) => label);
+        const more = same.length > MOST_LABELS ? [`${same.length - MOST_LABELS} more`] : [];
+        return (
+          <div key={message} className="ask-stack">
+            <p>{`${inWords([...labels, ...more])}: ${message}`}</p>
+            <AiErrorActions
+              kind={same[0]?.kind}
+              message={message}
+              testId={testId}
+              where="Tavro AI · Highscribe"
+            />
+          </div>
+        );
+      })}
+    </SeverityNotice>
+  );
+}

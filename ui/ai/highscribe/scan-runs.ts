@@ -1,0 +1,204 @@
+/**
+ * Highscribe's two runs. Each scans one target at a time and stores all it has found after every one, so a run that is
+ * stopped keeps what it reached. A run goes on while the person is on another screen.
+ */
+import { create } from "zustand";
+
+import type { ScanResult } from "../../../common/ai/review-scans.ts";
+import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import {
+  useLoreReviewFindingsStore,
+  useRuleContradictionFindingsStore,
+} from "../../editing/warnings/finding-stores.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import type { WorldDataState } from "../../store/world-data.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { noteRuleChecks } from "./rule-check-times.ts";
+
+export interface ReadingTarget {
+  entryId: string;
+  entryName: string;
+}
+
+export interface RuleCheckPair extends ReadingTarget {
+  ruleId: string;
+  ruleName: string;
+}
+
+export type ScanProgress =
+  | { state: "idle" }
+  | { state: "scanning"; current: number; total: number; currentEntryName: string; scanId: string };
+
+export interface ScanFailure {
+  label: string;
+  kind: string;
+  message: string;
+}
+
+export interface ScanFailureRecord<Target> {
+  failures: ScanFailure[];
+  /** Those that failed, so that a later run can be given exactly these. */
+  targets: Target[];
+  total: number;
+}
+
+export interface ScanRun<Target> {
+  progress: ScanProgress;
+  isStopping: boolean;
+  /** Null when the last run had no failure. */
+  failed: ScanFailureRecord<Target> | null;
+  /** Begins from no findings, unless it is told to add to the stored ones. */
+  run: (targets: readonly Target[], options?: { keepFindings: boolean }) => Promise<void>;
+  /** The target that is being scanned is finished first. */
+  stop: () => void;
+}
+
+interface RunParts<Target, Finding> {
+  tab: "reading" | "laws";
+  noun: "scan" | "check";
+  findings: () => WorldDataState & {
+    findings: readonly Finding[];
+    replaceFromScan(scanId: string, findings: readonly Finding[]): Promise<void>;
+  };
+  scan: (target: Target) => Promise<ScanResult<Finding>>;
+  labelOf: (target: Target) => string;
+  /** Begins the run's lines in the log. */
+  logTag: string;
+  logNameOf: (target: Target) => string;
+  afterRun?: (scanned: readonly Target[], scanId: string, worldFolder: string) => void;
+}
+
+const IDLE = { progress: { state: "idle" }, isStopping: false } as const;
+
+function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Target, Finding>) {
+  let worldsOpened = 0;
+  const store = create<ScanRun<Target>>()((set, get) => ({
+    ...IDLE,
+    failed: null,
+    stop: () => set({ isStopping: get().progress.state === "scanning" }),
+
+    async run(targets, { keepFindings } = { keepFindings: false }) {
+      const [first] = targets;
+      if (get().progress.state === "scanning" || !first) return;
+      const scanId = new Date().toISOString();
+      const total = targets.length;
+      const show = (current: number, { entryName: currentEntryName }: Target) =>
+        set({ progress: { state: "scanning", current, total, currentEntryName, scanId } });
+      set({ isStopping: false, failed: null });
+      show(0, first);
+
+      // Findings are written to whichever world is open, so every step looks whether that is still this one.
+      const world = worldsOpened;
+      const folder = useDoverodizStore.getState().path;
+      const hasLeftWorld = () => {
+        if (world !== worldsOpened) return true;
+        if (useDoverodizStore.getState().path === folder) return false;
+        set(IDLE);
+        return true;
+      };
+
+      let found: readonly Finding[];
+      try {
+        found = keepFindings ? await storedFindings(parts) : [];
+        if (hasLeftWorld()) return;
+        await parts.findings().replaceFromScan(scanId, found);
+      } catch (error) {
+        console.warn(`${parts.logTag} replaceFromScan(clear) failed:`, error);
+        if (hasLeftWorld()) return;
+        const message = `Tavro could not prepare the results file, so the ${parts.noun} did not start (${messageOf(error)}).`;
+        const failures = targets.map((target) => ({
+          label: parts.labelOf(target),
+          kind: "load-failed",
+          message,
+        }));
+        set({ ...IDLE, failed: { failures, targets: [...targets], total } });
+        return;
+      }
+
+      const failed: ScanFailureRecord<Target> = { failures: [], targets: [], total };
+      const scanned: Target[] = [];
+      for (const [current, target] of targets.entries()) {
+        if (hasLeftWorld()) return;
+        if (get().isStopping) break;
+        show(current, target);
+        let failure: Omit<ScanFailure, "label"> | undefined;
+        try {
+          const answer = await parts.scan(target);
+          if (hasLeftWorld()) return;
+          found = [...found, ...answer.findings];
+          await parts.findings().replaceFromScan(scanId, found);
+          failure = answer.error;
+        } catch (error) {
+          console.warn(`${parts.logTag} scan failed for ${parts.logNameOf(target)}:`, error);
+          failure = { kind: "unknown", message: messageOf(error) };
+        }
+        if (failure)
+          failed.failures.push({
+            label: parts.labelOf(target),
+            kind: failure.kind,
+            message: failure.message,
+          });
+        (failure ? failed.targets : scanned).push(target);
+      }
+
+      if (hasLeftWorld()) return;
+      if (folder !== null) parts.afterRun?.(scanned, scanId, folder);
+      set({ ...IDLE, failed: failed.failures.length > 0 ? failed : null });
+      sayIfElsewhere(parts.tab, scanned.length, total, found.length);
+    },
+  }));
+  resetWithWorld(() => {
+    worldsOpened += 1;
+    store.setState({ ...IDLE, failed: null });
+  });
+  return store;
+}
+
+/** Findings that could not be read must not be replaced by a list that lacks them. */
+async function storedFindings<Finding>({
+  findings,
+}: Pick<RunParts<never, Finding>, "findings">): Promise<readonly Finding[]> {
+  await findings().load();
+  const { status, error, findings: stored } = findings();
+  if (status === "error") throw new Error(error ?? "the findings could not be read");
+  return stored;
+}
+
+function sayIfElsewhere(tab: string, scanned: number, total: number, found: number): void {
+  if (location.hash.startsWith("#/highscribe")) return;
+  useNotificationStore.getState().push({
+    kind: scanned === total ? "product" : "problem",
+    message: `Highscribe has made ${scanned} of ${counted(total, "check")} and has ${counted(found, "finding")}.`,
+    to: `/highscribe?tab=${tab}`,
+  });
+}
+
+export const useReadingRun = createScanRun<ReadingTarget, LoreReviewFinding>({
+  tab: "reading",
+  noun: "scan",
+  findings: useLoreReviewFindingsStore.getState,
+  scan: ({ entryId }) => bridge().loreReviewScanEntry({ entry_id: entryId }),
+  labelOf: ({ entryName }) => entryName,
+  logTag: "[devadidov] /highscribe:",
+  logNameOf: ({ entryId }) => entryId,
+});
+
+export const useLawsRun = createScanRun<RuleCheckPair, RuleContradictionFinding>({
+  tab: "laws",
+  noun: "check",
+  findings: useRuleContradictionFindingsStore.getState,
+  scan: ({ ruleId, entryId }) => bridge().ruleContradictionScanPair({ rule_id: ruleId, entry_id: entryId }),
+  labelOf: ({ ruleName, entryName }) => `${entryName} against ${ruleName}`,
+  logTag: "[devadidov] /highscribe: rules",
+  logNameOf: ({ ruleId, entryId }) => `${ruleId} x ${entryId}`,
+  afterRun: (scanned, scanId, folder) =>
+    noteRuleChecks(
+      folder,
+      scanned.map(({ ruleId }) => ruleId),
+      scanId,
+    ),
+});

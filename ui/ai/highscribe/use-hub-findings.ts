@@ -1,0 +1,53 @@
+import { useMemo } from "react";
+
+import type { FindingIgnore } from "../../../common/review-findings.ts";
+import { findingToWarning, ruleContradictionToWarning } from "../../editing/warnings/entry-warnings.ts";
+import {
+  useLoreReviewFindingsStore,
+  useLoreReviewIgnoresStore,
+  useRuleContradictionFindingsStore,
+  useRuleIntegrityIgnoresStore,
+} from "../../editing/warnings/finding-stores.ts";
+import type { WorldWarnings } from "../../editing/warnings/use-world-warnings.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { type HubFinding, hubFindings, mayTellSecret } from "./hub-findings.ts";
+
+export interface HubFindings {
+  open: readonly HubFinding[];
+  ignored: readonly HubFinding[];
+  /** Open, but not shown under the spoiler filter. */
+  heldBack: readonly HubFinding[];
+  /** What is ignored must not flash up before the lists are there. */
+  isKnown: boolean;
+}
+
+export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings {
+  const lore = useLoreReviewFindingsStore((state) => state.findings);
+  const rule = useRuleContradictionFindingsStore((state) => state.findings);
+  const loreIgnores = useLoreReviewIgnoresStore();
+  const ruleIgnores = useRuleIntegrityIgnoresStore();
+  const threshold = useSpoilerThreshold();
+
+  return useMemo(() => {
+    const ignoredWarnings = [
+      ...among(lore, loreIgnores.ignores).map((one) => findingToWarning(one, entriesById)),
+      ...among(rule, ruleIgnores.ignores).map((one) => ruleContradictionToWarning(one, entriesById)),
+    ];
+    const isShown = (finding: HubFinding) => !mayTellSecret(finding, entriesById, threshold);
+    const open = hubFindings({ lore, rule }, all, entriesById);
+    return {
+      open: open.filter(isShown),
+      heldBack: open.filter((finding) => !isShown(finding)),
+      ignored: hubFindings({ lore, rule }, ignoredWarnings, entriesById).filter(isShown),
+      isKnown: [loreIgnores, ruleIgnores].every(({ token, status }) => token !== null || status === "error"),
+    };
+  }, [all, entriesById, lore, rule, loreIgnores, ruleIgnores, threshold]);
+}
+
+function among<Finding extends { id: string }>(
+  findings: readonly Finding[],
+  ignores: readonly FindingIgnore[],
+): Finding[] {
+  const ignored = new Set(ignores.map(({ finding_id }) => finding_id));
+  return findings.filter(({ id }) => ignored.has(id));
+}
