@@ -1,32 +1,62 @@
+import type {
+  AcceptWordRequest,
+  AcceptWordResult,
+  AdHocPronunciationRequest,
+  AdHocPronunciationResult,
+  PhraseRegenerationResult,
+  PronunciationBatchRequest,
+  PronunciationRequest,
+  PronunciationResult,
+  RegeneratePhraseRequest,
+  RegenerateWordRequest,
+  StoredPronunciation,
+  TranslateRequest,
+  TranslationResult,
+  TranslatorHistoryEntry,
+  WordRegenerationResult,
+} from "../languages/translator.ts";
+import type { VocabularyEntry, VocabularyIndexEntry, WordSaveAnswer } from "../languages/vocabulary.ts";
 import { ask, request, reshapedRequest } from "./kinds.ts";
 
 export const languageMembers = {
-  listVocabulary: request<[languageId: string], unknown[]>("languages:listVocabulary"),
-  listAllVocabulary: ask<unknown[]>("languages:listAllVocabulary"),
-  loadVocabularyEntry: request<[languageId: string, wordId: string], unknown>(
+  listVocabulary: request<[languageId: string], VocabularyIndexEntry[]>("languages:listVocabulary"),
+  listAllVocabulary: ask<VocabularyIndexEntry[]>("languages:listAllVocabulary"),
+  loadVocabularyEntry: request<[languageId: string, wordId: string], VocabularyEntry | null>(
     "languages:loadVocabularyEntry",
   ),
   saveVocabularyEntry: request<
     [languageId: string, wordId: string, frontmatter: Record<string, unknown>, body: string, token: string],
-    unknown
+    WordSaveAnswer
   >("languages:saveVocabularyEntry"),
 
-  translatorHistoryList: ask<unknown[]>("translator:history:list"),
-  translatorHistoryAdd: request<[entry: unknown], unknown[]>("translator:history:add"),
+  translatorHistoryList: ask<TranslatorHistoryEntry[]>("translator:history:list"),
+  translatorHistoryAdd: request<[entry: TranslatorHistoryEntry], TranslatorHistoryEntry[]>(
+    "translator:history:add",
+  ),
   translatorHistoryRecordAccepted: reshapedRequest<
     [id: string, wordIds: readonly string[]],
     [accepted: { id: string; wordIds: readonly string[] }],
-    unknown[]
+    TranslatorHistoryEntry[]
   >("translator:history:recordAccepted", (id, wordIds) => [{ id, wordIds }]),
   translatorHistoryDelete: request<[id: string], { ok: true; removed: boolean }>("translator:history:delete"),
   translatorHistoryClear: ask<{ ok: true }>("translator:history:clear"),
-  translatorTranslate: request<[options: unknown], unknown>("translator:translate"),
-  translatorRegenerateWord: request<[options: unknown], unknown>("translator:regenerateWord"),
-  translatorAcceptWord: request<[options: unknown], unknown>("translator:acceptWord"),
-  translatorRegeneratePhrase: request<[options: unknown], unknown>("translator:regeneratePhrase"),
-  translatorGeneratePronunciation: request<[options: unknown], unknown>("translator:generatePronunciation"),
-  translatorGenerateAdHocPronunciation: request<[options: unknown], unknown>(
-    "translator:generateAdHocPronunciation",
+  translatorTranslate: request<[options: TranslateRequest], TranslationResult>("translator:translate"),
+  translatorRegenerateWord: request<[options: RegenerateWordRequest], WordRegenerationResult>(
+    "translator:regenerateWord",
   ),
-  translatorGetPronunciationBatch: request<[options: unknown], unknown>("translator:getPronunciationBatch"),
+  translatorAcceptWord: request<[options: AcceptWordRequest], AcceptWordResult>("translator:acceptWord"),
+  translatorRegeneratePhrase: request<[options: RegeneratePhraseRequest], PhraseRegenerationResult>(
+    "translator:regeneratePhrase",
+  ),
+  translatorGeneratePronunciation: request<[options: PronunciationRequest], PronunciationResult>(
+    "translator:generatePronunciation",
+  ),
+  translatorGenerateAdHocPronunciation: request<
+    [options: AdHocPronunciationRequest],
+    AdHocPronunciationResult
+  >("translator:generateAdHocPronunciation"),
+  translatorGetPronunciationBatch: request<
+    [options: PronunciationBatchRequest],
+    Record<string, StoredPronunciation>
+  >("translator:getPronunciationBatch"),
 };

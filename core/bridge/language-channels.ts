@@ -1,0 +1,211 @@
+/** What the page asks about a language's words, and of the translator. */
+import { languageMembers } from "../../common/bridge/languages.ts";
+import type { FrontMatter } from "../../common/entries.ts";
+import type { AcceptWordRequest, PinnedWord, Steering } from "../../common/languages/translator.ts";
+import type { WordSaveAnswer } from "../../common/languages/vocabulary.ts";
+import { isMapping, textsOf } from "../../common/unknown-values.ts";
+import type { MessageSender } from "../../runtime/index.ts";
+import { testSwitchOn } from "../base/development-switches.ts";
+import { PathEscapeError } from "../disk/world-file-access.ts";
+import { InvalidSlugError, VocabularyTargetUnreadableError } from "../formats/vocabulary-word-format.ts";
+import { acceptWord } from "../languages/accept-word.ts";
+import {
+  generateAdHocPronunciation,
+  generatePronunciation,
+  getPronunciationBatch,
+} from "../languages/pronunciation.ts";
+import { regeneratePhrase, regenerateWord } from "../languages/regenerate.ts";
+import { translate } from "../languages/translate.ts";
+import type { TranslatorHistory } from "../languages/translator-history.ts";
+import { type Translator, TRANSLATOR_STUB } from "../languages/translator-stub.ts";
+import { loadVocabularyEntry, saveVocabularyEntry, vocabularyWordExists } from "../languages/word-files.ts";
+import { listAllVocabulary, listVocabulary } from "../languages/word-index.ts";
+import { OneFileIntentRefused } from "../saving/one-file-intent.ts";
+import { textItems, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { sentInPortions } from "./long-lists.ts";
+import type { BridgeRegistry } from "./registry.ts";
+import { requireDoverodizRoot } from "./world-helpers.ts";
+
+export interface LanguageChannelServices {
+  history: TranslatorHistory;
+  recordAchievementCandidate: (event: "language_word_coined") => Promise<void>;
+}
+
+const WORDS_A_PORTION = 1000;
+
+export function registerLanguageChannels(registry: BridgeRegistry, services: LanguageChannelServices): void {
+  registerVocabularyChannels(registry, services);
+  registerTranslatorChannels(registry);
+  registerHistoryChannels(registry, services.history);
+}
+
+function registerVocabularyChannels(registry: BridgeRegistry, services: LanguageChannelServices): void {
+  registry.handleFrom(languageMembers.listVocabulary, async (sender, languageId) => {
+    const listing = listVocabulary(requireDoverodizRoot(), textOrEmpty(languageId));
+    return sendWords(sender, await listing.catch(whenRefused("list", [])));
+  });
+  registry.handleFrom(languageMembers.listAllVocabulary, async (sender) =>
+    sendWords(sender, await listAllVocabulary(requireDoverodizRoot())),
+  );
+  registry.handle(languageMembers.loadVocabularyEntry, (languageId, wordId) =>
+    loadVocabularyEntry(requireDoverodizRoot(), textOrEmpty(languageId), textOrEmpty(wordId)).catch(
+      whenRefused("load", null),
+    ),
+  );
+
+  registry.handle(
+    languageMembers.saveVocabularyEntry,
+    async (languageId, wordId, frontmatter, body, token): Promise<WordSaveAnswer> => {
+      const place = [requireDoverodizRoot(), textOrEmpty(languageId), textOrEmpty(wordId)] as const;
+      try {
+        const existed = await vocabularyWordExists(...place);
+        // The word's writer refuses what is no front matter or no text.
+        const saved = await saveVocabularyEntry(
+          ...place,
+          frontmatter as FrontMatter,
+          body as string,
+          textOrUndefined(token),
+        );
+        if (!existed && fieldsOf(frontmatter)["added_by"] !== "ai-generated") {
+          await services.recordAchievementCandidate("language_word_coined").catch(() => undefined);
+        }
+        return { ok: true, ...saved };
+      } catch (error) {
+        const isRefusal =
+          isBadPlace(error) ||
+          error instanceof VocabularyTargetUnreadableError ||
+          error instanceof OneFileIntentRefused;
+        if (!isRefusal) throw error;
+        console.warn(`[devadidov] refusing vocabulary save: ${error.message}`);
+        return { ok: false, error: error.message };
+      }
+    },
+  );
+}
+
+const isBadPlace = (error: unknown): error is Error =>
+  error instanceof InvalidSlugError || error instanceof PathEscapeError;
+
+function whenRefused<Answer>(what: "list" | "load", answer: Answer): (error: unknown) => Answer {
+  return (error) => {
+    if (!isBadPlace(error)) throw error;
+    console.warn(`[devadidov] refusing vocabulary ${what}: ${error.message}`);
+    return answer;
+  };
+}
+
+function sendWords<Word>(sender: MessageSender, words: readonly Word[]): Promise<Word[]> {
+  async function* portions() {
+    for (let first = 0; first < words.length; first += WORDS_A_PORTION)
+      yield words.slice(first, first + WORDS_A_PORTION);
+  }
+  return sentInPortions(sender, portions());
+}
+
+const TRANSLATOR: Translator = {
+  translate,
+  regenerateWord,
+  regeneratePhrase,
+  generatePronunciation,
+  generateAdHocPronunciation,
+};
+
+const translator = (): Translator =>
+  testSwitchOn("DEVADIDOV_TRANSLATOR_STUB") ? TRANSLATOR_STUB : TRANSLATOR;
+
+/** Each request is copied field by field: a page must not be able to name a world or replace a collaborator. */
+function registerTranslatorChannels(registry: BridgeRegistry): void {
+  registry.handle(languageMembers.translatorTranslate, (request) =>
+    translator().translate({
+      ...inOpenWorld(request, "sourceLanguage", "targetLanguage", "depth", "input"),
+      ...readSteering(request),
+    }),
+  );
+  registry.handle(languageMembers.translatorRegenerateWord, (request) =>
+    translator().regenerateWord({
+      ...inOpenWorld(request, "languageId", "english", "translationContext", "sourceInput"),
+      ...readSteering(request),
+      rejectionList: textItems(fieldsOf(request)["rejectionList"]),
+    }),
+  );
+  registry.handle(languageMembers.translatorRegeneratePhrase, (request) =>
+    translator().regeneratePhrase({
+      ...inOpenWorld(request, "languageId", "sourceInput", "fullTranslation", "selectedText", "instruction"),
+      ...readSteering(request),
+      direction: fieldsOf(request)["direction"] === "to-english" ? "to-english" : "to-language",
+    }),
+  );
+  registry.handle(languageMembers.translatorAcceptWord, (request) =>
+    acceptWord({
+      ...inOpenWorld(request, "languageId", "sourceInput"),
+      word: readWordToAccept(fieldsOf(request)["word"]),
+      edited: fieldsOf(request)["edited"] === true,
+    }),
+  );
+  registry.handle(languageMembers.translatorGeneratePronunciation, (request) =>
+    translator().generatePronunciation({
+      ...inOpenWorld(request, "languageId", "wordId"),
+      force: fieldsOf(request)["force"] === true,
+    }),
+  );
+  registry.handle(languageMembers.translatorGenerateAdHocPronunciation, (request) =>
+    translator().generateAdHocPronunciation(inOpenWorld(request, "languageId", "word")),
+  );
+  registry.handle(languageMembers.translatorGetPronunciationBatch, (request) =>
+    getPronunciationBatch({
+      ...inOpenWorld(request, "languageId"),
+      slugs: textItems(fieldsOf(request)["slugs"]),
+    }),
+  );
+}
+
+function registerHistoryChannels(registry: BridgeRegistry, history: TranslatorHistory): void {
+  registry.handle(languageMembers.translatorHistoryList, () => history.listHistory());
+  registry.handle(languageMembers.translatorHistoryAdd, (entry) => history.addHistoryEntry(entry));
+  registry.handle(languageMembers.translatorHistoryRecordAccepted, (accepted) => {
+    const { id, wordIds } = fieldsOf(accepted);
+    return history.recordAcceptedWords(textOrEmpty(id), textItems(wordIds));
+  });
+  registry.handle(languageMembers.translatorHistoryDelete, async (id) => ({
+    ok: true as const,
+    removed: await history.deleteHistoryEntry(textOrEmpty(id)),
+  }));
+  registry.handle(languageMembers.translatorHistoryClear, async () => {
+    await history.clearHistory();
+    return { ok: true as const };
+  });
+}
+
+const fieldsOf = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
+
+/** The open world's root, and these texts of the request. */
+function inOpenWorld<Key extends string>(request: unknown, ...keys: Key[]) {
+  return { ...textsOf(request, ...keys), doverodizRoot: requireDoverodizRoot() };
+}
+
+function readSteering(request: unknown): Steering {
+  const { register, mode, pinnedWords } = fieldsOf(request);
+  return {
+    register: textOrUndefined(register) ?? null,
+    mode: textOrUndefined(mode) ?? null,
+    pinnedWords: (Array.isArray(pinnedWords) ? pinnedWords : []).map((word): PinnedWord =>
+      textsOf(word, "headword", "english", "register"),
+    ),
+  };
+}
+
+function readWordToAccept(word: unknown): AcceptWordRequest["word"] {
+  return {
+    ...textsOf(
+      word,
+      "headword",
+      "english",
+      "context",
+      "register",
+      "part_of_speech",
+      "pronunciation",
+      "notes",
+    ),
+    compounds_of: textItems(fieldsOf(word)["compounds_of"]),
+  };
+}

@@ -1,0 +1,87 @@
+/** The one way in which a word that the AI proposed enters a world: as a new file, because its writer said so. */
+import type { FrontMatter } from "../../common/entries.ts";
+import type {
+  AcceptWordRequest,
+  AcceptWordResult,
+  ProposedWord,
+  TranslatorFailure,
+} from "../../common/languages/translator.ts";
+import type { VocabularyEntry } from "../../common/languages/vocabulary.ts";
+import { slugify } from "../../common/languages/word-folding.ts";
+import { ABSENT } from "../../common/persistence.ts";
+import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
+import { readProposedWord, trimmedText } from "./translator-answer.ts";
+import { collaboratorsOf, failure, type OperationOptions } from "./translator-operation.ts";
+
+const QUOTED_SOURCE_CHARS = 160;
+
+export async function acceptWord(options: OperationOptions<AcceptWordRequest>): Promise<AcceptWordResult> {
+  const { doverodizRoot: root, languageId } = options;
+  const { loadVocabulary, saveVocabulary, now } = collaboratorsOf(options);
+  const word = readProposedWord(options.word);
+  if (!word) return failure("invalid", "A word needs both a headword and an English meaning.");
+  const { id, headword } = word;
+  if (slugify(headword) === "") {
+    return failure(
+      "invalid",
+      `"${headword}" does not contain any letters or digits that can form a filename. Edit the word before accepting it.`,
+    );
+  }
+  const existing = await loadVocabulary(root, languageId, id).catch(() => null);
+  if (existing) return collision(word, existing);
+
+  const frontmatter = frontMatterOf(word, options, now().toISOString());
+  try {
+    // The save looks again under the world's lock, so of two acceptances only one creates the file.
+    const notes = trimmedText(options.word.notes);
+    const saved = await saveVocabulary(root, languageId, id, frontmatter, notes, ABSENT, {
+      producedBy: "ai",
+    });
+    return {
+      ok: true,
+      word,
+      relativePath: saved.relativePath,
+      ...(saved.notice && { notice: saved.notice }),
+    };
+  } catch (error) {
+    return failure("unknown", `Could not save "${headword}" to the vocabulary.`, messageOf(error));
+  }
+}
+
+function collision({ id, headword }: ProposedWord, { frontmatter }: VocabularyEntry): TranslatorFailure {
+  const { headword: stored, meanings } = frontmatter;
+  const first: unknown = Array.isArray(meanings) ? meanings[0] : undefined;
+  const meaning = isMapping(first) && isText(first["english"]) ? first["english"] : null;
+  return {
+    ok: false,
+    error: {
+      kind: "collision",
+      message: `"${headword}" is already a word in this language. Keep the existing entry, or edit this proposal to a different form before accepting it.`,
+      existing: { id, headword: isText(stored) ? stored : id, meaning },
+    },
+  };
+}
+
+function frontMatterOf(word: ProposedWord, request: AcceptWordRequest, time: string): FrontMatter {
+  const { id, headword, english, context, register, part_of_speech, compounds_of } = word;
+  return {
+    id,
+    language: `[[${request.languageId}]]`,
+    headword,
+    meanings: [{ english, context, register }],
+    added_by: "ai-generated",
+    ai_context: provenance(request, time),
+    first_used: time.slice(0, "YYYY-MM-DD".length),
+    part_of_speech,
+    pronunciation: trimmedText(request.word.pronunciation) || undefined,
+    compounds_of: compounds_of?.map((root) => (root.includes("[[") ? root : `[[${slugify(root) || root}]]`)),
+  };
+}
+
+function provenance({ edited, sourceInput }: AcceptWordRequest, time: string): string {
+  const approval = `Proposed by Tavro AI${edited ? ", edited" : ""} and accepted by the writer on ${time}.`;
+  if (!sourceInput) return approval;
+  // The cut must not leave half of a character behind.
+  const quoted = sourceInput.slice(0, QUOTED_SOURCE_CHARS).replace(/[\ud800-\udbff]$/, "");
+  return `${approval} Coined while translating: ${quoted}`;
+}

@@ -1,0 +1,53 @@
+/** Reads a language's entry, and lets through only one that its writer has opened to the translator. */
+import {
+  type LanguageEntry,
+  type LanguageRegister,
+  readLanguageEntry,
+  type TranslationMode,
+} from "../../common/languages/language-entry.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
+
+export type LoadLanguage = (root: string, languageId: string) => Promise<LanguageEntry | null>;
+
+/** Null when there is no such language. Throws for a file that cannot be read or understood. */
+export const defaultLoadLanguage: LoadLanguage = async (root, languageId) => {
+  if (languageId === "." || languageId === ".." || /[/\\\0]/.test(languageId)) return null;
+  const text = await readEntryFile(root, `languages/${languageId}.md`);
+  if (text === null) return null;
+  const { data, parseErrors } = parseMarkdownUncached(text);
+  if (parseErrors.length > 0) throw new Error(parseErrors[0]);
+  return readLanguageEntry(data, languageId);
+};
+
+export interface LanguageContext {
+  language: LanguageEntry;
+  register: LanguageRegister | null;
+  mode: TranslationMode | null;
+}
+
+export type LanguageGate =
+  | { ok: true; context: LanguageContext }
+  | { ok: false; kind: "language-not-found" | "language-not-enabled"; message: string };
+
+/** An id that names none of the language's registers or modes is no error: the request goes on without it. */
+export async function loadLanguageContext(
+  loadLanguage: LoadLanguage,
+  root: string,
+  languageId: string,
+  registerId?: string | null,
+  modeId?: string | null,
+): Promise<LanguageGate> {
+  const language = await loadLanguage(root, languageId);
+  if (!language) {
+    const message = `No Language entry with id "${languageId}" found in the doverodiz.`;
+    return { ok: false, kind: "language-not-found", message };
+  }
+  if (!language.translator_enabled) {
+    const message = `Language "${language.name}" does not have translator_enabled set. Flip the toggle in its Language editor first.`;
+    return { ok: false, kind: "language-not-enabled", message };
+  }
+  const register = language.registers.find(({ id }) => id === registerId) ?? null;
+  const mode = language.translation_modes.find(({ id }) => id === modeId) ?? null;
+  return { ok: true, context: { language, register, mode } };
+}

@@ -1,0 +1,78 @@
+/**
+ * What the Translator screen holds. It outlives the screen, so that a passage is still there after signing in or looking
+ * a word up, and it ends with its world.
+ */
+import { create } from "zustand";
+
+import type {
+  PinnedWord,
+  TranslatorHistoryEntry,
+  VocabularyDepth,
+} from "../../../common/languages/translator.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import type { CallProblem } from "../call-problem.ts";
+import type { TranslatorResultView } from "./result-view.ts";
+
+export interface TranslatorState {
+  /** The constructed language of the pair; the other is always English. Null until one is chosen. */
+  languageId: string | null;
+  intoEnglish: boolean;
+  register: string | null;
+  mode: string | null;
+  depth: VocabularyDepth;
+  input: string;
+  /** Stands for the translation that is awaited. An answer for any other is dropped. */
+  running: symbol | null;
+  error: CallProblem | null;
+  result: TranslatorResultView | null;
+  pinnedWords: readonly PinnedWord[];
+  isRedoing: boolean;
+  /** What came of the last part that was redone. */
+  phraseMessage: { note: string } | CallProblem | null;
+  history: readonly TranslatorHistoryEntry[];
+}
+
+export const useTranslatorStore = create<TranslatorState>()(() => ({
+  languageId: null,
+  intoEnglish: false,
+  register: null,
+  mode: null,
+  depth: "standard",
+  input: "",
+  running: null,
+  error: null,
+  result: null,
+  pinnedWords: [],
+  isRedoing: false,
+  phraseMessage: null,
+  history: [],
+}));
+
+resetWithWorld(() => useTranslatorStore.setState(useTranslatorStore.getInitialState()));
+
+export const NO_RESULT = {
+  running: null,
+  error: null,
+  result: null,
+  isRedoing: false,
+  phraseMessage: null,
+} as const;
+
+/** What belongs to one language goes with it. The passage stays. */
+export function chooseLanguage(languageId: string): void {
+  useTranslatorStore.setState((state) =>
+    state.languageId === languageId
+      ? state
+      : { ...NO_RESULT, languageId, register: null, mode: null, pinnedWords: [] },
+  );
+}
+
+/** Does nothing when another result has taken the place of this one. */
+export function changeResult(
+  { key }: TranslatorResultView,
+  change: (result: TranslatorResultView) => TranslatorResultView,
+): void {
+  useTranslatorStore.setState((state) =>
+    state.result?.key === key ? { result: change(state.result) } : state,
+  );
+}

@@ -1,0 +1,161 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen } from "@testing-library/react";
+import { mkdir, rm } from "node:fs/promises";
+import { expect, test, vi } from "vitest";
+
+import { turnHistoryOn } from "../../../test/history-on.ts";
+import { pageOnCore, type PageOptions } from "../../../test/page-on-core.ts";
+import { accountStandIn } from "../../../test/services/account.ts";
+import { brokerStandIn } from "../../../test/services/broker.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signIn } from "../../../test/signed-in.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { resetWorldStores } from "../../store/world-reset.ts";
+import { translate } from "./translating.ts";
+import { useTranslatorStore } from "./translator-store.ts";
+
+const files = {
+  "languages/wall.md": "---\nname: Wallspeech\ntranslator_enabled: true\nspoiler_level: hidden\n---\n",
+};
+const VETH = "languages/wall/vocabulary/veth.md";
+const ANSWER = JSON.stringify({
+  translation: "Veth karn.",
+  new_words: [{ headword: "veth", english: "hold" }],
+});
+
+const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
+const shown = () => useTranslatorStore.getState();
+const showUpTo = (spoilerThreshold: SpoilerThreshold) =>
+  act(async () =>
+    useSettingsStore.setState(({ view }) => ({
+      view: { ...view, spoilerThreshold },
+    })),
+  );
+
+async function typePassage(): Promise<void> {
+  await showUpTo("all");
+  fireEvent.change(await screen.findByLabelText("Text in English"), { target: { value: "The wall holds." } });
+}
+
+async function openTranslator(prepare: PageOptions["prepare"] = signIn) {
+  const standIns = await startStandIns();
+  await standIns.use(accountStandIn);
+  const broker = await standIns.use(brokerStandIn);
+  const tavro = await pageOnCore({ files, route: "/translator", env: standIns.env, prepare });
+  await typePassage();
+  return {
+    tavro,
+    broker,
+    async [Symbol.asyncDispose]() {
+      await tavro[Symbol.asyncDispose]();
+      await standIns[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test("an accepted word is pinned and recorded; once in the Bin it is neither accepted nor pinned, whatever the model says", async () => {
+  await using open = await openTranslator(async (bridge) => {
+    await turnHistoryOn(bridge);
+    await signIn(bridge);
+  });
+  const { tavro, broker } = open;
+  broker.script("translate", ANSWER);
+  await press("Translate");
+  await press("Accept veth");
+  await screen.findByText("Added");
+  expect(await tavro.read(VETH)).toContain("added_by: ai-generated");
+  expect(shown().pinnedWords).toEqual([{ headword: "veth", english: "hold" }]);
+  await expect
+    .poll(() => shown().history)
+    .toMatchObject([{ input: "The wall holds.", new_words_added: ["veth"] }]);
+
+  broker.script(
+    "translate-regenerate-word",
+    { refuse: "rate_limited" },
+    '{"headword": "tesh", "english": "hold"}',
+  );
+  await press("Regenerate veth");
+  await screen.findByTestId("proposal-error");
+  await screen.findByRole("button", { name: "Accept veth" });
+  expect(broker.calls.at(-1)?.messages[0]?.content).not.toContain("already accepted");
+  expect(await tavro.bridge.listTrash()).toMatchObject([{ label: "veth" }]);
+
+  await press("Regenerate veth");
+  await screen.findByDisplayValue("Tesh karn.");
+  await press("Accept tesh");
+  await press("Move tesh to the Bin");
+  await screen.findByText(/^Moved "tesh" to the Bin\. It still appears/);
+  expect([await tavro.bridge.listVocabulary("wall"), shown().pinnedWords]).toEqual([[], []]);
+
+  await showUpTo("public");
+  expect(screen.getByTestId("translator-screen").textContent).not.toMatch(/Wallspeech|wall holds|tesh/i);
+});
+
+test("a word that cannot be moved to the Bin stays accepted, and the model is not asked", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  await using open = await openTranslator();
+  const { tavro, broker } = open;
+  broker.script("translate", ANSWER);
+  await press("Translate");
+  await press("Accept veth");
+  await screen.findByText("Added");
+  await rm(`${tavro.world}/${VETH}`);
+  await mkdir(`${tavro.world}/${VETH}`);
+  await press("Regenerate veth");
+  await screen.findByText('Could not move "veth" to the Bin, so it was not replaced.');
+  expect([shown().result?.proposals[0]?.status, broker.calls.length]).toEqual(["accepted", 1]);
+});
+
+test.each([
+  ["it was cancelled", () => press("Cancel")],
+  ["another world was opened", () => act(async () => resetWorldStores())],
+])("two presses start one translation, and nothing of it is kept once %s", async (_name, interrupt) => {
+  await using open = await openTranslator();
+  const { tavro, broker } = open;
+  let goOn = () => {};
+  broker.script("translate", async function* slowly() {
+    await new Promise<void>((resolve) => (goOn = resolve));
+    yield ANSWER;
+  });
+  const both = Promise.all([translate(), translate()]);
+  await expect.poll(() => broker.calls.length).toBe(1);
+  await interrupt();
+  goOn();
+  await both;
+  expect([shown().result, shown().error, await tavro.bridge.translatorHistoryList()]).toEqual([
+    null,
+    null,
+    [],
+  ]);
+  expect(broker.calls).toHaveLength(1);
+});
+
+test("over the limit and offline each say so, and the passage stays", async () => {
+  await using open = await openTranslator();
+  const { broker } = open;
+  broker.allowance = 0;
+  await press("Translate");
+  await expect.poll(() => shown().error?.kind).toBe("rate-limit");
+  await broker.server.close();
+  await press("Translate");
+  await expect.poll(() => shown().error?.kind, { timeout: 5000 }).toBe("network");
+  expect(screen.getByTestId("translator-error").textContent).toContain(shown().error?.message);
+  await screen.findByDisplayValue("The wall holds.");
+});
+
+test("signed out it says so, and the passage is still there after a visit to the account", async () => {
+  await using open = await openTranslator(async () => undefined);
+  await screen.findByText(/Sign in to use Tavro AI/);
+  expect(screen.getByTestId("translator-translate")).toHaveProperty("disabled", true);
+  await open.tavro.go("/account");
+  await open.tavro.go("/translator");
+  await screen.findByDisplayValue("The wall holds.");
+});
+
+test("a build without Tavro AI says so", async () => {
+  await using _tavro = await pageOnCore({ files, route: "/translator" });
+  await typePassage();
+  await screen.findByText(/not configured in this build/);
+  expect(screen.getByTestId("translator-translate")).toHaveProperty("disabled", true);
+});
