@@ -84,3 +84,13 @@ export function prepareScreen() {
   ].filter(([command]) => !onPath([command]));
   if (missing.length > 0) installPackages(missing.map(([, name]) => name));
 }
+
+/** Readers that we did not write, with which the tests read our exports back. */
+export function prepareReaders() {
+  const missing = [
+    ["pdftotext", "poppler-utils"],
+    ["xmllint", "libxml2-utils"],
+    ["unzip", "unzip"],
+  ].filter(([command]) => !onPath([command]));
+  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+}

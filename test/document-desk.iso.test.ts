@@ -1,0 +1,93 @@
+// @vitest-environment happy-dom
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "./page-on-core.ts";
+import { useSettingsStore } from "../ui/store/settings-store.ts";
+
+const entry = (id: string, fields: string, body = "") => `---\nid: ${id}\n${fields}\n---\n${body}`;
+const FILES = {
+  "documents/sea.md": entry("sea", "name: The Sea"),
+  "documents/chalk.md": entry(
+    "chalk",
+    'name: Chalk\npart_of: "[[sea]]"',
+    "# Low water\n\nShe met Odo Pell.\n\n> [spoiler:hidden] It was Iven Marl.\n",
+  ),
+  "characters/odo.md": entry("odo", "name: Odo Pell\naliases: [Odo]", "He keeps the tokens."),
+};
+
+const press = async (name: string) =>
+  fireEvent.click((await screen.findAllByRole("button", { name })).at(-1)!);
+const choose = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+test("every address leads to the right page, and Back leads out of the desk", async () => {
+  await using tavro = await pageOnCore({ files: FILES, route: "/documents/odo" });
+  await expect.poll(tavro.address).toBe("/entries/odo");
+  await tavro.go("/documents/a%20b");
+  await screen.findByRole("heading", { name: 'No document called "a b"' });
+  await tavro.go("/documents");
+  await tavro.go("/entries/chalk");
+  await screen.findByText("Chapter 1 of 1 in");
+  expect(tavro.address()).toBe("/documents/chalk");
+  await press("Back to Documents");
+  await expect.poll(tavro.address).toBe("/documents");
+});
+
+test("a name is linked, the format changes only on a yes, and the export takes what is not saved yet", async () => {
+  await using tavro = await pageOnCore({ files: FILES, route: "/documents/chalk" });
+  await expect.poll(() => screen.queryByTitle<HTMLButtonElement>("Link to Odo Pell")?.disabled).toBe(false);
+  await press("Link");
+  choose("Format", "screenplay");
+  await press("Keep it as it is");
+
+  await press("Export…");
+  fireEvent.click(await screen.findByRole("radio", { name: "Plain text" }));
+  tavro.choose(join(tavro.world, "chalk.md"));
+  await press("Export…");
+  await screen.findByText(/^Choose a location outside this world/);
+  tavro.choose(join(tavro.folder, "chalk.md"));
+  await press("Export…");
+  await press("Done");
+  expect(await readFile(join(tavro.folder, "chalk.md"), "utf8")).toBe(
+    "# Chalk\n\n# Low water\n\nShe met Odo Pell.\n",
+  );
+
+  choose("Format", "screenplay");
+  await press("Make it a screenplay");
+  await screen.findByTestId("desk-script");
+  await press("Save");
+  await expect
+    .poll(() => tavro.read("documents/chalk.md"))
+    .toMatch(/format: screenplay[^]*She met \[\[odo\]\]\./);
+
+  choose("Format", "prose");
+  await press("Make it prose");
+  await screen.findByTestId("desk-prose");
+  await press("Save");
+  await expect.poll(() => tavro.read("documents/chalk.md")).not.toContain("format");
+});
+
+test("who chose not to see hidden passages finds none on the desk", async () => {
+  await using tavro = await pageOnCore({ files: FILES });
+  act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
+  await tavro.go("/documents/chalk");
+  expect((await screen.findByTestId("desk")).textContent).toMatch(/^(?!.*Marl).*She met Odo Pell/);
+  await press("Write");
+  expect((await screen.findByTestId("desk-prose")).textContent).toContain("Marl");
+});
+
+test("a Fountain script becomes a document with all its text, and its cast opens beside the page", async () => {
+  await using tavro = await pageOnCore({ files: FILES, route: "/documents" });
+  const text = "title: _Chalk_\n\n# Act one\n\nODO  \nEight.\n";
+  await writeFile(join(tavro.folder, "a.fountain"), text);
+  tavro.choose(join(tavro.folder, "a.fountain"));
+  await press("Open a Fountain script…");
+  await screen.findByText(/^This script has sections that begin with #\./);
+  expect(await tavro.read("documents/chalk-2.md")).toContain(text);
+  await press("ODO");
+  within(await screen.findByRole("region", { name: "Beside the page" })).getByText("He keeps the tokens.");
+});

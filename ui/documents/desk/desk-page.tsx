@@ -1,0 +1,39 @@
+import { Navigate, useLocation, useParams } from "react-router";
+
+import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
+import { useEntryWhileEdited } from "../../editing/form/use-entry-while-edited.ts";
+import { entryRoute } from "../../store/entry-route.ts";
+import { useEntry } from "../../store/world-store.ts";
+import { Page } from "../../widgets/page.tsx";
+import { Desk } from "./desk.tsx";
+
+export function DocumentDeskPage() {
+  const { id = "" } = useParams();
+  const location = useLocation();
+  const document = useEntryWhileEdited(id, useEntry(id, "document"));
+  const other = useEntry(id);
+
+  // A file that cannot be understood could not be saved; the entry's own page says what is wrong with it.
+  const elsewhere = document ? document.parseErrors.length > 0 && document : other;
+  if (elsewhere)
+    return <Navigate replace to={entryRoute(id, elsewhere.type)} state={location.state as unknown} />;
+  if (!document) {
+    return (
+      <Page narrow>
+        <div className="hvk-stack">
+          <h1 className="hvk-title">{`No document called "${id}"`}</h1>
+          <p className="hvk-text">It may have been renamed or moved to the Bin.</p>
+          <p>
+            <a href="#/documents">Back to Documents</a>
+          </p>
+        </div>
+      </Page>
+    );
+  }
+  return (
+    <>
+      <EntryRecoveryBanner entry={document} />
+      <Desk key={id} saved={document} />
+    </>
+  );
+}

@@ -1,0 +1,102 @@
+import { lazy, Suspense, useState } from "react";
+import { useNavigate } from "react-router";
+
+import { EntryLockToggle } from "../../editing/form/entry-lock-toggle.tsx";
+
+import { FormatTools } from "../../editing/rich-text/format-tools.tsx";
+import { InsertPicturesBar } from "../../editing/rich-text/insert-pictures-bar.tsx";
+import { historyRoute } from "../../entries/history-route.ts";
+import { useEditingLockStore } from "../../store/editing-stores.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { useDictation } from "../../widgets/field-frame.ts";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import type { ExportSource } from "../manuscript/export-plan.ts";
+import { picturesOf } from "../prose/prose-editor.tsx";
+import { ScriptTools } from "../screenplay/editor/script-tools.tsx";
+import { TitlePageDialog } from "../screenplay/title-page-dialog.tsx";
+import type { DeskState } from "./use-desk.ts";
+
+const ExportPanel = lazy(() =>
+  import("../manuscript/export-panel.tsx").then((panel) => ({ default: panel.ExportPanel })),
+);
+
+interface DeskToolsProps {
+  desk: DeskState;
+  /** In a narrow window the left pane lies over the text while it is open. */
+  isPaneOpen: boolean;
+  onTogglePane: () => void;
+}
+
+export function DeskTools({ desk, isPaneOpen, onTogglePane }: DeskToolsProps) {
+  const { controller, editor, prose, isReading, isReadOnly } = desk;
+  const navigate = useNavigate();
+  const dictate = useDictation();
+  const isLocked = useEditingLockStore((state) => state.locked);
+  const [exported, setExported] = useState<ExportSource | null>(null);
+  const [isTitlePageOpen, setTitlePageOpen] = useState(false);
+  const insertSpoken = (words: string) => {
+    if (!editor || editor.isDestroyed) return;
+    const { selection, tr } = editor.state;
+    const followsWord = /\S$/.test(selection.$from.nodeBefore?.text ?? "");
+    editor.view.dispatch(tr.insertText(followsWord ? ` ${words}` : words).scrollIntoView());
+  };
+  const beginExport = () =>
+    setExported({
+      document: { ...desk.saved, entry: controller.draft, body: controller.body },
+      entries: useDoverodizStore.getState().entries,
+    });
+
+  return (
+    <div className="hvk-desk__tools" role="group" aria-label="Writing">
+      <IconButton
+        small
+        icon="panel-left"
+        label="Outline and details"
+        className="desk-pane-button"
+        pressed={isPaneOpen}
+        onClick={onTogglePane}
+      />
+      {isLocked && <EntryLockToggle />}
+      {editor && !isReadOnly && (
+        <>
+          {prose ? (
+            <>
+              <FormatTools editor={editor} />
+              <InsertPicturesBar editor={prose} entryId={controller.id} {...picturesOf(controller)} />
+            </>
+          ) : (
+            <>
+              <ScriptTools editor={editor} />
+              <IconButton small icon="book-text" label="Title page…" onClick={() => setTitlePageOpen(true)} />
+            </>
+          )}
+          {/* Spoken words belong at the cursor, not at the end of a whole book. */}
+          {dictate?.({ value: "", onChange: insertSpoken, label: "Dictate" })}
+        </>
+      )}
+      <Button
+        look="quiet"
+        size="small"
+        className="hvk-end"
+        icon={isReading ? "pencil" : "book-open"}
+        onClick={() => desk.setReading(!isReading)}
+      >
+        {isReading ? "Write" : "Read"}
+      </Button>
+      <Button
+        look="quiet"
+        size="small"
+        icon="history"
+        onClick={() => void navigate(historyRoute(controller.id, controller.type))}
+      >
+        Drafts
+      </Button>
+      <Button look="quiet" size="small" icon="file-down" onClick={beginExport}>
+        Export…
+      </Button>
+      <Suspense>{exported && <ExportPanel source={exported} onClose={() => setExported(null)} />}</Suspense>
+      {isTitlePageOpen && <TitlePageDialog controller={controller} onClose={() => setTitlePageOpen(false)} />}
+    </div>
+  );
+}

@@ -1,0 +1,113 @@
+import type { Editor } from "@tiptap/core";
+import { useEffect, useMemo, useState, type MouseEvent } from "react";
+
+import type { EntryEditController } from "../../editing/form/edit-controller.ts";
+import {
+  useEditState,
+  useEntryEditController,
+  useIsReadOnly,
+} from "../../editing/form/use-edit-controller.ts";
+import type { WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
+import { classifyAddress } from "../../entries/entry-body-links.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold, useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { afterPause } from "../after-pause.ts";
+import { isScreenplay } from "../books.ts";
+import { withNameLinked } from "../panels/name-candidates.ts";
+import { useProseChecks } from "../prose/use-prose-checks.ts";
+import { hidesPassages, shownBody } from "../shown-body.ts";
+
+export type DeskState = ReturnType<typeof useDesk>;
+
+export function useDesk(saved: LoadedEntry) {
+  const controller = useEntryEditController(saved);
+  const threshold = useSpoilerThreshold();
+  const entries = useVisibleEntries();
+  const draft = useEditState(controller, (state) => state.draft);
+  const isScript = isScreenplay({ entry: draft });
+  const body = useSettledBody(controller);
+  // The editor shows everything. Who chose not to see something gets the page to read, until they ask to write.
+  const [isReading, setReading] = useState(() => hidesPassages(saved, threshold));
+  const [prose, setProse] = useState<WikiLinkEditorHandle | null>(null);
+  const [script, setScript] = useState<Editor | null>(null);
+  const [beside, setBeside] = useState<{ id: string; type?: string | undefined } | null>(null);
+  const editor = prose?.editor ?? script;
+  const isReadOnly = useIsReadOnly(controller);
+
+  useEffect(() => {
+    if (editor && !isReadOnly && controller.body.trim() === "") editor.commands.focus();
+  }, [editor, isReadOnly, controller]);
+
+  const document = useMemo(() => ({ ...saved, entry: draft, body }), [saved, draft, body]);
+  const shownText = useMemo(
+    () => (isReading ? shownBody(document, threshold) : body),
+    [isReading, document, threshold, body],
+  );
+  const openBeside = (id: string, type?: string) => setBeside({ id, type });
+
+  return {
+    controller,
+    saved,
+    /** With its fields as they are now, and its text as it was at the last pause. */
+    document,
+    /** What the panels may speak of. */
+    shownText,
+    isScript,
+    isReadOnly,
+    isReading,
+    setReading,
+    editor,
+    prose,
+    setProse,
+    setScript,
+    checks: useProseChecks(prose?.editor ?? null),
+    beside: beside && (findEntryById(entries, beside.id, beside.type) ?? findEntryById(entries, beside.id)),
+    openBeside,
+    closeBeside: () => setBeside(null),
+
+    /** A link on the desk opens its entry beside the page, and the text stays. */
+    followLink(event: MouseEvent): void {
+      const link = (event.target as Element).closest<HTMLElement>(
+        "[data-wiki-link], [data-entry-id], a[href]",
+      );
+      const address = classifyAddress(link?.getAttribute("href") ?? "");
+      const id =
+        link?.dataset["slug"] ?? link?.dataset["entryId"] ?? (address.kind === "entry" ? address.id : "");
+      const row = findEntryById(useDoverodizStore.getState().entries, id, link?.dataset["entryType"]);
+      if (!row || isEntryHidden(row, threshold)) return;
+      event.preventDefault();
+      openBeside(id, row.type);
+    },
+
+    linkName(name: string, id: string): void {
+      const target = findEntryById(useDoverodizStore.getState().entries, id);
+      if (target) controller.setBody(withNameLinked(controller.body, isScript, name, target, entries));
+    },
+  };
+}
+
+/** The text for the panels, which read all of it: it follows the typing at each pause, and all else at once. */
+function useSettledBody(controller: EntryEditController): string {
+  const [body, setBody] = useState(controller.body);
+  useEffect(() => {
+    const settle = () => setBody(controller.body);
+    const later = afterPause(settle);
+    settle();
+    const stop = controller.state.subscribe((now, before) => {
+      const isTyped =
+        now.dirty &&
+        now.save.kind === "idle" &&
+        window.document.activeElement?.closest("[contenteditable=true]");
+      if (!isTyped) settle();
+      else if (now.body !== before.body) later.ask();
+    });
+    return () => {
+      stop();
+      later.cancel();
+    };
+  }, [controller]);
+  return body;
+}

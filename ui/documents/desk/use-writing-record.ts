@@ -1,0 +1,57 @@
+import { useEffect, useState } from "react";
+
+import type { EntryEditController } from "../../editing/form/edit-controller.ts";
+import { readNumber } from "../../editing/form/fields/number-field.tsx";
+import { promptDialog } from "../../services/dialogs.tsx";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { countWords, wordsOfDocument } from "../word-count.ts";
+import {
+  changeWritingRecord,
+  dayOf,
+  isDailyTarget,
+  LARGEST_TARGET,
+  readWritingRecord,
+  withWordsWritten,
+} from "./writing-record.ts";
+
+/** Words go into the record when they are saved, so that what is discarded, or restored after a crash, counts as it should. */
+export function useWritingRecord(controller: EntryEditController) {
+  const [record, setRecord] = useState(() => readWritingRecord(localStorage));
+  // The day moves on at the first save after midnight.
+  const [day, setDay] = useState(() => dayOf(new Date()));
+
+  useEffect(() => {
+    let added = 0;
+    return controller.state.subscribe(({ save, body }, before) => {
+      if (save.kind === "saving" && before.save.kind !== "saving") {
+        const saved = useDoverodizStore.getState().getEntryById(controller.id, controller.type);
+        added = saved ? countWords(body) - wordsOfDocument(saved) : 0;
+      } else if (before.save.kind === "saving" && (save.kind === "saved" || save.kind === "idle")) {
+        const today = dayOf(new Date());
+        setDay(today);
+        setRecord(changeWritingRecord(localStorage, (kept) => withWordsWritten(kept, today, added)));
+      }
+    });
+  }, [controller]);
+
+  async function changeTarget(): Promise<void> {
+    const typed = await promptDialog({
+      title: "Daily target",
+      message: "How many words do you want to write each day? Leave it empty for no target.",
+      label: "Words a day",
+      placeholder: "1,000",
+      initialText: record.dailyTarget?.toString() ?? "",
+      okLabel: "Set the target",
+      validate: (text) =>
+        text.trim() === "" || isDailyTarget(readNumber(text))
+          ? null
+          : `Give a whole number from 1 to ${LARGEST_TARGET.toLocaleString("en-GB")}.`,
+    });
+    if (typed !== null)
+      setRecord(
+        changeWritingRecord(localStorage, (kept) => ({ ...kept, dailyTarget: readNumber(typed) ?? null })),
+      );
+  }
+
+  return { target: record.dailyTarget, savedToday: record.days[day] ?? 0, changeTarget };
+}

@@ -1,0 +1,149 @@
+import { useMemo, useState, type CSSProperties } from "react";
+import { useNavigate } from "react-router";
+
+import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
+import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
+import { deskRoute } from "../../store/entry-route.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
+import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Chip } from "../../widgets/chip.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Table, type TableColumn } from "../../widgets/table.tsx";
+import { isScreenplay, nameOfDocument } from "../books.ts";
+import { wordCountText, wordsOfDocument } from "../word-count.ts";
+import { documentRows, type DocumentRow } from "./document-rows.ts";
+import { openFountainScript } from "./open-fountain.ts";
+
+const COLUMNS: readonly TableColumn<DocumentRow>[] = [
+  { key: "name", head: "Document", cell: (row) => <NameCell row={row} /> },
+  {
+    key: "kind",
+    head: "Kind",
+    width: "11rem",
+    cell: ({ document, chapters }) =>
+      chapters > 0
+        ? `Book of ${counted(chapters, "chapter")}`
+        : isScreenplay(document)
+          ? "Screenplay"
+          : "Prose",
+  },
+  {
+    key: "status",
+    head: "Status",
+    width: "7rem",
+    cell: ({ document }) => {
+      const status = textOrEmpty(document.entry["status"]);
+      return status && <Chip tone={status === "final" ? "ok" : "neutral"}>{humanizeLabel(status)}</Chip>;
+    },
+  },
+  {
+    key: "words",
+    head: "Words",
+    number: true,
+    width: "6rem",
+    cell: ({ words }) => words.toLocaleString("en-GB"),
+  },
+];
+
+export function DocumentsScreen() {
+  const navigate = useNavigate();
+  const all = useEntriesOfType("document");
+  const documents = entriesForThreshold(all, useSpoilerThreshold());
+  const rows = useMemo(() => documentRows(documents), [documents]);
+  const [making, setMaking] = useState<"document" | "screenplay" | null>(null);
+  const [opening, setOpening] = useState<{ problem: string } | "busy" | null>(null);
+
+  async function create({ id, name }: NamedEntry): Promise<void> {
+    await useDoverodizStore
+      .getState()
+      .createEntry("document", { id, name, ...(making === "screenplay" && { format: making }) });
+    void navigate(deskRoute(id));
+  }
+
+  async function openScript(): Promise<void> {
+    setOpening("busy");
+    const outcome = await openFountainScript();
+    setOpening(outcome.kind === "failed" ? { problem: outcome.message } : null);
+    if (outcome.kind === "opened")
+      void navigate(deskRoute(outcome.id), { state: { readAsText: outcome.readAsText } });
+  }
+
+  const words = documents.reduce((sum, document) => sum + wordsOfDocument(document), 0);
+  return (
+    <Page data-testid="documents">
+      <RouteHero
+        title="Documents"
+        subtitle={
+          rows.length > 0 ? `${counted(rows.length, "document")}, ${wordCountText(words)}` : undefined
+        }
+        actions={
+          <>
+            <Button look="quiet" icon="file-up" busy={opening === "busy"} onClick={() => void openScript()}>
+              Open a Fountain script…
+            </Button>
+            <Button icon="clapperboard" onClick={() => setMaking("screenplay")}>
+              New screenplay
+            </Button>
+            {rows.length > 0 && (
+              <Button look="primary" icon="plus" onClick={() => setMaking("document")}>
+                New document
+              </Button>
+            )}
+          </>
+        }
+      />
+      {opening !== null && opening !== "busy" && (
+        <SeverityNotice severity="danger" live>
+          {opening.problem}
+        </SeverityNotice>
+      )}
+      {rows.length > 0 ? (
+        <div className="documents-list">
+          <Table
+            label="Documents"
+            columns={COLUMNS}
+            rows={rows}
+            rowKey={({ document }) => document.entry.id}
+            long
+          />
+        </div>
+      ) : (
+        <EmptyState
+          icon="scroll-text"
+          title={all.length > 0 ? "The spoiler filter hides every document" : "No documents yet"}
+          body="Write a chapter, a short story or a screenplay with your world at hand."
+          action={{ label: "New document", onClick: () => setMaking("document") }}
+        />
+      )}
+      {making && (
+        <NewEntryDialog
+          type="document"
+          title={`New ${making}`}
+          onDismiss={() => setMaking(null)}
+          onConfirm={create}
+        />
+      )}
+    </Page>
+  );
+}
+
+function NameCell({ row: { document, depth } }: { row: DocumentRow }) {
+  const threshold = useSpoilerThreshold();
+  const summary = useDoverodizStore(({ entries }) =>
+    maskedExcerpt(document.entry["summary"], { entries, threshold }, 200),
+  );
+  return (
+    <div className="documents-list__name" style={{ "--depth": depth } as CSSProperties}>
+      <a href={`#${deskRoute(document.entry.id)}`}>{nameOfDocument(document)}</a>
+      {summary && <p className="hvk-note">{summary}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { rowOf } from "../testing.ts";
+import { planExport } from "./export-plan.ts";
+import { buildManuscript, manuscriptMarkdown } from "./manuscript.ts";
+
+const first = rowOf(
+  "first",
+  { name: "Chalk", part_of: "[[book]]", chapter_order: 1 },
+  "[[odo]], [[odo|he]], [[lost_bell]] and [[the-aunt]].\r\n\r\n\r\n[[map]]\n\nSee [[map]].<!-- mend this -->\n\n> [spoiler:teased] A hint.\n\n> [spoiler:hidden] Odo did it.\n",
+);
+const entries = [
+  rowOf("book", { name: "The Sea" }),
+  first,
+  rowOf("second", { name: "The Confession", part_of: "[[book]]", chapter_order: 2, spoiler_level: "hidden" }),
+  rowOf("scene", { name: "A Scene", part_of: "[[second]]", format: "screenplay" }, "ODO\nI did it."),
+  rowOf("odo", { type: "character", name: "Odo Pell" }),
+  rowOf("the-aunt", { type: "character", name: "The Drowned Queen", spoiler_level: "hidden" }),
+  rowOf("map", { type: "asset", name: "the map", file_path: "images/map.png" }),
+];
+
+function exported(scope: "document" | "book", threshold: SpoilerThreshold, document = first) {
+  const plan = planExport({ document, entries }, scope, threshold);
+  const manuscript = buildManuscript(plan.document, plan.book, plan.chapters, {
+    ...plan,
+    scope,
+    byline: " Nell ",
+    titlePage: scope === "book",
+  });
+  return { ...plan, text: manuscriptMarkdown(manuscript) };
+}
+
+test("a book holds nothing above the chosen level, and says what it left out", () => {
+  const { text, leftOut } = exported("book", "teased");
+  expect(text).toBe(
+    "# The Sea\n\nNell\n\n# Chalk\n\nOdo Pell, he, lost bell and the aunt.\n\nSee the map.\n\nA hint.\n",
+  );
+  expect(leftOut).toEqual([
+    "2 chapters are left out.",
+    "Hidden passages are left out.",
+    "Links to 2 hidden or missing entries print the file name in place of the name.",
+  ]);
+});
+
+test("with everything asked for, the chapters of a part follow it and hidden passages read as prose", () => {
+  expect(exported("book", "all").text).toContain(
+    "The Drowned Queen.\n\nSee the map.\n\nA hint.\n\nOdo did it.\n\n# The Confession\n\n# A Scene\n\nODO: I did it.\n",
+  );
+});
+
+test("one document has no heading of its own, and is refused when it is hidden itself", () => {
+  expect(exported("document", "public")).toMatchObject({
+    isRefused: false,
+    text: expect.stringMatching(/^Odo Pell/) as unknown,
+  });
+  expect(exported("document", "revealed", entries[2]).isRefused).toBe(true);
+});
+
+test("a hidden line in a screenplay stays behind, also when it is written as a forced action", () => {
+  const script = rowOf("script", { format: "screenplay" }, "Dark.\n\n!> [spoiler:hidden] Odo did it.\n");
+  expect(exported("document", "public", script).document.body).not.toContain("Odo");
+});

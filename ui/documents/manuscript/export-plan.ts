@@ -1,0 +1,113 @@
+/** Decides what an export of a document holds, and what it leaves out for being above the chosen spoiler level. */
+import { assetKindOf, isImageKind } from "../../editing/assets/asset-kinds.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { bookOf, chaptersOf, isScreenplay, partsOf } from "../books.ts";
+import type { NameOf } from "../link-names.ts";
+import { scriptToProse } from "../screenplay/script-and-prose.ts";
+import { hidesPassages, shownBody } from "../shown-body.ts";
+
+export interface ExportSource {
+  /** As it stands on the desk, saved or not. */
+  document: LoadedEntry;
+  /** Every entry of the world. */
+  entries: readonly LoadedEntry[];
+}
+
+export interface ExportPlan {
+  /** These three hold only the text that may leave. */
+  document: LoadedEntry;
+  book: LoadedEntry | undefined;
+  chapters: LoadedEntry[];
+  nameOf: NameOf;
+  isPicture: (id: string) => boolean;
+  /** What is to be exported is itself above the level. */
+  isRefused: boolean;
+  /** A sentence for each kind of thing that is held back. */
+  leftOut: string[];
+}
+
+function documentsOf({ document, entries }: ExportSource): LoadedEntry[] {
+  return [
+    document,
+    ...entries.filter((row) => row.type === "document" && row.entry.id !== document.entry.id),
+  ];
+}
+
+/** The book that can be exported from this desk: the document itself when it has chapters. */
+export function exportableBook(source: ExportSource): LoadedEntry | undefined {
+  const { document } = source;
+  if (isScreenplay(document)) return undefined;
+  const documents = documentsOf(source);
+  return chaptersOf(document, documents).length > 0 ? document : bookOf(document, documents);
+}
+
+export function planExport(
+  source: ExportSource,
+  scope: "document" | "book",
+  threshold: SpoilerThreshold,
+): ExportPlan {
+  const { document, entries } = source;
+  const isHidden = (row: LoadedEntry | undefined) => row !== undefined && isEntryHidden(row, threshold);
+  const book = scope === "book" ? exportableBook(source) : undefined;
+  const documents = documentsOf(source);
+  // The chapters of a hidden part stay behind with it.
+  const parts = book
+    ? partsOf(
+        book,
+        documents.filter((row) => !isHidden(row)),
+      ).map((part) => part.document)
+    : [];
+  const hiddenChapters = book ? partsOf(book, documents).length - parts.length : 0;
+
+  const cleared = (row: LoadedEntry): LoadedEntry => {
+    const body = unwrapSpoilerBlocks(shownBody(row, threshold));
+    if (!isScreenplay(row)) return { ...row, body: withoutComments(body) };
+    return { ...row, body: book ? scriptToProse(body) : body };
+  };
+  const head = cleared(book ?? document);
+  const chapters = parts.map(cleared);
+  const isPicture = (id: string) => {
+    const entry = findEntryById(entries, id, "asset")?.entry;
+    return entry !== undefined && isImageKind(assetKindOf(entry["kind"], textOrEmpty(entry["file_path"])));
+  };
+  const nameOf: NameOf = (id) => {
+    const row = findEntryById(entries, id);
+    return isHidden(row) ? undefined : row?.entry.name;
+  };
+  const unnamed = new Set(
+    [head, ...chapters]
+      .flatMap(({ body }) => extractWikiLinks(body))
+      .filter(({ id, display }) => !display && !nameOf(id) && !isPicture(id))
+      .map(({ id }) => id),
+  );
+
+  const leftOut: string[] = [];
+  if (hiddenChapters > 0) leftOut.push(`${counted(hiddenChapters, "chapter is", "chapters are")} left out.`);
+  if ([book ?? document, ...parts].some((row) => hidesPassages(row, threshold)))
+    leftOut.push("Hidden passages are left out.");
+  if (unnamed.size > 0)
+    leftOut.push(
+      `Links to ${counted(unnamed.size, "hidden or missing entry", "hidden or missing entries")} print the file name in place of the name.`,
+    );
+
+  return {
+    document: head,
+    book: book && head,
+    chapters,
+    nameOf,
+    isPicture,
+    isRefused: isHidden(book ?? document),
+    leftOut,
+  };
+}
+
+/** A comment is the writer's note to themselves. In code it is text like any other. */
+function withoutComments(markdown: string): string {
+  return markdown.replace(/(```[^]*?```|`[^`\n]*`)|<!--[^]*?-->/g, "$1");
+}

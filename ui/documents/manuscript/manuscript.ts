@@ -1,0 +1,80 @@
+/** What a prose export holds, whatever file it becomes. */
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { nameOfDocument } from "../books.ts";
+import { linkWords, withLinksAs, type NameOf } from "../link-names.ts";
+
+export interface Manuscript {
+  title: string;
+  byline: string;
+  titlePage: boolean;
+  chapters: { title: string; markdown: string }[];
+}
+
+export interface ManuscriptOptions {
+  scope: "document" | "book";
+  nameOf: NameOf;
+  isPicture?: (id: string) => boolean;
+  byline: string;
+  titlePage: boolean;
+}
+
+/** The text with its links as words, and without the paragraphs that only show pictures. */
+export function resolveExportLinks(
+  body: string,
+  nameOf: NameOf,
+  isPicture: (id: string) => boolean = () => false,
+): string {
+  return body
+    .split(/(?:\r?\n){2,}/)
+    .flatMap((paragraph) => {
+      const links = extractWikiLinks(paragraph);
+      const showsOnlyPictures =
+        links.length > 0 &&
+        links.every(({ id }) => isPicture(id)) &&
+        withLinksAs(paragraph, () => "", links).trim() === "";
+      return showsOnlyPictures ? [] : withLinksAs(paragraph, (link) => linkWords(link, nameOf), links);
+    })
+    .join("\n\n");
+}
+
+export function buildManuscript(
+  document: LoadedEntry,
+  book: LoadedEntry | undefined,
+  chapters: readonly LoadedEntry[],
+  { scope, nameOf, isPicture, byline, titlePage }: ManuscriptOptions,
+): Manuscript {
+  const chapterOf = (row: LoadedEntry) => ({
+    title: nameOfDocument(row),
+    markdown: resolveExportLinks(row.body, nameOf, isPicture),
+  });
+  const front = { byline: byline.trim(), titlePage };
+  if (scope === "document" || !book)
+    return { title: nameOfDocument(document), ...front, chapters: [chapterOf(document)] };
+  const { title, markdown } = chapterOf(book);
+  const opening = markdown.trim() === "" ? [] : [{ title, markdown: markdown.trim() }];
+  return { title, ...front, chapters: [...opening, ...chapters.map(chapterOf)] };
+}
+
+/** A single piece under its own name needs no heading beside its title. */
+export function hasChapterTitles({ title, chapters }: Manuscript): boolean {
+  return chapters.length !== 1 || chapters[0]!.title !== title;
+}
+
+/** What stands at the top of each page before its number, so that a loose sheet finds its way back. */
+export function runningHead({ title, byline }: Manuscript): string {
+  return byline === "" ? `${title} / ` : `${byline} / ${title} / `;
+}
+
+export function manuscriptMarkdown(manuscript: Manuscript): string {
+  const { title, byline, titlePage, chapters } = manuscript;
+  const isTitled = hasChapterTitles(manuscript);
+  const parts = [
+    ...(titlePage ? [`# ${title}`, byline] : []),
+    ...chapters.flatMap((chapter) => [
+      isTitled ? `# ${chapter.title}` : "",
+      chapter.markdown.replace(/^\s*\n/, "").trimEnd(),
+    ]),
+  ];
+  return `${parts.filter((part) => part !== "").join("\n\n")}\n`;
+}

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+
+import { rowOf } from "../testing.ts";
+import { NameTally, notEntriesYetCandidates, searchedText, withNameLinked } from "./name-candidates.ts";
+
+const marl = rowOf("iven-marl", { type: "character", name: "Iven Marl", aliases: ["Iven"] });
+const entries = [marl];
+const offered = (text: string, tally?: NameTally) =>
+  notEntriesYetCandidates(text, entries, tally).map(
+    ({ text: name, count, match }) => `${name} ${count}${match ? " link" : ""}`,
+  );
+
+test.each([
+  ["Poor Odo was poor. He saw Odo and Iven.", ["Odo 2", "Iven 1 link"]],
+  ["Rain fell, and more rain. I'm sure. Don't go.", []],
+  ["# Chalk Office\n\nIn [[merrow]] and Merrow, `Code` and\n\n```\nBlock\n\nMore\n```", []],
+  [
+    "Mm, Ll, Kkk, Jjj, Iii, Hhh, Ggg, Fff, Eee, Ddd, Ccc, Bbb, Aaa, Zzz, Yyy, Zzz",
+    ["Zzz 2", ..."ABCDEFGHIJK".split("").map((letter) => `${letter}${letter.toLowerCase().repeat(2)} 1`)],
+  ],
+])("%j offers %j", (text, names) => expect(offered(text)).toEqual(names));
+
+test("a tally that follows the edits says what a fresh one says", () => {
+  const tally = new NameTally();
+  for (const text of [
+    "Odo came.\n\nRain fell.",
+    "Odo came.\n\nIn the rain, Odo.\n\nRain fell.",
+    "Odo came.\n\nOdo came.\n\nRain fell.",
+    "Odo came.\n\n",
+    "",
+  ]) {
+    expect(offered(text, tally)).toEqual(offered(text));
+  }
+});
+
+test("a screenplay is searched in its action and dialogue only", () => {
+  expect(
+    offered(
+      searchedText("Title: Low Water\r\n\r\nINT. HALL\r\n\r\nFADE IN:\r\n\r\nSAM\r\nAsk Odo, ask.", true),
+    ),
+  ).toEqual(["Odo 1"]);
+});
+
+test("linking takes the places that were counted, and the text reads as before", () => {
+  const body =
+    "# Iven\n\nPoor Iven, poor Iven Marl, [[iven-marl|Iven]], `Iven`, [Iven](x), Ivenson.\n\nIven's hat.";
+  expect(withNameLinked(body, false, "Iven", marl, entries)).toBe(
+    "# Iven\n\nPoor [[iven-marl|Iven]], poor Iven Marl, [[iven-marl|Iven]], `Iven`, [Iven](x), Ivenson.\n\n[[iven-marl|Iven]]'s hat.",
+  );
+});

@@ -1,0 +1,152 @@
+/** Names in a document that are not linked: some have an entry, others wait for one. */
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { scanProperNounPhrases } from "../../store/rules/naming/name-phrases.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
+import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
+import { MASK, maskNonProse } from "../prose/mask.ts";
+import { classifyScriptLines, withLineFeeds } from "../screenplay/read-script.ts";
+
+export interface NameCandidate {
+  text: string;
+  count: number;
+  match: LoadedEntry | null;
+}
+
+const MOST_CANDIDATES = 12;
+/** Capitalised in every text, and no names. */
+const NO_NAME =
+  /^(?:I['’]\p{L}+|\p{L}+(?:n['’]t|['’](?:re|ll|ve|d|m))|Mrs|Miss|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day)$/u;
+
+const covered = (text: string) => text.replace(/[^\n]/g, MASK);
+
+/** The text in which names are looked for: as long as the body, with all else masked. */
+export function searchedText(body: string, isScript: boolean): string {
+  if (!isScript) return body;
+  const text = withLineFeeds(body);
+  const isProse = classifyScriptLines(text).map(({ type }) => type === "action" || type === "dialogue");
+  let line = 0;
+  // Cues, headings and lines such as "FADE IN:" are in capitals whoever they name.
+  return body.replace(/([^\r\n]*)(\r\n?|\n|$)/g, (whole, words: string, end: string) =>
+    isProse[line++] && /\p{Ll}/u.test(words) ? whole : covered(words) + end,
+  );
+}
+
+function phrasesOf(paragraph: string) {
+  const prose = maskNonProse(
+    paragraph.replace(/^[ \t]*#{1,6}[ \t].*/gm, covered).replace(/\[[^[\]\n]*\]\([^)\n]*\)/g, covered),
+  );
+  return scanProperNounPhrases(prose).filter(({ phrase }) => phrase.length > 2 && !NO_NAME.test(phrase));
+}
+
+/** What a text says of its names. Kept from one state of the text to the next, it reads only the paragraphs that changed. */
+export class NameTally {
+  readonly phrases = new Map<string, number>();
+  readonly linkedIds = new Map<string, number>();
+  readonly #smallWords = new Map<string, number>();
+  #paragraphs: readonly string[] = [];
+
+  follow(text: string): this {
+    const old = this.#paragraphs;
+    const fresh = paragraphsOf(text).map(({ prose }) => prose);
+    const most = Math.min(old.length, fresh.length);
+    let head = 0;
+    while (head < most && old[head] === fresh[head]) head += 1;
+    let tail = 0;
+    while (head + tail < most && old.at(-1 - tail) === fresh.at(-1 - tail)) tail += 1;
+    for (const paragraph of old.slice(head, old.length - tail)) this.#count(paragraph, -1);
+    for (const paragraph of fresh.slice(head, fresh.length - tail)) this.#count(paragraph, 1);
+    this.#paragraphs = fresh;
+    return this;
+  }
+
+  /** The text also has the word in small letters, so its capital only begins a sentence. */
+  isCommon(word: string): boolean {
+    return this.#smallWords.has(word.toLowerCase());
+  }
+
+  #count(paragraph: string, step: 1 | -1): void {
+    const add = (counts: Map<string, number>, key: string) => {
+      const count = (counts.get(key) ?? 0) + step;
+      if (count > 0) counts.set(key, count);
+      else counts.delete(key);
+    };
+    for (const { phrase } of phrasesOf(paragraph)) add(this.phrases, phrase);
+    for (const { id } of extractWikiLinks(paragraph)) add(this.linkedIds, id.toLowerCase());
+    // The file name in a link is in small letters without being a word.
+    for (const word of maskNonProse(paragraph).match(/(?<![\p{L}'’])\p{Ll}[\p{L}'’]*/gu) ?? [])
+      add(this.#smallWords, word);
+  }
+}
+
+/** Blocks of code may hold blank lines, so they are covered before the text is cut. */
+function paragraphsOf(text: string): { prose: string; start: number }[] {
+  const prose = text.replace(/```[^]*?(?:```|$)/g, covered);
+  const starts = [0, ...Array.from(prose.matchAll(/\n\r?\n/g), ({ 0: gap, index }) => index + gap.length)];
+  return starts.map((start, index) => ({ prose: prose.slice(start, starts[index + 1]), start }));
+}
+
+const namesOfWorlds = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntry>>();
+
+function entriesByName(entries: readonly LoadedEntry[]): Map<string, LoadedEntry> {
+  let byName = namesOfWorlds.get(entries);
+  if (!byName) {
+    byName = new Map(
+      entries.flatMap((row) =>
+        [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])].map(
+          (name) => [name.toLowerCase(), row] as const,
+        ),
+      ),
+    );
+    namesOfWorlds.set(entries, byName);
+  }
+  return byName;
+}
+
+/** The name in a phrase: "Poor Odo" is Odo, unless an entry is called just that. */
+function nameIn(phrase: string, tally: NameTally, byName: ReadonlyMap<string, LoadedEntry>): string {
+  const [, first, rest] = /^(\S+)\s+(.+)/.exec(phrase) ?? [];
+  return first && rest && !byName.has(phrase.toLowerCase()) && tally.isCommon(first) ? rest : phrase;
+}
+
+export function notEntriesYetCandidates(
+  text: string,
+  entries: readonly LoadedEntry[],
+  tally = new NameTally(),
+): NameCandidate[] {
+  const byName = entriesByName(entries);
+  const counts = new Map<string, number>();
+  for (const [phrase, count] of tally.follow(text).phrases) {
+    if (tally.linkedIds.has(phrase.toLowerCase())) continue;
+    const name = nameIn(phrase, tally, byName);
+    counts.set(name, (counts.get(name) ?? 0) + count);
+  }
+  return [...counts]
+    .map(([name, count]) => ({ text: name, count, match: byName.get(name.toLowerCase()) ?? null }))
+    .filter((candidate) => candidate.match !== null || !tally.isCommon(candidate.text))
+    .toSorted((one, other) => other.count - one.count || one.text.localeCompare(other.text))
+    .slice(0, MOST_CANDIDATES);
+}
+
+/** The body with a link at every place that was counted for the name. It reads as it did. */
+export function withNameLinked(
+  body: string,
+  isScript: boolean,
+  name: string,
+  target: LoadedEntry,
+  entries: readonly LoadedEntry[],
+): string {
+  const text = searchedText(body, isScript);
+  const tally = new NameTally().follow(text);
+  const byName = entriesByName(entries);
+  const link = wikiLink(target.entry.id, name === target.entry.name ? undefined : name);
+  let linked = "";
+  let done = 0;
+  for (const { prose, start } of paragraphsOf(text)) {
+    for (const { phrase, end } of prose.includes(name) ? phrasesOf(prose) : []) {
+      if (nameIn(phrase, tally, byName) !== name) continue;
+      linked += body.slice(done, start + end - name.length) + link;
+      done = start + end;
+    }
+  }
+  return linked + body.slice(done);
+}

@@ -1,0 +1,73 @@
+/**
+ * The prose checks on the editor's document. They run a paragraph at a time, and what they found is kept as long as the
+ * paragraph stays the same: a key press in a novel costs the checking of one paragraph.
+ */
+import type { Node } from "@tiptap/pm/model";
+import type { EditorState, Transaction } from "@tiptap/pm/state";
+
+import { MASK } from "./mask.ts";
+import { checkProse, type ProseFinding } from "./prose-checks.ts";
+
+export interface PlacedFinding extends ProseFinding {
+  /** In the document. */
+  place: { from: number; to: number };
+}
+
+/** One character for each position of the paragraph; links and code are masked. */
+function lettersOf(paragraph: Node): string {
+  return paragraph.children
+    .map((child) => {
+      if (child.type.name === "hardBreak") return "\n";
+      const isProse =
+        child.isText && !child.marks.some(({ type }) => type.name === "code" || type.name === "markdownText");
+      return isProse ? child.text : MASK.repeat(child.nodeSize);
+    })
+    .join("");
+}
+
+const checked = new WeakMap<Node, { around: string; findings: ProseFinding[] }>();
+
+/** `before` is the markdown sign of a heading or an item; `after` stands for a quotation that goes on. */
+function findingsIn(paragraph: Node, before: string, after: string): ProseFinding[] {
+  const known = checked.get(paragraph);
+  if (known?.around === before + after) return known.findings;
+  const letters = lettersOf(paragraph);
+  const findings = checkProse(before + letters + after)
+    .map((finding) => ({
+      ...finding,
+      start: Math.max(0, finding.start - before.length),
+      end: finding.end - before.length,
+    }))
+    .filter(({ end }) => end <= letters.length);
+  checked.set(paragraph, { around: before + after, findings });
+  return findings;
+}
+
+export function documentFindings(doc: Node): PlacedFinding[] {
+  const paragraphs: { node: Node; at: number; sign: string }[] = [];
+  doc.descendants((node, at, parent) => {
+    if (!node.isTextblock) return true;
+    const sign = node.type.name === "heading" ? "# " : parent?.type.name === "listItem" ? "- " : "";
+    if (!node.type.spec.code) paragraphs.push({ node, at, sign });
+    return false;
+  });
+  return paragraphs.flatMap(({ node, at, sign }, index) => {
+    const goesOn = /^["“]/.test(paragraphs[index + 1]?.node.firstChild?.text ?? "");
+    return findingsIn(node, sign, goesOn ? '\n\n""' : "").map((finding) => {
+      const place = { from: at + 1 + finding.start, to: at + 1 + finding.end };
+      return { ...finding, id: `${finding.rule}:${place.from}`, place };
+    });
+  });
+}
+
+/** Changes only the letters that differ, so that links and emphasis around them stay. Null when the text has moved on. */
+export function fixing(state: EditorState, { id }: PlacedFinding): Transaction | null {
+  const finding = documentFindings(state.doc).find((found) => found.id === id);
+  if (finding?.fix === undefined) return null;
+  const { phrase, fix, place } = finding;
+  let head = 0;
+  while (head < fix.length && fix[head] === phrase[head]) head += 1;
+  let tail = 0;
+  while (head + tail < fix.length && fix.at(-1 - tail) === phrase.at(-1 - tail)) tail += 1;
+  return state.tr.insertText(fix.slice(head, fix.length - tail), place.from + head, place.to - tail);
+}

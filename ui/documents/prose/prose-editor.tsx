@@ -1,0 +1,65 @@
+import { memo, useEffect, useImperativeHandle, useState, type Ref } from "react";
+
+import { useEditController, useIsReadOnly } from "../../editing/form/use-edit-controller.ts";
+import { addPicturesToImages, type PictureList } from "../../editing/rich-text/add-pictures.ts";
+import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
+import { WikiLinkEditor, type WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
+import type { WikiLinkAttributes } from "../../editing/rich-text/wiki-link-node.ts";
+import type { WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
+import type { EntryEditController } from "../../editing/form/edit-controller.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { isScreenplay } from "../books.ts";
+
+export function picturesOf(controller: EntryEditController): PictureList {
+  return {
+    images: listOrNone(controller.draft["images"]),
+    onImagesChange: (images) => controller.patch("images", images),
+  };
+}
+
+interface ProseEditorProps {
+  checks: readonly WritingCheck[];
+  ref: Ref<WikiLinkEditorHandle>;
+}
+
+/** The text of the document on the desk. A key press draws nothing anew, not even this. */
+export const ProseEditor = memo(function ProseEditor({ checks, ref }: ProseEditorProps) {
+  const controller = useEditController();
+  const [opened] = useState(controller.body);
+  const [handle, setHandle] = useState<WikiLinkEditorHandle | null>(null);
+  useImperativeHandle(ref, () => handle!, [handle]);
+  useEffect(() => {
+    handle?.receive(controller.body);
+    return controller.state.subscribe(({ body, draft }) => {
+      // A document that turns into a screenplay must not be read as markdown on the way.
+      if (!isScreenplay({ entry: draft })) handle?.receive(body);
+    });
+  }, [controller, handle]);
+  const [stub, setStub] = useState<WikiLinkAttributes | null>(null);
+  return (
+    <div className="hvk-manuscript">
+      <WikiLinkEditor
+        ref={setHandle}
+        value={opened}
+        onChange={(text) => controller.setBody(text)}
+        ariaLabel="Text of the document"
+        placeholder="Begin here. Type [[ to link an entry."
+        minHeight="40vh"
+        entryId={controller.id}
+        checks={checks}
+        readOnly={useIsReadOnly(controller)}
+        onCreateStub={(slug, display) => setStub({ slug, display })}
+        onPicturesInserted={(assetIds) => addPicturesToImages(picturesOf(controller), assetIds)}
+        data-testid="desk-prose"
+      />
+      {stub && (
+        <StubCreateDialog
+          initialName={stub.display ?? stub.slug}
+          pinnedSlug={stub.slug}
+          onDismiss={() => setStub(null)}
+          onCreated={() => setStub(null)}
+        />
+      )}
+    </div>
+  );
+});

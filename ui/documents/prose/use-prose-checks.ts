@@ -1,0 +1,74 @@
+import type { Editor } from "@tiptap/core";
+import { useEffect, useMemo, useState } from "react";
+
+import { MOST_CHECKS, type WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
+import { afterPause } from "../after-pause.ts";
+import { documentFindings, fixing, type PlacedFinding } from "./document-findings.ts";
+
+export interface ProseChecks {
+  findings: readonly PlacedFinding[];
+  /** For the editor to draw. */
+  marks: readonly WritingCheck[];
+  show: (finding: PlacedFinding) => void;
+  fix: (finding: PlacedFinding) => void;
+}
+
+const NONE: readonly PlacedFinding[] = [];
+
+/** Checks the editor's text whenever the person pauses. */
+export function useProseChecks(editor: Editor | null): ProseChecks {
+  const [found, setFound] = useState<{
+    editor: Editor;
+    findings: PlacedFinding[];
+    caret: number;
+    shown?: string;
+  } | null>(null);
+  const check = (current: Editor, shown?: string) =>
+    setFound({
+      editor: current,
+      findings: documentFindings(current.state.doc),
+      caret: current.state.selection.from,
+      ...(shown && { shown }),
+    });
+
+  useEffect(() => {
+    if (!editor) return undefined;
+    const later = afterPause(() => check(editor));
+    later.ask();
+    editor.on("update", later.ask);
+    return () => {
+      later.cancel();
+      editor.off("update", later.ask);
+    };
+  }, [editor]);
+
+  const current = found?.editor === editor ? found : null;
+  const marks = useMemo(() => {
+    if (!current) return NONE;
+    const { findings, caret, shown } = current;
+    // Only so many are drawn: those around the place where the person is.
+    const next = findings.findIndex(({ place }) => place.from >= caret);
+    const first = Math.max(0, (next < 0 ? findings.length : next) - MOST_CHECKS / 2);
+    return findings
+      .slice(first, first + MOST_CHECKS)
+      .map((finding) => ({ ...finding, flash: finding.id === shown }));
+  }, [current]);
+
+  return {
+    findings: current?.findings ?? NONE,
+    marks,
+    show({ id, place }) {
+      if (!editor) return;
+      editor.chain().setTextSelection(place.from).focus(null, { scrollIntoView: false }).run();
+      const { node } = editor.view.domAtPos(editor.state.selection.from);
+      (node instanceof Element ? node : node.parentElement)?.scrollIntoView({ block: "center" });
+      check(editor, id);
+    },
+    fix(finding) {
+      if (!editor) return;
+      const change = editor.isEditable && fixing(editor.state, finding);
+      if (change) editor.view.dispatch(change);
+      check(editor);
+    },
+  };
+}

@@ -1,0 +1,190 @@
+/**
+ * A screenplay while it is being edited: the link between the text that the desk holds and the editor's document. It
+ * lives as long as the editor; the component only draws.
+ */
+import { Extension, InputRule, type Editor } from "@tiptap/core";
+import { keymap } from "@tiptap/pm/keymap";
+import { Fragment, Slice } from "@tiptap/pm/model";
+import { TextSelection } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
+import type { UseEditorOptions } from "@tiptap/react";
+
+import {
+  wikiLinkSuggestion,
+  type WikiLinkSuggestionOptions,
+} from "../../../editing/rich-text/wiki-link-suggestion.ts";
+import {
+  ELEMENT_NODES,
+  editorDocumentToScript,
+  elementBlocks,
+  scriptToEditorDocument,
+} from "../editor-document.ts";
+import { keepingUntouched } from "../kept-script.ts";
+import { parseScript } from "../read-script.ts";
+import { screenplayKeymap, typeAtCursor } from "./script-commands.ts";
+import { scriptMarks } from "./script-decorations.ts";
+import { plainBlock, scriptNodes } from "./script-nodes.ts";
+
+export interface ScriptOwner extends WikiLinkSuggestionOptions {
+  onChange: (text: string) => void;
+  /** Gets every key first, for the names that are on offer; answers whether it used one. */
+  onOfferKey: (event: KeyboardEvent) => boolean;
+}
+
+const scriptTyping = Extension.create({
+  name: "scriptTyping",
+  addProseMirrorPlugins: () => [keymap(screenplayKeymap), scriptMarks()],
+  addInputRules: () => [
+    new InputRule({
+      find: /^(?:int\.\/ext|int|ext)\. $/i,
+      handler: ({ state, range, match }) => {
+        const type = typeAtCursor(state);
+        // After a speech the next block is a cue, and a new scene often begins in it.
+        if (state.selection.$from.depth > 1 || (type !== "action" && type !== "character")) return null;
+        state.tr
+          .insertText(match[0].toUpperCase(), range.from, range.to)
+          .setBlockType(range.from, range.from, state.schema.nodes[ELEMENT_NODES.scene_heading]!);
+        return undefined;
+      },
+    }),
+    new InputRule({
+      find: /^\($/,
+      handler: ({ state, range }) => {
+        const isAlone = state.selection.$from.parent.content.size === range.to - range.from;
+        if (typeAtCursor(state) !== "dialogue" || !isAlone) return null;
+        const { tr } = state;
+        tr.insertText("()", range.from, range.to).setBlockType(
+          range.from,
+          range.from,
+          state.schema.nodes[ELEMENT_NODES.parenthetical]!,
+        );
+        tr.setSelection(TextSelection.create(tr.doc, range.from + 1));
+        return undefined;
+      },
+    }),
+  ],
+});
+
+/** The closing bracket that came with an opening one is typed over, not doubled. */
+function typeOverBracket(view: EditorView, from: number, _to: number, text: string): boolean {
+  const { state } = view;
+  const isAtBracket =
+    text === ")" &&
+    typeAtCursor(state) === "parenthetical" &&
+    state.selection.empty &&
+    state.selection.$from.nodeAfter?.text === ")";
+  if (isAtBracket) view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, from + 1)));
+  return isAtBracket;
+}
+
+/** Pasted text is read as Fountain. One line joins the element at the cursor. */
+function sliceFromText(
+  text: string,
+  _place: unknown,
+  _isPlain: boolean,
+  { state: { schema } }: EditorView,
+): Slice {
+  // The blank line in front keeps "Note: …" from being taken for a title page.
+  const elements = /[\r\n]/.test(text)
+    ? parseScript(`\n${text}`).elements
+    : [{ type: "action" as const, text }];
+  const blocks = Fragment.fromJSON(schema, elementBlocks(elements));
+  return elements.length === 1 && elements[0]!.type === "action"
+    ? Slice.maxOpen(blocks)
+    : new Slice(blocks, 0, 0);
+}
+
+function textFromSlice({ content }: Slice): string {
+  const blocks = content.content.map(plainBlock);
+  if (blocks.length > 1) return editorDocumentToScript({ type: "doc", content: blocks }, null);
+  return content.textBetween(0, content.size, "\n", (leaf) =>
+    leaf.type.name === "hardBreak" ? "\n" : `[[${leaf.attrs["slug"]}]]`,
+  );
+}
+
+export class ScriptSession {
+  #owner: ScriptOwner | null = null;
+  #text: string;
+  #titlePage: string | null;
+  #stored: (written: string) => string;
+  readonly editorOptions: UseEditorOptions;
+
+  constructor(text: string) {
+    const { doc, titlePage } = scriptToEditorDocument(text);
+    this.#text = text;
+    this.#titlePage = titlePage;
+    this.#stored = keepingUntouched(text);
+    this.editorOptions = {
+      content: doc,
+      // Of two that want a key, the later one is asked first.
+      extensions: [
+        ...scriptNodes,
+        scriptTyping,
+        wikiLinkSuggestion.configure({
+          onTyping: (typed) => this.#owner?.onTyping(typed),
+          onKey: (key) => this.#owner?.onKey(key) === true,
+        }),
+      ],
+      injectCSS: false,
+      shouldRerenderOnTransaction: false,
+      editorProps: {
+        attributes: {
+          class: "script-page script-editor",
+          role: "textbox",
+          "aria-multiline": "true",
+          "aria-label": "Screenplay",
+          "data-testid": "desk-script",
+        },
+        handleKeyDown: (_view, event) => !event.isComposing && this.#owner?.onOfferKey(event) === true,
+        handleTextInput: typeOverBracket,
+        clipboardTextParser: sliceFromText,
+        clipboardTextSerializer: textFromSlice,
+      },
+      onUpdate: ({ editor, transaction }) => {
+        if (!transaction.getMeta("loaded")) this.#report(editor);
+      },
+    };
+  }
+
+  connect(owner: ScriptOwner): void {
+    this.#owner = owner;
+  }
+
+  #report({ state: { doc } }: Editor): void {
+    const text = this.#stored(
+      editorDocumentToScript({ type: "doc", content: doc.children.map(plainBlock) }, this.#titlePage),
+    );
+    if (text === this.#text) return;
+    this.#text = text;
+    this.#owner?.onChange(text);
+  }
+
+  /** The desk holds this text now: after Cancel, a new title page, or a change made elsewhere. */
+  receive(editor: Editor, text: string): void {
+    if (text === this.#text) return;
+    const { doc, titlePage } = scriptToEditorDocument(text);
+    const shown = { type: "doc", content: editor.state.doc.children.map(plainBlock) };
+    this.#text = text;
+    this.#titlePage = titlePage;
+    this.#stored = keepingUntouched(text);
+    // The same elements: the empty block that the person is about to write in stays.
+    if (editorDocumentToScript(doc, null) === editorDocumentToScript(shown, null)) return;
+
+    // Only the blocks that differ are replaced, so that the cursor and the way back stay.
+    const { tr, doc: before } = editor.state;
+    const old = before.children;
+    const fresh = editor.schema.nodeFromJSON(doc).children;
+    const most = Math.min(old.length, fresh.length);
+    let head = 0;
+    while (head < most && old[head]!.eq(fresh[head]!)) head += 1;
+    let tail = 0;
+    while (head + tail < most && old.at(-1 - tail)!.eq(fresh.at(-1 - tail)!)) tail += 1;
+    const top = before.resolve(0);
+    tr.replaceWith(
+      top.posAtIndex(head),
+      top.posAtIndex(old.length - tail),
+      fresh.slice(head, fresh.length - tail),
+    );
+    editor.view.dispatch(tr.setMeta("loaded", true));
+  }
+}

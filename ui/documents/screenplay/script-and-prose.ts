@@ -1,0 +1,37 @@
+/** A document changes its format. */
+import { speechEnd } from "./elements.ts";
+import { parseScript } from "./read-script.ts";
+import { writeScript } from "./write-script.ts";
+
+export function scriptToProse(source: string): string {
+  const { elements } = parseScript(source);
+  const paragraphs: string[] = [];
+  for (let index = 0; index < elements.length; index += 1) {
+    const { type, text } = elements[index]!;
+    if (type === "character") {
+      const spoken = elements.slice(index + 1, speechEnd(elements, index));
+      paragraphs.push(
+        `${text}: ${spoken.map((element) => element.text.replaceAll("\n", " ")).join(" ")}`.trim(),
+      );
+      index += spoken.length;
+    } else paragraphs.push(type === "scene_heading" ? `## ${text}` : text);
+  }
+  return paragraphs.length === 0 ? "" : `${paragraphs.join("\n\n")}\n`;
+}
+
+export function proseToScript(prose: string): string {
+  // The writer makes an action of each paragraph.
+  return writeScript({ titlePage: null, elements: [{ type: "action", text: prose }] });
+}
+
+export type DocumentFormat = "prose" | "screenplay";
+
+/** The body in the other format, with nothing lost and nothing uncovered. */
+export function bodyInFormat(body: string, format: DocumentFormat): string {
+  // In a screenplay a hidden passage of one line is a transition, or an action behind a "!". Either way it would lose
+  // the sign that hides it. One of two lines is an action as it stands.
+  const text = body.replace(/^(>[ \t]*\[spoiler:\w+\])[ \t]*(?=\S)/gm, "$1\n> ");
+  if (format === "screenplay") return proseToScript(text);
+  const { titlePage } = parseScript(text);
+  return titlePage === null ? scriptToProse(text) : `${titlePage}\n\n${scriptToProse(text)}`;
+}

@@ -1,0 +1,130 @@
+/** The text of an element as lines of a page: emphasis read, words wrapped. */
+
+export interface ScriptRun {
+  text: string;
+  bold?: true;
+  italic?: true;
+  underline?: true;
+}
+
+/** Empty for a blank line. */
+export type ScriptLine = readonly ScriptRun[];
+
+const MARKERS = [
+  ["***", ["bold", "italic"]],
+  ["**", ["bold"]],
+  ["*", ["italic"]],
+  ["_", ["underline"]],
+] as const;
+
+const isWord = (character: string | undefined) => character !== undefined && /\S/.test(character);
+
+/** A marker that nothing closes, such as the star in "5 *3", is text. */
+function closesLater(line: string, marker: string, from: number): boolean {
+  for (let at = line.indexOf(marker, from + 1); at >= 0; at = line.indexOf(marker, at + 1)) {
+    if (isWord(line[at - 1]) && line[at - 1] !== "\\" && line[from] !== marker[0]) return true;
+  }
+  return false;
+}
+
+export function parseScriptRuns(line: string): ScriptRun[] {
+  if (!/[*_]/.test(line)) return line === "" ? [] : [{ text: line }];
+  const runs: ScriptRun[] = [];
+  const open = new Set<string>();
+  const style: Omit<ScriptRun, "text"> = {};
+  let text = "";
+  const finishRun = () => {
+    if (text !== "") runs.push({ text, ...style });
+    text = "";
+  };
+  for (let at = 0; at < line.length;) {
+    const [marker, flags] = MARKERS.find(([sign]) => line.startsWith(sign, at)) ?? ["", []];
+    const after = at + marker.length;
+    const acts = open.has(marker)
+      ? isWord(line[at - 1])
+      : marker !== "" && isWord(line[after]) && closesLater(line, marker, after);
+    if (acts) {
+      finishRun();
+      if (!open.delete(marker)) open.add(marker);
+      for (const flag of flags) {
+        if (style[flag]) delete style[flag];
+        else style[flag] = true;
+      }
+      at = after;
+      continue;
+    }
+    if (line[at] === "\\" && (line[at + 1] === "*" || line[at + 1] === "_")) at += 1;
+    text += line[at];
+    at += 1;
+  }
+  finishRun();
+  return runs;
+}
+
+export function lineText(line: ScriptLine): string {
+  return line.map(({ text }) => text).join("");
+}
+
+/** A word or a line; `length` counts code points, as a typewriter would. */
+interface Stretch {
+  runs: ScriptRun[];
+  length: number;
+}
+
+function append(stretch: Stretch, run: ScriptRun, text: string, length: number): void {
+  const last = stretch.runs.at(-1);
+  const isAlike =
+    last && last.bold === run.bold && last.italic === run.italic && last.underline === run.underline;
+  if (isAlike) last.text += text;
+  else stretch.runs.push({ ...run, text });
+  stretch.length += length;
+}
+
+const lengthOf = (text: string) => (/[\uD800-\uDBFF]/.test(text) ? Array.from(text).length : text.length);
+
+function wordsOf(line: string): Stretch[] {
+  const words: Stretch[] = [{ runs: [], length: 0 }];
+  for (const run of parseScriptRuns(line)) {
+    for (const [index, part] of run.text.split(/\s/).entries()) {
+      if (index > 0) words.push({ runs: [], length: 0 });
+      if (part !== "") append(words.at(-1)!, run, part, lengthOf(part));
+    }
+  }
+  return words.filter(({ length }) => length > 0);
+}
+
+function cut(word: Stretch, width: number): Stretch[] {
+  const pieces: Stretch[] = [];
+  for (const run of word.runs) {
+    for (const character of run.text) {
+      if ((pieces.at(-1)?.length ?? width) === width) pieces.push({ runs: [], length: 0 });
+      append(pieces.at(-1)!, run, character, 1);
+    }
+  }
+  return pieces;
+}
+
+const SPACE: ScriptRun = { text: " " };
+
+function wrapLine(source: string, width: number): ScriptLine[] {
+  // Most lines of a script are short and plain.
+  if (source.length <= width && /^[^\s*_]+(?: [^\s*_]+)*$/.test(source)) return [[{ text: source }]];
+  const lines: Stretch[] = [];
+  // A piece of the full width shares its line with nothing, so a long word needs no other care than cutting.
+  for (const word of wordsOf(source).flatMap((whole) => (whole.length > width ? cut(whole, width) : whole))) {
+    const line = lines.at(-1);
+    if (!line || line.length + 1 + word.length > width) {
+      lines.push(word);
+      continue;
+    }
+    append(line, SPACE, " ", 1);
+    for (const run of word.runs) append(line, run, run.text, lengthOf(run.text));
+  }
+  return lines.length === 0 ? [[]] : lines.map(({ runs }) => runs);
+}
+
+export function wrapScriptText(text: string, width: number): ScriptLine[] {
+  // A letter and its accent take one place on the page, and control characters none.
+  const printable = text.normalize("NFC").replace(/(?!\s)\p{Cc}/gu, "");
+  return printable.split("\n").flatMap((line) => wrapLine(line, width));
+}

@@ -1,0 +1,32 @@
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { counted } from "../store/rules/display-words.ts";
+import { linkWords, NO_NAMES, withLinksAs } from "./link-names.ts";
+
+const [SPACE, NO_BREAK_SPACE, DASH, SMALL_A, SMALL_Z] = [0x20, 0xa0, 0x2014, 0x61, 0x7a];
+
+/** A word is what stands between spaces and holds a letter or a digit, so that "#" and "—" are none. */
+export function countWords(text: string): number {
+  const plain = withLinksAs(text, (link) => linkWords(link, NO_NAMES));
+  let count = 0;
+  let isInWord = false;
+  // By hand, because a novel is counted at every pause, and a pattern is much slower.
+  for (let at = 0; at < plain.length; at += 1) {
+    const code = plain.charCodeAt(at);
+    if (code <= SPACE || code === NO_BREAK_SPACE || code === DASH) isInWord = false;
+    else if (!isInWord && ((code >= SMALL_A && code <= SMALL_Z) || /[\p{L}\p{N}]/u.test(plain[at]!))) {
+      isInWord = true;
+      count += 1;
+    }
+  }
+  return count;
+}
+
+const counts = new WeakMap<LoadedEntry, number>();
+
+export function wordsOfDocument(row: LoadedEntry): number {
+  let count = counts.get(row);
+  if (count === undefined) counts.set(row, (count = countWords(row.body)));
+  return count;
+}
+
+export const wordCountText = (count: number): string => counted(count, "word");
