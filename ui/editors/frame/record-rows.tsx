@@ -1,0 +1,81 @@
+import { useId } from "react";
+
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
+import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
+import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { useEditController } from "../../editing/form/use-edit-controller.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { listOrNone, ownValue } from "../../store/rules/stored-values.ts";
+import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { Field } from "../../widgets/field.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { useDraftKey, useEditorSetting, useEditorWarnings } from "./editor-context.ts";
+import { patchedRecord } from "./patched-record.ts";
+
+export interface RecordRowsProps {
+  /** The front matter key of the list. */
+  listKey: string;
+  label: string;
+  /** The first is the link that a new row begins with. */
+  columns: readonly [LinkColumn, ...SchemaFieldDef[]];
+  addLabel: string;
+}
+
+type LinkColumn = Extract<SchemaFieldDef, { type: "link" }> & { target_type: string };
+
+/** A list of records about other entries, a line each. What else a record holds, and rows that are no records, stay. */
+export function RecordRows({ listKey, label, columns, addLabel }: RecordRowsProps) {
+  const { id } = useEditController();
+  const { allEntryTypes } = useEditorSetting();
+  const warnings = useEditorWarnings();
+  const [stored, setStored] = useDraftKey(listKey);
+  const adding = useId();
+  const [link] = columns;
+  if (!isBlank(stored) && !Array.isArray(stored)) {
+    return <KeptValue label={label} value={stored} onClear={() => setStored(undefined)} />;
+  }
+  const rows = listOrNone(stored);
+  return (
+    <Field label={label} htmlFor={adding} fieldKey={listKey} optional warning={warnings.get(listKey)}>
+      {rows.map((row, position) => {
+        const remove = () => setStored(rows.toSpliced(position, 1));
+        if (!isPlainRecord(row)) {
+          return <KeptValue key={position} label={link.name} value={row} onClear={remove} />;
+        }
+        return (
+          <div key={position} className="editors-record" role="group" aria-label={`${label} ${position + 1}`}>
+            {columns.map((column) => (
+              <SchemaFieldWidget
+                key={column.id}
+                field={column}
+                value={ownValue(row, column.id)}
+                warning={warnings.get(`${listKey}[${position}].${column.id}`)}
+                onChange={(value) =>
+                  setStored(rows.with(position, patchedRecord(row, { [column.id]: value })))
+                }
+                entryId={id}
+                allEntryTypes={allEntryTypes}
+                hideVisibility
+              />
+            ))}
+            <IconButton small icon="x" label={`Remove row ${position + 1} of ${label}`} onClick={remove} />
+          </div>
+        );
+      })}
+      <div id={adding} className="editors-add-line">
+        <LinkPicker
+          // Empty again for the next one.
+          key={rows.length}
+          inline
+          label={addLabel}
+          placeholder={`${addLabel}…`}
+          types={[link.target_type]}
+          value={null}
+          onChange={(entry) => entry && setStored([...rows, { [link.id]: wikiLink(entry.id) }])}
+        />
+      </div>
+    </Field>
+  );
+}

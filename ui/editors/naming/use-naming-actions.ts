@@ -1,0 +1,125 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+
+import { namingIgnoreKey, type NamingIgnore } from "../../../common/review-findings.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { issueSourceText } from "../../editing/warnings/entry-warnings.ts";
+import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import type { NamingAction, NamingIssue } from "../../store/rules/naming/naming-issues.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import type { Severity } from "../../widgets/severity-notice.tsx";
+import { runNamingCheck } from "./naming-check.ts";
+import { acceptSuggestions, applyNamingAction, bulkIgnoreQuestion } from "./naming-fixes.ts";
+
+export interface PhrasedIssue {
+  issue: NamingIssue;
+  /** The words it is about: those in the text, or else its entry's name. An ignore is known by them. */
+  phrase: string;
+  /** Its entry. */
+  row: LoadedEntry;
+}
+
+export function usePhrasedIssues(): PhrasedIssue[] {
+  const issues = useNamingIssuesStore((state) => state.issues);
+  const entries = useDoverodizStore((world) => world.entries);
+  return useMemo(() => {
+    const byId = new Map(entries.map((row) => [row.entry.id, row]));
+    return issues
+      .flatMap((issue) => {
+        const row = byId.get(issue.source.entry_id);
+        return row && !issue.ignored
+          ? [{ issue, row, phrase: issueSourceText(issue, byId) ?? row.entry.name }]
+          : [];
+      })
+      .toSorted((a, b) => Number(a.issue.severity === "info") - Number(b.issue.severity === "info"));
+  }, [issues, entries]);
+}
+
+/** What the panel does with issues. After each, the choice is emptied and the world is checked again. */
+export function useNamingActions(clearChoice: () => void) {
+  const [outcome, setOutcome] = useState<{ severity: Severity; text: string } | null>(null);
+  const [work, setWork] = useState<{ progress: number; stop?: () => void } | null>(null);
+  const bulk = useRef<AbortController | null>(null);
+  // The fixes that are left are not made behind a closed panel, and belong to no other world.
+  useEffect(() => {
+    const stop = () => bulk.current?.abort();
+    const unsubscribe = useDoverodizStore.subscribe(({ path }, before) => path !== before.path && stop());
+    return () => {
+      unsubscribe();
+      stop();
+    };
+  }, []);
+
+  async function act(failure: string, action: () => Promise<string | void>): Promise<void> {
+    setOutcome(null);
+    setWork({ progress: 0 });
+    try {
+      const text = await action();
+      if (text) setOutcome({ severity: "ok", text });
+    } catch (error) {
+      const reason = messageOf(error).startsWith("applyNamingAction:")
+        ? plainReason(messageOf(error))
+        : messageOf(error);
+      setOutcome({ severity: "danger", text: `${failure} ${reason}` });
+    }
+    setWork(null);
+    clearChoice();
+    await runNamingCheck();
+  }
+  const ignoreOf = ({ issue, phrase }: PhrasedIssue) => ({ phrase, type: issue.type });
+  const ignores = useNamingIgnoresStore.getState;
+
+  return {
+    outcome,
+    work,
+    accept: (action: NamingAction) =>
+      act("Nothing was changed.", () => applyNamingAction(action, useDoverodizStore.getState())),
+    ignore: (one: PhrasedIssue) => act("Nothing was ignored.", () => ignores().upsertIgnore(ignoreOf(one))),
+    stopIgnoring: (ignore: NamingIgnore) =>
+      act("The name is still ignored.", () => ignores().deleteIgnore(namingIgnoreKey(ignore))),
+
+    acceptAll: (chosen: readonly PhrasedIssue[]) =>
+      act("Nothing was changed.", async () => {
+        const run = (bulk.current = new AbortController());
+        const { applied, skipped } = await acceptSuggestions(
+          chosen.map(({ issue }) => issue),
+          useDoverodizStore.getState(),
+          {
+            signal: run.signal,
+            onStep: (done) => setWork({ progress: done / chosen.length, stop: () => run.abort() }),
+          },
+        );
+        const rest = skipped > 0 ? ` ${skipped} skipped; what is left to do is listed again.` : "";
+        return `${counted(applied, "fix", "fixes")} made.${rest}`;
+      }),
+
+    async ignoreAll(chosen: readonly PhrasedIssue[]) {
+      if (chosen.length === 0) return;
+      const isSure = await confirmDialog(bulkIgnoreQuestion(chosen.map(({ phrase }) => phrase)), {
+        title: "Bulk permanent ignore",
+        okLabel: `Add ${chosen.length} to ignores`,
+        cancelLabel: "Cancel",
+      });
+      if (!isSure) return;
+      await act("Nothing was ignored.", () =>
+        ignores()
+          .change((token) => bridge().namingIgnoresSaveMany(chosen.map(ignoreOf), token))
+          .catch((error: unknown) => {
+            console.error("[devadidov] bulk Permanent ignore failed; nothing was ignored:", error);
+            throw error;
+          }),
+      );
+    },
+  };
+}
+
+export type NamingActions = ReturnType<typeof useNamingActions>;
+
+function plainReason(refusal: string): string {
+  if (refusal.includes("create-stub")) return "No free file name can be made of that name.";
+  return "The entry has changed since it was checked.";
+}

@@ -1,0 +1,142 @@
+import type { ReactNode } from "react";
+
+import type { FrontMatter } from "../../common/entries.ts";
+import { useCalendarMath } from "../editing/dates/use-calendar-math.ts";
+import { linkedId, textOf } from "../editing/form/stored-shapes.ts";
+import { LinkToEntry } from "../editing/read-view/field-value.tsx";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { readClassDefinition } from "../store/rules/classes/class-data.ts";
+import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
+import { recordsIn } from "../store/rules/stored-values.ts";
+import { entryForThreshold } from "../store/rules/visible-entries.ts";
+import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { officeTitle, periodText } from "../views/trees/organisation-dialogs.tsx";
+import { Facts } from "../widgets/facts.tsx";
+import { featureSummary, STAT_TYPE_LABELS } from "./classes/class-edits.ts";
+import { ClassPanel } from "./classes/class-panel.tsx";
+import { Feature } from "./classes/held-class.tsx";
+import { useClassContext } from "./classes/use-class-context.ts";
+import { buildRoleTreeRows, firstDayIn, orderTenures } from "./factions/role-tree.ts";
+import { roleLabel, useServiceGroups } from "./factions/service-section.tsx";
+
+/** What the editors made for one type write beside its fields, on the page that one reads. */
+export function DedicatedReadPanels({ entry }: { entry: LoadedEntry }) {
+  const shown = entryForThreshold(entry, useSpoilerThreshold()).entry;
+  switch (entry.type) {
+    case "character":
+      return (
+        <>
+          <ClassPanel entry={entry} />
+          <ServiceRecord characterId={entry.entry.id} />
+        </>
+      );
+    case "event":
+      return (
+        <People title="Participants" rows={shown["participants"]} about={(row) => textOf(row["role"])} />
+      );
+    case "artifact":
+      return (
+        <People
+          title="Past owners"
+          rows={shown["past_owners"]}
+          about={(row) => periodText(row["held_from"], row["held_until"])}
+        />
+      );
+    case "faction":
+      return <Offices faction={shown} />;
+    case "class":
+      return <ClassLadder entry={shown} />;
+    default:
+      return null;
+  }
+}
+
+function Panel({ title, facts }: { title: string; facts: Parameters<typeof Facts>[0]["facts"] }) {
+  if (facts.length === 0) return null;
+  return (
+    <section className="editors-read editors-stack" aria-label={title}>
+      <h2 className="hvk-heading">{title}</h2>
+      <Facts facts={facts} />
+    </section>
+  );
+}
+
+function People(props: { title: string; rows: unknown; about: (row: Record<string, unknown>) => ReactNode }) {
+  const facts = recordsIn(props.rows).flatMap((row) => {
+    const id = wikiLinkTarget(row["character"]);
+    return id === null ? [] : [[<LinkToEntry key={id} id={id} />, props.about(row)] as const];
+  });
+  return <Panel title={props.title} facts={facts} />;
+}
+
+function Held({ tenure, children }: { tenure: FactionTenure; children: ReactNode }) {
+  return (
+    <div>
+      {children} <span className="hvk-note">{periodText(tenure.start, tenure.end)}</span>
+    </div>
+  );
+}
+
+function ServiceRecord({ characterId }: { characterId: string }) {
+  const facts = useServiceGroups(characterId).map(({ factionId, rows }) => {
+    const held = rows.map((row, position) => (
+      <Held key={position} tenure={row.tenure}>
+        {roleLabel(row)}
+      </Held>
+    ));
+    return [<LinkToEntry key={factionId} id={factionId} />, held] as const;
+  });
+  return <Panel title="Faction service" facts={facts} />;
+}
+
+function Offices({ faction }: { faction: FrontMatter }) {
+  const { calendar } = useCalendarMath();
+  const tenures = orderTenures(readFactionTenures(faction), firstDayIn(calendar));
+  const facts = buildRoleTreeRows(faction["roles"])
+    .filter(({ attentionReason }) => attentionReason !== "duplicate-id")
+    .map(({ role }) => {
+      const holders = tenures
+        .filter((tenure) => tenure.role_id === role.id && tenure.character !== "")
+        .map((tenure, position) => (
+          <Held key={position} tenure={tenure}>
+            <LinkToEntry id={linkedId(tenure.character)} />
+          </Held>
+        ));
+      return [officeTitle(role), holders.length > 0 ? holders : "Never held"] as const;
+    });
+  return <Panel title="Offices" facts={facts} />;
+}
+
+function ClassLadder({ entry }: { entry: FrontMatter }) {
+  const { enumLists } = useClassContext();
+  const { stats, levels } = readClassDefinition(entry);
+  const ladder = levels.map(({ title, features }, position) => {
+    const gained = features.map((feature, at) => (
+      <Feature
+        key={at}
+        item={{ feature, levelNumber: position + 1, answer: null, outstanding: false }}
+        summary={featureSummary(feature, enumLists, stats)}
+      />
+    ));
+    const name = `Level ${position + 1}${title ? `, ${title}` : ""}`;
+    return [
+      name,
+      <div key={name} className="editors-stack class-features">
+        {gained}
+      </div>,
+    ] as const;
+  });
+  return (
+    <>
+      <Panel
+        title="Stats"
+        facts={stats.map(({ label, type, mode, formula }) => [
+          label,
+          mode === "calculated" ? `ƒ ${formula ?? ""}` : STAT_TYPE_LABELS[type],
+        ])}
+      />
+      <Panel title="Levels" facts={ladder} />
+    </>
+  );
+}
