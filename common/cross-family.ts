@@ -189,7 +189,7 @@ export type CrossFamilySaveAnswer =
       status: "saved" | "saved-cleanup-pending";
       /** One for each member, in the order of the request. */
       results: CrossFamilyMemberResult[];
-      /** Only with `saved-cleanup-pending`: says that nothing but the application's own note is left. */
+      /** For the person: the application's own note is left, or another program's version of a file was kept. */
       notice?: string;
       /** For the next save of a list that this one wrote. */
       readTokens: { "event-types"?: string };

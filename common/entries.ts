@@ -18,3 +18,24 @@ export interface ParsedEntry {
   /** Stands for the text as read, so a broken file has its true token too. */
   byteHash: ByteToken;
 }
+
+/** The entry types that are known without a world's schemas, by their folders. */
+export const BUILT_IN_TYPE_FOLDERS: Readonly<Record<string, string>> = {
+  characters: "character",
+  species: "species",
+  cultures: "culture",
+  places: "place",
+  spells: "spell",
+  factions: "faction",
+  artifacts: "artifact",
+  events: "event",
+  languages: "language",
+  storyArcs: "story-arc",
+  assets: "asset",
+  dialogues: "dialogue",
+  maps: "map",
+  quests: "quest",
+  narrativePlanners: "narrative-planner",
+  documents: "document",
+  classes: "class",
+};

@@ -2,7 +2,7 @@
 import type { FrontMatter } from "./entries.ts";
 import { quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
 import { isMapping } from "./unknown-values.ts";
-import { yamlCompat } from "./yaml.ts";
+import { loadFrontMatter } from "./yaml.ts";
 
 export interface MarkdownParse {
   data: FrontMatter;
@@ -26,7 +26,7 @@ export function parseMarkdownUncached(text: string): MarkdownParse {
 }
 
 function parseBlock(block: string): FrontMatter {
-  const parsed = yamlCompat.load(block) ?? {};
+  const parsed = loadFrontMatter(block) ?? {};
   // Read as an empty mapping, a list would be gone after the next save.
   if (!isMapping(parsed)) throw new Error("the front matter is not a mapping of keys to values");
   return parsed;

@@ -8,11 +8,16 @@ export type PageToCore =
   | readonly ["context-menu", place: { editable: boolean; selection: string; word: string }]
   | readonly ["menu-chosen", row: number | null]
   | readonly ["focus"]
+  | readonly ["toggle-full-screen"]
   /** False while the window is minimised or wholly covered. */
   | readonly ["visible", boolean];
 
 export type CoreToPage =
   | readonly ["answer", id: number, value: unknown]
+  /** Items of a long list, ahead of the answer that it belongs to. */
+  | readonly ["portion", id: number, items: readonly unknown[]]
+  /** The joined portions are the answer's field `key`; without one they are the whole answer. */
+  | readonly ["answer-with-portions", id: number, value: unknown, key: string | null]
   | readonly ["error", id: number, message: string]
   | readonly ["push", channel: string, payload: unknown]
   | readonly [

@@ -127,7 +127,7 @@ export type EntryIntentResult =
       /** One for each member, in the order of the request. */
       results: SavedEntry[];
       touchedPaths: string[];
-      /** Only with `saved-cleanup-pending`: says that nothing but the application's own note is left. */
+      /** For the person: the application's own note is left, or another program's version of a file was kept. */
       notice?: string;
     }
   | PersistenceRefusal;

@@ -319,3 +319,6 @@ export type CreateWorldOutcome =
       /** Only when a preset was chosen; a problem leaves the world created on the template alone. */
       preset?: { name: string; problem: string | null };
     };
+
+/** The group of the fields that make up a type's stat block. */
+export const STAT_BLOCK_GROUP = "stat_block";

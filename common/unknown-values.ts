@@ -25,6 +25,12 @@ export function hasText(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }
 
+/** These texts of a mapping. What is no text reads as an empty one. */
+export function textsOf<Key extends string>(value: unknown, ...keys: Key[]): Record<Key, string> {
+  const pairs = keys.map((key) => [key, isMapping(value) && isText(value[key]) ? value[key] : ""]);
+  return Object.fromEntries(pairs) as Record<Key, string>;
+}
+
 /** Whether a value is one of the permitted ones. */
 export function isOneOf<const Value>(permitted: readonly Value[], value: unknown): value is Value {
   return (permitted as readonly unknown[]).includes(value);

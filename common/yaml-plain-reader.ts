@@ -6,7 +6,7 @@
 const KEY = /('?)([A-Za-z][\w-]*)\1:(?: |$)/y;
 const ITEM = /- (?! )/y;
 const INDENTATION = / */y;
-/** The full reader takes a hundred levels. No level lies further in than one column more than the one around it. */
+/** The full reader takes only so many levels. No level lies further in than one column more than the one around it. */
 const DEEPEST_INDENTATION = 60;
 
 const NUMBER = /^(?:0|-?[1-9]\d{0,14}|-?\d{1,15}\.\d{1,20})$/;

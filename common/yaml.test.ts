@@ -1,6 +1,6 @@
 import { YAMLException } from "js-yaml";
 import { expect, test } from "vitest";
-import { yamlCompat } from "./yaml.ts";
+import { loadFrontMatter, yamlCompat } from "./yaml.ts";
 
 test.each([
   ["", undefined],
@@ -67,9 +67,33 @@ test("what is written reads back the same, text that looks like another type inc
   expect(yamlCompat.load(text)).toEqual(value);
 });
 
-test.each(["007", "12345678901234567890", "-01"])("%s keeps its digits through a save", (written) => {
-  expect(yamlCompat.load(`n: ${written}\n`)).toEqual({ n: written });
-  expect(yamlCompat.load(yamlCompat.dump({ n: written }))).toEqual({ n: written });
+test.each(["007", "12345678901234567890", "-01"])(
+  "%s keeps its digits through the save of an entry",
+  (written) => {
+    expect(loadFrontMatter(`n: ${written}\n`)).toEqual({ n: written });
+    expect(loadFrontMatter(yamlCompat.dump({ n: written }))).toEqual({ n: written });
+  },
+);
+
+test("in every other file a leading zero is part of a number", () => {
+  expect(yamlCompat.load("sort_order: 050\n")).toEqual({ sort_order: 50 });
+});
+
+test("content may lie 256 levels deep, but anchors cannot pile it deeper than a text could", () => {
+  const nested = (levels: number, inner: string) => "[".repeat(levels) + inner + "]".repeat(levels);
+  expect(JSON.stringify(yamlCompat.load(nested(256, "1")))).toBe(nested(256, "1"));
+  expect(() => yamlCompat.load(`a: &a ${nested(200, "1")}\nb: ${nested(200, "*a")}\n`)).toThrow(
+    "without end",
+  );
+});
+
+test.each([
+  ["text", "x".repeat(10_000)],
+  ["key", `{ "${"x".repeat(1000)}": 1 }`],
+])("a long %s that anchors repeat until it fills the memory is refused", (_what, value) => {
+  const text = `a: &a ${value}\nb: [${"*a, ".repeat(3000)}]\n`;
+  expect(() => loadFrontMatter(text)).toThrow("without end");
+  expect(() => yamlCompat.load(text, { schema: yamlCompat.CORE_SCHEMA })).toThrow("without end");
 });
 
 test("a value inside itself, and a few lines that stand for millions, are refused like any damage", () => {

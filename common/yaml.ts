@@ -38,25 +38,22 @@ const keysOnlySetTag = defineMappingTag<KeysOnly>("tag:yaml.org,2002:set", {
   identify: () => false,
 });
 
-/** `007`, or a number of twenty digits, could not be written back as it stands. It is kept as the text it is. */
-const exactNumberTag: ScalarTagDefinition<number | string> = {
-  ...intCoreTag,
-  resolve(source, isExplicit, tagName) {
-    const number = intCoreTag.resolve(source, isExplicit, tagName);
-    const isExact = Number.isSafeInteger(number) && !/^[-+]?0\d/.test(source);
-    return isExplicit || isExact || !/^[-+]?\d+$/.test(source) ? number : source;
-  },
-};
+/** A whole number whose digits match `isText`, or one of twenty digits, could not be written back as it stands. */
+function wholeNumberTag(isText?: RegExp): ScalarTagDefinition<number | string> {
+  return {
+    ...intCoreTag,
+    resolve(source, isExplicit, tagName) {
+      const number = intCoreTag.resolve(source, isExplicit, tagName);
+      const isExact = Number.isSafeInteger(number) && !isText?.test(source);
+      return isExplicit || isExact || !/^[-+]?\d+$/.test(source) ? number : source;
+    },
+  };
+}
 
-const READ_SCHEMA = CORE_SCHEMA.withTags(
-  exactNumberTag,
-  timestampTag,
-  mergeTag,
-  binaryTag,
-  omapTag,
-  pairsTag,
-  keysOnlySetTag,
-);
+const EXTENSIONS = [timestampTag, mergeTag, binaryTag, omapTag, pairsTag, keysOnlySetTag] as const;
+const READ_SCHEMA = CORE_SCHEMA.withTags(wholeNumberTag(), ...EXTENSIONS);
+/** In an entry, `007` is what a person calls something, and must survive a save. In Tavro's own files it is seven. */
+const FRONT_MATTER_SCHEMA = CORE_SCHEMA.withTags(wholeNumberTag(/^[-+]?0\d/), ...EXTENSIONS);
 
 // A day that a person wrote, `born: 1204-03-15`, is read as its first instant. It goes back as the day it was.
 const WRITE_SCHEMA = DUMP_SCHEMA.withTags({
@@ -73,12 +70,22 @@ export function dump(value: unknown, options: DumpOptions = {}): string {
  * comments is null; any other text that does not parse throws.
  */
 export function load(text: string, options?: LoadOptions): unknown {
-  const plain = options ? undefined : readPlainYaml(text);
-  if (plain) return plain;
-  const readOptions = { schema: READ_SCHEMA, ...options };
+  return (options ? undefined : readPlainYaml(text)) ?? loadFully(text, { schema: READ_SCHEMA, ...options });
+}
+
+/** As `load`, for the block at the top of an entry. */
+export function loadFrontMatter(block: string): unknown {
+  return readPlainYaml(block) ?? loadFully(block, { schema: FRONT_MATTER_SCHEMA });
+}
+
+/** Content may be 256 levels deep, and lies a few levels down in the files that carry it. */
+const MOST_LEVELS = 300;
+
+function loadFully(text: string, options: LoadOptions): unknown {
+  const readOptions = { maxDepth: MOST_LEVELS, ...options };
   try {
     const value = loadDocument(text, readOptions);
-    if (text.includes("*")) refuseEndless(value);
+    if (text.includes("*")) refuseEndless(value, text.length + MOST_REPEATED_CHARACTERS);
     return value;
   } catch (error) {
     if (!holdsNoDocument(text, readOptions)) throw error;
@@ -86,21 +93,29 @@ export function load(text: string, options?: LoadOptions): unknown {
   }
 }
 
-/** No file that people write comes near it. */
+/** No file that people write comes near these. */
 const MOST_VALUES = 1_000_000;
+const MOST_REPEATED_CHARACTERS = 2_000_000;
 
 /**
  * By its anchors, a text can hold a value inside itself, or a few lines can stand for more than the memory holds. Nothing
  * could show or write such a value, and one file would keep its whole world from opening.
  */
-function refuseEndless(root: unknown): void {
-  const values = [root];
-  // The list grows while it is walked.
-  for (const value of values) {
-    if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) continue;
-    for (const inner of Object.values(value)) values.push(inner);
-    if (values.length > MOST_VALUES) throw new Error("a value repeats itself without end");
-  }
+function refuseEndless(root: unknown, mostCharacters: number): void {
+  let values = 0;
+  let characters = 0;
+  const visit = (value: unknown, level: number): void => {
+    if (typeof value === "string") characters += value.length;
+    else if (ArrayBuffer.isView(value)) characters += value.byteLength;
+    else if (typeof value === "object" && value !== null && level <= MOST_LEVELS) {
+      if (!Array.isArray(value)) for (const key of Object.keys(value)) characters += key.length;
+      for (const inner of Object.values(value)) visit(inner, level + 1);
+    }
+    if (++values > MOST_VALUES || characters > mostCharacters || level > MOST_LEVELS) {
+      throw new Error("a value repeats itself without end");
+    }
+  };
+  visit(root, 0);
 }
 
 function holdsNoDocument(text: string, options: LoadOptions): boolean {

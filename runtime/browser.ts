@@ -17,6 +17,9 @@ const QUIET_SWITCHES = [
   "--no-first-run",
   "--no-default-browser-check",
   "--no-service-autorun",
+  // Without it the address of a link that is pointed at is laid over the window's corner. It also takes most of the
+  // browser's commands away, its developer tools among them: `--remote-debugging-port` leads to those.
+  "--force-app-mode",
   "--hide-crash-restore-bubble",
   "--disable-background-networking",
   "--disable-component-update",
@@ -54,6 +57,7 @@ export interface Target {
 }
 
 export interface BrowserEvents {
+  onLaunched?: () => void;
   onTargetGone(targetId: string): void;
   onTargetCrashed(targetId: string, status: string): void;
   onEnd(): void;
@@ -114,6 +118,7 @@ export class Browser {
       const child = spawn(options.executable, switchesFor(options, address), {
         stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       });
+      if (attempt === 1) events.onLaunched?.();
       const failure = new Promise<Error>((resolve) => {
         child.once("error", resolve);
         child.once("exit", (code) => resolve(new Error(`The browser ended at once (${code ?? "killed"}).`)));

@@ -42,6 +42,9 @@ export function createDesktop(options: DesktopOptions): Desktop {
     },
     spelling,
     events: {
+      onLaunched: () => {
+        for (const window of windows.all()) window.emit("browser-launched", {});
+      },
       onTargetGone: (id) => {
         windows.targetGone(id);
         dialogs.targetGone(id);

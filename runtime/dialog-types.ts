@@ -53,3 +53,8 @@ export interface FilePickers {
   showOpen(options: OpenDialogOptions): Promise<readonly string[]>;
   showSave(options: SaveDialogOptions): Promise<string | null>;
 }
+
+/** This computer has no picker of its own, as a bare Linux desktop may not. */
+export class NoSystemPicker extends Error {
+  override readonly name = "NoSystemPicker";
+}

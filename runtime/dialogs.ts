@@ -1,4 +1,14 @@
-import type { Dialogs, FilePickers, MessageBoxOptions } from "./dialog-types.ts";
+import { basename, dirname, isAbsolute } from "node:path";
+
+import { CHOOSER_POLICY, CHOOSER_SIZE, chooserPage, chooserScript } from "./chooser/chooser-page.ts";
+import {
+  type ChooserAction,
+  type ChooserRequest,
+  type ChooserStep,
+  firstStep,
+  nextStep,
+} from "./chooser/choosing.ts";
+import { type Dialogs, type FilePickers, type MessageBoxOptions, NoSystemPicker } from "./dialog-types.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import {
   buttonsOf,
@@ -9,7 +19,7 @@ import {
   messageBoxScript,
 } from "./message-box.ts";
 import type { BoxColours } from "./message-box.ts";
-import type { PageHost } from "./page-host.ts";
+import type { PageHost, SmallPage } from "./page-host.ts";
 import { pipeName } from "./page-session.ts";
 import type { PageWindow } from "./page-window.ts";
 import { placeInMiddle } from "./window-place.ts";
@@ -21,6 +31,17 @@ export interface DialogSurroundings {
   readonly boxColours: (() => BoxColours) | undefined;
 }
 
+/** A small window of our own that asks one thing. */
+interface Box<Answer> extends SmallPage {
+  readonly name: "message-box" | "chooser";
+  readonly script: string;
+  /** What closing it answers. */
+  readonly cancelled: Answer;
+  onLoaded(session: DevToolsSession): Promise<unknown>;
+  /** Hears what the script tells. Undefined while the box is to stay. */
+  hear(told: string, session: DevToolsSession): Promise<Answer | undefined>;
+}
+
 export class DesktopDialogs implements Dialogs {
   private readonly surroundings: DialogSurroundings;
   /** Boxes by the page that shows them; called when that page is gone. */
@@ -30,6 +51,7 @@ export class DesktopDialogs implements Dialogs {
   constructor(surroundings: DialogSurroundings) {
     this.surroundings = surroundings;
     surroundings.host.setWindowSize("/.runtime/message-box", MESSAGE_BOX_SIZE);
+    surroundings.host.setWindowSize("/.runtime/chooser", CHOOSER_SIZE);
   }
 
   // The functions are handed on singly, so they carry their own "this".
@@ -37,10 +59,33 @@ export class DesktopDialogs implements Dialogs {
     withInputHeld(attachedTo, () => this.ask(options, attachedTo as PageWindow | undefined));
 
   readonly showOpen: Dialogs["showOpen"] = (options, attachedTo) =>
-    withInputHeld(attachedTo, () => this.surroundings.filePickers.showOpen(options));
+    withInputHeld(attachedTo, async () => {
+      try {
+        return await this.surroundings.filePickers.showOpen(options);
+      } catch (error) {
+        if (!(error instanceof NoSystemPicker)) throw error;
+        return this.choose(options, attachedTo as PageWindow | undefined);
+      }
+    });
 
   readonly showSave: Dialogs["showSave"] = (options, attachedTo) =>
-    withInputHeld(attachedTo, () => this.surroundings.filePickers.showSave(options));
+    withInputHeld(attachedTo, async () => {
+      try {
+        return await this.surroundings.filePickers.showSave(options);
+      } catch (error) {
+        if (!(error instanceof NoSystemPicker)) throw error;
+        const { proposedPath = "" } = options;
+        const place = {
+          name: basename(proposedPath),
+          ...(isAbsolute(proposedPath) && { startIn: dirname(proposedPath) }),
+        };
+        const [path = null] = await this.choose(
+          { ...options, ...place, choose: "new-file" },
+          attachedTo as PageWindow | undefined,
+        );
+        return path;
+      }
+    });
 
   targetGone(targetId: string): void {
     this.boxes.get(targetId)?.();
@@ -50,14 +95,49 @@ export class DesktopDialogs implements Dialogs {
     for (const cancel of this.boxes.values()) cancel();
   }
 
-  private async ask(options: MessageBoxOptions, owner: PageWindow | undefined): Promise<number> {
-    const { host, boxColours } = this.surroundings;
-    const name = `message-box?${this.nextBox++}`;
-    const html = messageBoxPage(options, boxColours?.());
-    const takeBack = host.addSmallPage(name, { html, policy: MESSAGE_BOX_POLICY });
-    let answered: (index: number) => void = () => undefined;
-    const answer = new Promise<number>((resolve) => (answered = resolve));
-    const cancel = () => answered(cancelIndexOf(options));
+  private ask(options: MessageBoxOptions, owner: PageWindow | undefined): Promise<number> {
+    const cancelled = cancelIndexOf(options);
+    return this.showBox(owner, {
+      name: "message-box",
+      html: messageBoxPage(options, this.surroundings.boxColours?.()),
+      policy: MESSAGE_BOX_POLICY,
+      script: messageBoxScript(pipeName()),
+      cancelled,
+      onLoaded: (session) => fit(session, owner?.targetSession),
+      hear: async (told) => (Number(told) in buttonsOf(options) ? Number(told) : cancelled),
+    });
+  }
+
+  private choose(request: ChooserRequest, owner: PageWindow | undefined): Promise<readonly string[]> {
+    const show = (session: DevToolsSession, step: ChooserStep) =>
+      session.send("Runtime.evaluate", { expression: `showStep(${JSON.stringify(step)})` });
+    return this.showBox<readonly string[]>(owner, {
+      name: "chooser",
+      html: chooserPage(request, this.surroundings.boxColours?.()),
+      policy: CHOOSER_POLICY,
+      script: chooserScript(pipeName()),
+      cancelled: [],
+      async onLoaded(session) {
+        await show(session, await firstStep(request));
+        await placeInMiddle(session, { around: owner?.targetSession });
+      },
+      async hear(told, session) {
+        if (told === "cancel") return [];
+        const step = await nextStep(request, JSON.parse(told) as ChooserAction);
+        if (step.kind === "chosen") return step.paths;
+        await show(session, step);
+        return undefined;
+      },
+    });
+  }
+
+  private async showBox<Answer>(owner: PageWindow | undefined, box: Box<Answer>): Promise<Answer> {
+    const { host } = this.surroundings;
+    const name = `${box.name}?${this.nextBox++}`;
+    const takeBack = host.addSmallPage(name, box);
+    let answered: (answer: Answer) => void = () => undefined;
+    const answer = new Promise<Answer>((resolve) => (answered = resolve));
+    const cancel = () => answered(box.cancelled);
     let id = "";
     const unwatch: (() => void)[] = [];
     try {
@@ -65,19 +145,14 @@ export class DesktopDialogs implements Dialogs {
         id = target.id;
         this.boxes.set(id, cancel);
         session.on<{ payload: string }>("Runtime.bindingCalled", ({ payload }) => {
-          const index = Number(payload);
-          if (index in buttonsOf(options)) answered(index);
-          else cancel();
+          box.hear(payload, session).then((heard) => heard !== undefined && answered(heard), cancel);
         });
-        session.on(
-          "Page.loadEventFired",
-          () => void fit(session, owner?.targetSession).catch(() => undefined),
-        );
+        session.on("Page.loadEventFired", () => void box.onLoaded(session).catch(() => undefined));
         await Promise.all([
           session.send("Page.enable"),
           session.send("Runtime.enable"),
           session.send("Runtime.addBinding", { name: pipeName() }),
-          session.send("Page.addScriptToEvaluateOnNewDocument", { source: messageBoxScript(pipeName()) }),
+          session.send("Page.addScriptToEvaluateOnNewDocument", { source: box.script }),
         ]);
         if (!owner) return;
         // Whoever turns to the window that waits is shown what it waits for.

@@ -61,14 +61,19 @@ export function messageBoxPage(options: MessageBoxOptions, colours?: BoxColours)
     (label, index) =>
       `<button data-index="${index}"${index === (options.defaultIndex ?? 0) ? " autofocus" : ""}>${escaped(label)}</button>`,
   );
-  const scheme = colours
-    ? `:root { ${variables(colours)} }`
-    : `:root { ${variables(LIGHT)} } @media (prefers-color-scheme: dark) { :root { ${variables(DARK)} } }`;
-  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(options.title)}</title>
-<style>${scheme}${STYLE}</style>
+  return `${boxHead(options.title, colours)}
 <main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
 <h1 id="message">${escaped(options.message)}</h1><p id="detail">${escaped(options.detail ?? "")}</p>
 <footer class="${buttons.length > 2 ? "many" : ""}">${rows.join("")}</footer></main></html>`;
+}
+
+/** How the page of each of our small windows begins. */
+export function boxHead(title: string, colours: BoxColours | undefined, ownStyle = ""): string {
+  const scheme = colours
+    ? `:root { ${variables(colours)} }`
+    : `:root { ${variables(LIGHT)} } @media (prefers-color-scheme: dark) { :root { ${variables(DARK)} } }`;
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title>
+<style>${scheme}${STYLE}${ownStyle}</style>`;
 }
 
 /** Tells over the pipe which button was pressed; "cancel" for Escape. */
@@ -98,6 +103,6 @@ function variables(colours: BoxColours): string {
     .join(" ");
 }
 
-function escaped(text: string): string {
+export function escaped(text: string): string {
   return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -6,6 +6,11 @@ export interface MessageSender {
   readonly isTopFrame: boolean;
   /** The address of the page that sent. */
   readonly address: string;
+  /**
+   * For one long list in the answer to a request: each portion goes to the page as it comes, and the core keeps none.
+   * What this answers stands for the list, as the handler's answer or as a field of it; the page finds the list there.
+   */
+  readonly sendAhead?: <Item>(portions: AsyncIterable<readonly Item[]>) => Promise<Item[]>;
 }
 
 export type RequestHandler = (sender: MessageSender, ...args: unknown[]) => unknown;

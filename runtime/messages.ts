@@ -3,6 +3,7 @@ import type { WebSocket } from "ws";
 import { decodeMessage, encodeMessage } from "../common/message-codec.ts";
 import type { CoreToPage, PageToCore } from "../common/page-messages.ts";
 import type { MessageSender, Messages, RequestHandler, SendListener } from "./message-types.ts";
+import { isMapping } from "../common/unknown-values.ts";
 
 /** What a page tells the runtime itself, and not the application. */
 export type PageReport = Exclude<PageToCore, readonly ["request" | "send", ...unknown[]]>;
@@ -55,8 +56,14 @@ export class MessageCentre implements Messages {
       try {
         const handler = this.handlers.get(channel);
         if (!handler) throw new Error(`Nothing answers the channel "${channel}".`);
-        const value: unknown = await handler(sender, ...args);
-        post(["answer", id, value]);
+        const standIn: never[] = [];
+        const sendAhead = async (portions: AsyncIterable<readonly unknown[]>) => {
+          for await (const items of portions) await sendPaced(socket, ["portion", id, items]);
+          return standIn;
+        };
+        const value: unknown = await handler({ ...sender, sendAhead }, ...args);
+        const key = value === standIn ? null : keyHolding(value, standIn);
+        post(key === undefined ? ["answer", id, value] : ["answer-with-portions", id, value, key]);
       } catch (error) {
         post(["error", id, error instanceof Error ? error.message : String(error)]);
       }
@@ -80,4 +87,19 @@ export class MessageCentre implements Messages {
     });
     return { post, close: () => socket.close() };
   }
+}
+
+/** As much as may wait for a page that is busy. */
+const MOST_UNSENT_BYTES = 4 * 1024 * 1024;
+
+/** Throws once the page is gone, which ends the work for it. */
+async function sendPaced(socket: WebSocket, message: CoreToPage): Promise<void> {
+  if (socket.readyState !== socket.OPEN) throw new Error("The page that asked is gone.");
+  const encoded = encodeMessage(message);
+  const sent = new Promise((done) => socket.send(encoded, done));
+  if (socket.bufferedAmount > MOST_UNSENT_BYTES) await sent;
+}
+
+function keyHolding(record: unknown, field: unknown): string | undefined {
+  return isMapping(record) ? Object.keys(record).find((key) => record[key] === field) : undefined;
 }

@@ -20,6 +20,28 @@ test("copies what JSON would lose, both ways", async () => {
   expect(answer).toStrictEqual(sent);
 });
 
+test("a list that is sent ahead in portions arrives as the whole answer or as its field, unless its reading fails", async () => {
+  async function* portions(fails = false) {
+    yield [1, new Date(2)];
+    if (fails) throw new Error("unreadable");
+    yield [3];
+  }
+  desktop.messages.handle("list", ({ sendAhead }, fails) => sendAhead!(portions(fails === true)));
+  desktop.messages.handle("field", async ({ sendAhead }) => ({
+    none: [],
+    all: await sendAhead!(portions()),
+  }));
+  const answers = await desktop.run(window, () =>
+    Promise.all([
+      port.invoke("list", []),
+      port.invoke("field", []),
+      port.invoke("list", [true]).catch(String),
+    ]),
+  );
+  const all = [1, new Date(2), 3];
+  expect(answers).toEqual([all, { none: [], all }, "Error: unreadable"]);
+});
+
 test("an error crosses as its message alone", async () => {
   desktop.messages.handle("fail", () => {
     throw new TypeError("No “such” world.\nNothing was written.");

@@ -15,6 +15,7 @@ import type {
   PdfOptions,
   WindowEvents,
 } from "./window-types.ts";
+import { windowOf } from "./window-place.ts";
 
 export interface PageWindowSurroundings {
   readonly address: string;
@@ -197,6 +198,8 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
         return this.chooseRow(report[1]);
       case "focus":
         return this.emit("focus", {});
+      case "toggle-full-screen":
+        return this.command(toggleFullScreen);
       case "visible":
         this.hidden = !report[1];
         return;
@@ -227,6 +230,12 @@ async function setWindowState(session: DevToolsSession, windowState: "minimized"
   };
   // A maximised window that is not minimised needs no restoring.
   if (windowState === "normal" && bounds.windowState !== "minimized") return;
+  await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+}
+
+async function toggleFullScreen(session: DevToolsSession): Promise<void> {
+  const { windowId, bounds } = await windowOf(session);
+  const windowState = bounds.windowState === "fullscreen" ? "normal" : "fullscreen";
   await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
 }
 

@@ -1,6 +1,9 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 
-import type { AppWindow } from "./index.ts";
+import { NoSystemPicker } from "./dialog-types.ts";
+import type { AppWindow, SystemServices } from "./index.ts";
 import { startTestDesktop } from "./testing/test-desktop.ts";
 import type { TestDesktop } from "./testing/test-desktop.ts";
 import { hasVirtualScreen, startVirtualScreen } from "./testing/virtual-screen.ts";
@@ -14,7 +17,9 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
 
   beforeAll(async () => {
     screen = await startVirtualScreen();
-    desktop = await startTestDesktop({ visible: true });
+    const missing = () => Promise.reject(new NoSystemPicker());
+    const system: Partial<SystemServices> = { filePickers: { showOpen: missing, showSave: missing } };
+    desktop = await startTestDesktop({ visible: true, system: system as SystemServices });
     window = await desktop.open();
     await screen.untilFocused("Test");
   });
@@ -50,8 +55,13 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       const asked = desktop.dialogs.showMessage(question, window);
       await screen.untilFocused(question.title);
       await screen.untilPainted();
-      await answer();
-      answers.push(await asked);
+      // A key that comes before the box is ready is lost, and the box would stand in the way of every later test.
+      let pressed: number | undefined;
+      while (pressed === undefined) {
+        await answer();
+        pressed = await Promise.race([asked, wait(5000, undefined)]);
+      }
+      answers.push(pressed);
     }
     expect(answers).toEqual([0, 1, 2, 2]);
   });
@@ -121,6 +131,46 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     await expect.poll(text).toBe("the bookthe book");
     await screen.press("ctrl+z", "ctrl+z", "ctrl+z", "ctrl+z");
     await expect.poll(text).toBe("teh book");
+  });
+
+  test("without a picker of the system, a file is chosen in a window of our own", async () => {
+    const asked = desktop.dialogs.showOpen(
+      { choose: "file", title: "Which?", startIn: desktop.folder },
+      window,
+    );
+    await screen.untilFocused("Which?");
+    await screen.untilPainted();
+    await screen.press("p", "Return");
+    await screen.untilPainted();
+    await screen.press("Down", "Return");
+    expect(await asked).toEqual([join(desktop.folder, "page/index.html")]);
+  });
+
+  test("the browser's own keys do nothing, and reach the page's scripts unspent", async () => {
+    await screen.untilFocused("Test");
+    await desktop.run(window, () => {
+      document.body.innerHTML = "<input>";
+      const field = document.querySelector("input")!;
+      field.focus();
+      const heard: KeyboardEvent[] = [];
+      field.addEventListener("keydown", (event) => event.key === "f" && event.stopPropagation());
+      addEventListener("keydown", (event) => event.key === "p" && (field.value += event.defaultPrevented));
+      addEventListener("keydown", (event) => event.key.length === 1 && heard.push(event), { capture: true });
+      Object.assign(globalThis, { heard });
+    });
+    await screen.press("ctrl+p", "ctrl+f", "x");
+    await expect.poll(() => desktop.run(window, () => document.querySelector("input")?.value)).toBe("falsex");
+    const prevented = await desktop.run(window, () =>
+      (Reflect.get(globalThis, "heard") as KeyboardEvent[]).map((event) => event.defaultPrevented),
+    );
+    expect(prevented).toEqual([true, true, false]);
+  });
+
+  test("F11 fills the screen, and gives the window its size back", async () => {
+    for (const height of [1000, 600]) {
+      await screen.press("F11");
+      await expect.poll(() => desktop.run(window, () => outerHeight)).toBe(height);
+    }
   });
 
   test("the close button asks the application, and never the page", async () => {

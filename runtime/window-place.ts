@@ -5,6 +5,7 @@ interface Place {
   readonly top: number;
   readonly width: number;
   readonly height: number;
+  readonly windowState?: string;
 }
 
 /** Puts a window in the middle of another one, or of the screen, and gives it the height it needs. */

@@ -12,6 +12,8 @@ export interface WindowEvents {
    */
   close: Cancellable;
   closed: Record<string, never>;
+  /** The browser for this window has been launched. It takes a while to come up, in which the core is free. */
+  "browser-launched": Record<string, never>;
   focus: Record<string, never>;
   "page-gone": { readonly reason: PageGoneReason };
   /** Code -3 means that another navigation took the place of this one. */

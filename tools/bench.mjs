@@ -1,34 +1,52 @@
 /*
- * `npm run bench`: how quick Tavro is in worlds of 1,000 and 10,000 entries. Every figure stands beside a floor that
- * was measured in the same run, so that two machines, or a busy and a quiet one, can be compared. Nothing here fails.
+ * `npm run bench` runs every file of tools/bench/features/; `npm run bench -- opening saving` only those named. Every
+ * figure stands beside a floor that was measured in the same run, so that two machines, or a busy and a quiet one, can
+ * be compared. A missed target fails nothing.
  */
 import { spawnSync } from "node:child_process";
-import { rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { prepareBrowser, preparePackages, projectFolder } from "./prepare.mjs";
 
 preparePackages();
-prepareBrowser();
+const { bundleFeature, listFeatures } = await import("./bench/bundle.mjs");
 
-const { build } = await import("esbuild");
-const { buildAll } = await import("./build.mjs");
-await buildAll();
+const known = listFeatures();
+const named = process.argv.slice(2);
+const unknown = named.filter((name) => !known.includes(name));
+if (unknown.length > 0) {
+  console.error(`There is no benchmark of ${unknown.join(", ")}. There are: ${known.join(", ")}.`);
+  process.exit(1);
+}
 
-// The figures come from the core's own modules, which Node cannot run as they are.
-const outfile = join(projectFolder, "node_modules", `.tavro-bench-${process.pid}.mjs`);
-try {
-  await build({
-    absWorkingDir: projectFolder,
-    entryPoints: ["tools/bench/figures.mjs"],
-    outfile,
-    bundle: true,
-    platform: "node",
-    format: "esm",
-    packages: "external",
-    logLevel: "warning",
-  });
-  process.exitCode =
-    spawnSync(process.execPath, [outfile], { cwd: projectFolder, stdio: "inherit" }).status ?? 1;
-} finally {
-  rmSync(outfile, { force: true });
+let isBuilt = false;
+for (const feature of named.length > 0 ? named : known) {
+  console.log(`\n${feature}`);
+  const scratch = mkdtempSync(join(tmpdir(), "tavro-bench-"));
+  // Beside the packages, so that it finds them.
+  const outfile = join(projectFolder, "node_modules", `.tavro-bench-${process.pid}.mjs`);
+  try {
+    const { needsWindow } = await bundleFeature(feature, { outfile });
+    if (needsWindow && !isBuilt) {
+      prepareBrowser();
+      await (await import("./build.mjs")).buildAll();
+      isBuilt = true;
+    }
+    // A process for each, so that none measures what another left in memory.
+    const { status } = spawnSync(process.execPath, ["--expose-gc", outfile], {
+      cwd: projectFolder,
+      stdio: "inherit",
+      env: { ...process.env, TAVRO_BENCH_SCRATCH: scratch },
+    });
+    if (status !== 0) process.exitCode = 1;
+  } catch (error) {
+    console.error(error.message);
+    process.exitCode = 1;
+  } finally {
+    rmSync(outfile, { force: true });
+    // The browser may still write for a moment after its core has ended.
+    await rm(scratch, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  }
 }

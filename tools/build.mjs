@@ -1,6 +1,6 @@
 /*
  * Bundles the application into build/:
- *   core/main.js            the privileged process
+ *   core/                   the privileged process, started by its main.js
  *   ui/                     the page: index.html, main.js with its chunks, styles, fonts and brand pictures
  *   bridge-script.js        the one trusted script of the page, a function of its port
  *   runtime/page-script.js  the runtime's own part of the page
@@ -12,6 +12,7 @@ import { execFileSync } from "node:child_process";
 import { cp, mkdir, mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { buildCore } from "./build-core.mjs";
 import { projectFolder } from "./prepare.mjs";
 
 const at = (...parts) => join(projectFolder, ...parts);
@@ -71,16 +72,7 @@ async function buildInto(folder, minify) {
       ...(globalName && { globalName }),
     });
   await Promise.all([
-    build({
-      ...common,
-      entryPoints: ["core/start/main.ts"],
-      outfile: join(folder, "core/main.js"),
-      platform: "node",
-      target: "node20",
-      format: "esm",
-      packages: "external",
-      sourcemap: "linked",
-    }),
+    buildCore(join(folder, "core"), common),
     build({
       ...page,
       entryPoints: { main: "ui/main.tsx" },
@@ -96,6 +88,13 @@ async function buildInto(folder, minify) {
     script("ui/bridge/bridge-script.ts", "bridge-script.js", "script"),
     script("runtime/page/page-script.ts", "runtime/page-script.js", "script"),
     cp(at("ui/shell/index.html"), join(folder, "ui/index.html")),
+    // The core puts these into the page of a screenplay that it prints.
+    ...["400-normal", "700-normal", "400-italic"].map((cut) =>
+      cp(
+        at(`node_modules/@fontsource/courier-prime/files/courier-prime-latin-${cut}.woff2`),
+        join(folder, `ui/fonts/CourierPrime-latin-${cut}.woff2`),
+      ),
+    ),
     cp(at("resources/brand"), join(folder, "ui/brand"), {
       recursive: true,
       // The window's own icon is no picture of the page.

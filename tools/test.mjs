@@ -1,18 +1,35 @@
 /* `npm test` and CI: everything that must hold before a change lands, in the order that fails soonest. */
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepareBrowser, preparePackages, prepareScreen, projectFolder } from "./prepare.mjs";
+import { prepareBrowser, preparePackages, prepareReaders, prepareScreen, projectFolder } from "./prepare.mjs";
 
 preparePackages();
 prepareBrowser();
 prepareScreen();
+prepareReaders();
 
 const started = performance.now();
 const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));
 const report = join(scratch, "results.json");
 const bin = (name) => join(projectFolder, "node_modules/.bin", name);
+
+/** Tests flush thousands of small files, and a folder in memory has no disk to wait for. */
+function useMemoryForTemporaryFiles() {
+  if (process.env.TMPDIR !== undefined) return;
+  const trial = `/dev/shm/tavro-trial-${process.pid}`;
+  try {
+    // In a container it may be tiny, or forbid programs, of which some tests write their own.
+    const { bavail, bsize } = statfsSync("/dev/shm");
+    writeFileSync(trial, "#!/bin/sh\n", { mode: 0o700, flag: "wx" });
+    if (bavail * bsize >= 2 ** 30 && spawnSync(trial).status === 0) process.env.TMPDIR = "/dev/shm";
+    rmSync(trial);
+  } catch {
+    // This system has none.
+  }
+}
+useMemoryForTemporaryFiles();
 
 function step(title, command, args) {
   const begun = performance.now();

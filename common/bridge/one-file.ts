@@ -1,3 +1,4 @@
+import type { LoreReviewScanResult, RuleContradictionScanResult } from "../ai/review-scans.ts";
 import type { CalendarDefinition } from "../calendars.ts";
 import type {
   EnumList,
@@ -108,7 +109,9 @@ export const oneFileMembers = {
     FindingsFile<LoreReviewFinding>
   >("lore-review-findings:write"),
   loreReviewFindingsClear: ask<FindingsFile<LoreReviewFinding>>("lore-review-findings:clear"),
-  loreReviewScanEntry: request<[request: { entry_id: string }], unknown>("lore-review:scanEntry"),
+  loreReviewScanEntry: request<[request: { entry_id: string }], LoreReviewScanResult>(
+    "lore-review:scanEntry",
+  ),
   ruleContradictionFindingsRead: ask<FindingsFile<RuleContradictionFinding>>(
     "rule-contradiction-findings:read",
   ),
@@ -119,9 +122,10 @@ export const oneFileMembers = {
   ruleContradictionFindingsClear: ask<FindingsFile<RuleContradictionFinding>>(
     "rule-contradiction-findings:clear",
   ),
-  ruleContradictionScanPair: request<[request: { rule_id: string; entry_id: string }], unknown>(
-    "rule-contradiction:scanPair",
-  ),
+  ruleContradictionScanPair: request<
+    [request: { rule_id: string; entry_id: string }],
+    RuleContradictionScanResult
+  >("rule-contradiction:scanPair"),
   loreReviewIgnoresList: ask<FindingIgnore[]>("lore-review-ignores:list"),
   loreReviewIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
     "lore-review-ignores:save",

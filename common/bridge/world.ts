@@ -14,6 +14,13 @@ import type {
   WorldDeletionPolicy,
 } from "../world-removal.ts";
 import type {
+  FactionMigrationPreflight,
+  FactionMigrationRunResult,
+  FactionMigrationStatus,
+  PlannedFile,
+} from "../history/faction-migration.ts";
+import type { ActivationResult, ActivityCsvSaveResult, WorldActivityRead } from "../history/history.ts";
+import type {
   EntryIdentityMigrationResult,
   EntryIdentityPreflight,
   IdentityResolutionReport,
@@ -74,17 +81,20 @@ export const worldMembers = {
     "entry-identity:migrate",
   ),
   objectIdentityDuplicates: ask<ObjectIdentityReport>("object-identity:duplicates"),
-  factionOrganisationMigrationPreflight: ask<unknown>("faction-organisation-migration:preflight"),
-  factionOrganisationMigrationRun: request<[expectedFiles: unknown], unknown>(
-    "faction-organisation-migration:run",
+  factionOrganisationMigrationPreflight: ask<FactionMigrationPreflight>(
+    "faction-organisation-migration:preflight",
   ),
-  factionOrganisationMigrationStatus: ask<unknown>("faction-organisation-migration:status"),
+  factionOrganisationMigrationRun: request<
+    [expectedFiles: readonly PlannedFile[]],
+    FactionMigrationRunResult
+  >("faction-organisation-migration:run"),
+  factionOrganisationMigrationStatus: ask<FactionMigrationStatus>("faction-organisation-migration:status"),
 
   identityReidentify: request<[request: ReidentifyRequest], ReidentifyResult>("identity:reidentify"),
   identityResolveOnLoad: request<[expectedPath: string], IdentityResolutionReport>("identity:resolveOnLoad"),
 
   worldHistoryStatus: ask<HistoryStatus>("world:historyStatus"),
-  turnOnWorldHistory: ask<unknown>("world:turnOnHistory"),
-  worldActivityHistory: ask<unknown>("world:activityHistory"),
-  saveWorldActivityCsv: request<[defaultFilename: string], unknown>("world:saveActivityCsv"),
+  turnOnWorldHistory: ask<ActivationResult>("world:turnOnHistory"),
+  worldActivityHistory: ask<WorldActivityRead>("world:activityHistory"),
+  saveWorldActivityCsv: request<[defaultFilename: string], ActivityCsvSaveResult>("world:saveActivityCsv"),
 };

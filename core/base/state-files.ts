@@ -8,9 +8,10 @@
  * Work on one file waits in one queue, so the last call is what stays.
  */
 import { randomUUID } from "node:crypto";
-import { access, link, open, readFile, rename, rm } from "node:fs/promises";
+import { access, link, open, readFile, rm } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { renamePatiently } from "./patient-rename.ts";
 
 export interface StateFileWriteOptions {
   /** Access rights of the file; 0o600 for what only this user may read. */
@@ -135,7 +136,7 @@ async function replaceFile(
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    await renamePatiently(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -164,7 +165,7 @@ async function linkAside(path: string, now = new Date()): Promise<string | null>
     } catch (error) {
       if (isNotFound(error)) return null;
       // Some disks know no second names.
-      await rename(path, aside);
+      await renamePatiently(path, aside);
     }
     return aside;
   }

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -117,4 +117,28 @@ test("an entry of a page never brings its own identity", async () => {
     error: "'object_uid' is minted by the Entry boundary and cannot be supplied",
   });
   expect(counted).toEqual([]);
+});
+
+test("nothing that the system would run is handed to it, whatever it is called", async () => {
+  const files = {
+    "x.exe": "",
+    "map.desktop": "",
+    "Setup.MSI": "",
+    "y.bat. ": "",
+    "notes.txt": "#!/bin/sh\n",
+    "../tool": "",
+  };
+  for (const [name, text] of Object.entries(files)) await writeFile(path.join(world, name), text);
+  await writeFile(path.join(world, "run"), "rm x", { mode: 0o755 });
+  await mkdir(path.join(world, "Atlas.app"));
+  await symlink("x.exe", path.join(world, "inner.pdf"));
+  await symlink("../tool", path.join(world, "outer.pdf"));
+  const { ask, opened } = register();
+  for (const name of await readdir(world)) {
+    expect([name, await ask(bridgeMembers.openAssetFile, name)]).toEqual([
+      name,
+      { error: expect.stringContaining(name === "outer.pdf" ? "not inside" : "is a program") },
+    ]);
+  }
+  expect(opened).toEqual([]);
 });

@@ -3,7 +3,7 @@
 import type { AssetImportResult, AssetLane, ImportedFile } from "../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
 import { bridgeMembers } from "../../common/bridge/members.ts";
-import { isFilledText } from "../../common/unknown-values.ts";
+import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { readAssetImportRequest } from "../entries/assets/asset-import-request.ts";
 import {
@@ -22,6 +22,7 @@ import { canReach } from "../base/file-presence.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
+import { wouldRun } from "../entries/assets/program-files.ts";
 
 export interface AssetChannelServices {
   system: Pick<Desktop["system"], "openFile">;
@@ -147,7 +148,18 @@ function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelSer
       return { error: "That file is not inside this world folder." };
     }
     if (!(await canReach(file))) return { error: "That file is no longer where Tavro left it." };
-    const problem = await system.openFile(file);
+    let problem: string;
+    try {
+      if (await wouldRun(file)) {
+        return {
+          error:
+            "That file is a program, or would start one, so Tavro does not open it. If you trust it, open it from the world's folder yourself.",
+        };
+      }
+      problem = await system.openFile(file);
+    } catch (error) {
+      problem = messageOf(error);
+    }
     if (problem === "") return { opened: true };
     console.warn(`[devadidov] could not open ${file}: ${problem}`);
     return { error: "Your computer could not open that file." };

@@ -1,14 +1,17 @@
 /** What the page asks of entries: loading them, and saving one or several of one action. */
 import { entryMembers } from "../../common/bridge/entries.ts";
+import type { ParsedEntry } from "../../common/entries.ts";
+import type { MessageSender } from "../../runtime/index.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { entryExists, loadAllEntries, loadEntry } from "../formats/entry-file-format.ts";
+import { entriesInPortions, entryExists, loadEntry } from "../formats/entry-file-format.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
 import { PathEscapeError, writeReadmeIfMissing } from "../disk/world-file-access.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import { readLeasedWorld } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
+import { sentInPortions } from "./long-lists.ts";
 
 /** Neither fails, and no save waits for them. */
 export interface EntryChannelServices {
@@ -26,10 +29,10 @@ const BULK_IMPORT = "bulkCreateEntries";
 export function registerEntryChannels(registry: BridgeRegistry, services: EntryChannelServices): void {
   const members = entryMembers;
 
-  registry.handle(members.loadAllEntries, () => loadWorld(requireDoverodizRoot()));
+  registry.handleFrom(members.loadAllEntries, (sender) => sendWorld(sender, requireDoverodizRoot()));
 
-  registry.handle(members.loadWorldSnapshot, async (lease) => {
-    const read = await readLeasedWorld(lease, loadWorld);
+  registry.handleFrom(members.loadWorldSnapshot, async (sender, lease) => {
+    const read = await readLeasedWorld(lease, (root) => sendWorld(sender, root));
     return read.ok ? { ok: true, entries: read.value } : read;
   });
 
@@ -77,8 +80,8 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
         ...(answer.status === "saved-cleanup-pending" && {
           status: answer.status,
           recoveryPending: true,
-          notice: answer.notice,
         }),
+        ...(answer.notice !== undefined && { notice: answer.notice }),
       };
     } catch (error) {
       return { ok: false, error: warnOfEscape("write", error) };
@@ -113,8 +116,9 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
   });
 }
 
-async function loadWorld(root: string): ReturnType<typeof loadAllEntries> {
-  return loadAllEntries(root, (await buildSchemaFolderMaps(root)).folderToType);
+async function sendWorld(sender: MessageSender, root: string): Promise<ParsedEntry[]> {
+  const { folderToType } = await buildSchemaFolderMaps(root);
+  return sentInPortions(sender, entriesInPortions(root, folderToType));
 }
 
 function recordAchievements(

@@ -16,6 +16,7 @@ import {
 import { listWithTokens } from "../saving/one-file-intent.ts";
 import { listEnumLists } from "../formats/pick-list-format.ts";
 import { upsertEnumList } from "../singletons/pick-list-save.ts";
+import { readInstalledPacks } from "../singletons/installed-packs.ts";
 import { readNamePatterns } from "../singletons/name-patterns.ts";
 import { listPresets } from "../singletons/sim-presets.ts";
 import { isSingletonFamily } from "../formats/singleton-keys.ts";
@@ -64,6 +65,7 @@ const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promis
   "active-calendar": readActiveCalendar,
   variables: listVariables,
   "sim-presets": listPresets,
+  "installed-packs": readInstalledPacks,
   "name-patterns": readNamePatterns,
   "world-profile": readWorldProfile,
   "ignores:crossref": crossRefIgnores.listIgnores,

@@ -20,7 +20,6 @@ test("every question has an answer, and a built feature keeps its own", async ()
 test("what would have changed something says that it did not", async () => {
   const { registry, ask } = createTestBridge();
   registerUnbuiltFeatures(registry);
-  await expect(ask(bridgeMembers.saveVocabularyEntry, "elvish", "star")).rejects.toThrow(NOT_BUILT);
   await expect(ask(bridgeMembers.marketplaceInstallPack, {})).rejects.toThrow(NOT_BUILT);
 });
 

@@ -123,9 +123,6 @@ const answers: Answers = {
   // Readers that answer with nothing when there is nothing they can read.
   ...same(
     [
-      "listVocabulary",
-      "listAllVocabulary",
-      "translatorHistoryList",
       "worldBuilderPackQuestions",
       "runLogList",
       "provingGroundLedgerList",
@@ -135,7 +132,7 @@ const answers: Answers = {
     ],
     [],
   ),
-  ...same(["loadVocabularyEntry", "provingGroundSessionRead", "dictationOffer"], null),
+  ...same(["provingGroundSessionRead", "dictationOffer"], null),
   personalSyncRun: {
     ok: false,
     reason: "not-configured",
@@ -173,23 +170,10 @@ const answers: Answers = {
   ),
   communityPrepareDiagnostics: { kind: "unavailable" },
   communityDiscardDiagnostics: { discarded: false },
-  contactSupport: { ok: false },
   // Reports for achievements. They never answer, whatever becomes of them.
   ...same(["simulationRunFinished", "importReviewApplied"], undefined),
 
-  ...same(
-    [
-      "mappingPropose",
-      "extractionPropose",
-      "sessionAnalysisPropose",
-      "translatorTranslate",
-      "translatorRegenerateWord",
-      "translatorRegeneratePhrase",
-      "translatorGeneratePronunciation",
-      "translatorGenerateAdHocPronunciation",
-    ],
-    noAi,
-  ),
+  ...same(["mappingPropose", "extractionPropose", "sessionAnalysisPropose"], noAi),
   pictureKeep: { kind: "gone" },
   pictureDiscard: { kind: "ok" },
 

@@ -2,6 +2,7 @@ import { codeOrMessage } from "../../common/unknown-values.ts";
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isNothingThere } from "../base/state-files.ts";
+import { readIfSmall } from "../base/quick-work.ts";
 
 export type FileContentHash =
   | { state: "present"; /** SHA-256 of the raw bytes, lower-case hexadecimal. */ hash: string; size: number }
@@ -20,6 +21,8 @@ export async function hashFileContent(absolutePath: string): Promise<FileContent
   const digest = createHash("sha256");
   let size = 0;
   try {
+    const small = await readIfSmall(absolutePath);
+    if (small) return { state: "present", hash: sha256OfBytes(small), size: small.length };
     for await (const chunk of createReadStream(absolutePath) as AsyncIterable<Buffer>) {
       digest.update(chunk);
       size += chunk.length;

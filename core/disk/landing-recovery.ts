@@ -15,7 +15,7 @@
  *
  * The caller holds the world's transaction.
  */
-import { lstat, readFile, rename, rm, unlink } from "node:fs/promises";
+import { lstat, readFile, rm, unlink } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -24,7 +24,7 @@ import { signalIdentityFilesWritten } from "./identity-write-signal.ts";
 import { isNothingThere } from "../base/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
-import { CREATE_CLAIMED_CODE, publishExclusively } from "./landing.ts";
+import { CREATE_CLAIMED_CODE, keepRivalVersion, publishExclusively } from "./landing.ts";
 import {
   clearRecoveryIntent,
   listRecoveryIntentPaths,
@@ -33,6 +33,8 @@ import {
   syncDirectory,
 } from "./recovery-records.ts";
 import { confinedFullPath } from "./world-file-access.ts";
+import { renamePatiently } from "../base/patient-rename.ts";
+import { formerFilePathFor } from "./staged-temp-names.ts";
 
 export type MemberRecoveryState =
   /** The destination holds what the landing was to leave there. */
@@ -52,9 +54,9 @@ export type FileState<Content> =
 
 export type RecoveryOutcome =
   /** The record is damaged or foreign; nothing was touched. */
-  | { status: "unreadable"; detail: string }
+  | { status: "unreadable"; detail: string; recordName: string }
   /** The landing cannot be finished safely; the record stays. */
-  | { status: "blocked"; transactionUid: string; detail: string; landed: string[] }
+  | { status: "blocked"; transactionUid: string; detail: string; landed: string[]; recordName: string }
   | { status: "completed"; transactionUid: string; rolledForward: string[]; alreadyLanded: string[] }
   /** Every file is right; only the record could not be removed. */
   | {
@@ -76,7 +78,8 @@ export async function recoverInterruptedTransactions(root: string): Promise<Reco
 
 export async function recoverTransaction(root: string, recordPath: string): Promise<RecoveryOutcome> {
   const reading = await readRecoveryIntent(root, recordPath);
-  if (!reading.ok) return { status: "unreadable", detail: reading.reason };
+  const recordName = basename(recordPath);
+  if (!reading.ok) return { status: "unreadable", detail: reading.reason, recordName };
   const { transactionUid, members } = reading.intent;
 
   const judged: { member: RecoveryMember; judgement: MemberRecoveryState }[] = [];
@@ -93,6 +96,7 @@ export async function recoverTransaction(root: string, recordPath: string): Prom
     transactionUid,
     detail,
     landed: [...alreadyLanded, ...rolledForward()],
+    recordName,
   });
 
   for (const { judgement } of judged) {
@@ -251,7 +255,7 @@ async function finishMember(
 ): Promise<string | null> {
   if (member.content === "removal") return finishRemoval(member, tempFull, destFull);
   if (member.expectedBefore !== ABSENT) {
-    await rename(tempFull, destFull);
+    await renamePatiently(tempFull, destFull);
   } else if (!(await publishedUnlessTaken(tempFull, destFull))) {
     return `${member.relativePath}: something else created this file while Tavro was finishing the interrupted save; it is kept for you to look at`;
   }
@@ -264,7 +268,7 @@ export async function finishRemoval(
   tempFull: string,
   destFull: string,
 ): Promise<string | null> {
-  await rename(destFull, tempFull);
+  await renamePatiently(destFull, tempFull);
   const movedAside = await memberHashOf(member, tempFull);
   if (movedAside.state === "present" && movedAside.hash === member.expectedBefore) {
     await unlink(tempFull);
@@ -302,9 +306,23 @@ async function removeStagedFiles(root: string, members: RecoveryMember[]): Promi
   for (const member of members) {
     const staged = confinedFullPath(root, member.tempRelativePath)!;
     await rm(staged, { force: true }).catch(() => {});
+    await settleFormerFile(root, member, formerFilePathFor(staged));
     folders.add(dirname(staged));
   }
   for (const folder of folders) await syncDirectory(folder);
+}
+
+/** The landing died while a replaced file had its second name, before it could see whether a rival had written it. */
+async function settleFormerFile(root: string, member: RecoveryMember, former: string): Promise<void> {
+  if ((await ordinaryFileAt(former)) !== "ordinary") return;
+  const found = await memberHashOf(member, former);
+  if (found.state === "present" && found.hash === member.expectedBefore) {
+    return rm(former, { force: true }).catch(() => {});
+  }
+  const { relativePath } = member;
+  console.warn(
+    `[halvek] ${await keepRivalVersion(former, confinedFullPath(root, relativePath)!, relativePath)}`,
+  );
 }
 
 function tokenOf(file: { state: "present"; hash: ByteToken } | { state: "absent" }): ByteToken {

@@ -102,7 +102,13 @@ test("a file changed right after it was published is not reported as saved", asy
 
   const outcome = await commitPreparedWrites(root, [write("a.md", null, "ours")]);
 
-  expect(outcome).toEqual({ outcome: "landed-bytes-differ", touchedPaths: ["a.md"], relativePath: "a.md" });
+  const record = (await readdir(root)).find((name) => name.startsWith(RECOVERY_PREFIX));
+  expect(outcome).toEqual({
+    outcome: "landed-bytes-differ",
+    touchedPaths: ["a.md"],
+    relativePath: "a.md",
+    message: expect.stringContaining(`move the file ${record} out of the world's folder`),
+  });
   expect(await world()).toEqual({ "a.md": "somebody else's", [RECOVERY_PREFIX]: "" });
 });
 

@@ -15,7 +15,8 @@
  *   8. The record is removed, and its removal flushed.                  The new files.
  *
  * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
- * have written it. The save is then refused whole.
+ * have written it. The save is then refused whole. For a write that comes later still, the old file has a second name
+ * during step 4: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be caught so.
  *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
  * touched and the save can still be refused whole. Removals come last, and only after what was published before them
@@ -25,22 +26,12 @@
  * one for the record's removal. A file system writes the names of one folder in the order they were changed, so a
  * folder needs no flush of its own for each file.
  *
+ * Steps that only change names are made synchronously, with a pause for the core's other work every few milliseconds.
+ *
  * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
  */
-import { constants } from "node:fs";
-import {
-  access,
-  chmod,
-  copyFile,
-  link,
-  lstat,
-  mkdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  unlink,
-} from "node:fs/promises";
+import { constants, linkSync, lstatSync, mkdirSync, unlinkSync } from "node:fs";
+import { access, chmod, copyFile, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -55,16 +46,21 @@ import {
   clearRecoveryIntent,
   newTransactionUid,
   RECORD_VERSION,
+  recoveryFileNameFor,
   type RecoveryIntent,
   type RecoveryMember,
+  remedyFor,
   syncDirectory,
   syncFile,
   worldSignatureFor,
   writeFlushed,
   writeRecoveryIntent,
 } from "./recovery-records.ts";
-import { stagedTempPathFor } from "./staged-temp-names.ts";
-import { readEntryFile } from "./world-file-access.ts";
+import { formerFilePathFor, rivalVersionPathFor, stagedTempPathFor } from "./staged-temp-names.ts";
+import { readEntryFile, requireWorldFolder, resolveInsideRoot } from "./world-file-access.ts";
+import { renamePatiently } from "../base/patient-rename.ts";
+import { giveWay, readIfSmall } from "../base/quick-work.ts";
+import { inPortions } from "../base/in-portions.ts";
 
 /** A new file's path was taken. The file system gives the same code when a link meets an existing path. */
 export const CREATE_CLAIMED_CODE = "EEXIST";
@@ -87,9 +83,10 @@ export type StagingResult =
   | { ok: false; outcome: Extract<LandingOutcome, { outcome: "stage-failed" }> };
 
 export type PublishResult =
-  | { ok: true; replaced: string[] }
+  | { ok: true; replaced: string[]; notice?: string }
   | {
       ok: false;
+      notice?: string;
       /** What is left published, in publish order. */
       replaced: string[];
       pending: StagedWrite[];
@@ -113,12 +110,19 @@ export async function stagePreparedWrites(root: string, prepared: PreparedWrite[
 
   let written: StagedWrite[];
   try {
+    for (const { remove, relativePath } of prepared) {
+      if (remove) resolveInsideRoot(root, relativePath, { lastName: "not-followed" });
+    }
     written = await stageWrites(root, prepared.filter((write) => !write.remove).map(toStage));
   } catch (error) {
     return stageFailed(messageOf(error));
   }
   const inOrder = written.values();
-  const staged = prepared.map((write) => (write.remove ? nameRemoval(root, write) : inOrder.next().value!));
+  const staged = prepared.map((write): StagedWrite => {
+    if (write.remove) return nameRemoval(root, write);
+    const file = inOrder.next().value!;
+    return file.exclusiveCreate ? file : { ...file, replaceExpected: write.currentByteHash };
+  });
   return { ok: true, staged };
 }
 
@@ -141,7 +145,7 @@ export async function stageWrites(root: string, items: WriteToStage[]): Promise<
     for (let first = 0; first < items.length; first += STAGED_AT_ONCE) {
       const group = items.slice(first, first + STAGED_AT_ONCE);
       const results = await Promise.allSettled(
-        group.map((item, index) => stageOne(item, staged[first + index]!)),
+        group.map((item, index) => stageOne(root, item, staged[first + index]!)),
       );
       const failure = results.find((result) => result.status === "rejected");
       if (failure) throw failure.reason;
@@ -153,18 +157,9 @@ export async function stageWrites(root: string, items: WriteToStage[]): Promise<
   }
 }
 
-/** A world that was renamed or deleted while it was open must not come back as a folder with one file. */
-async function requireWorldFolder(root: string): Promise<void> {
-  try {
-    await access(root);
-  } catch (error) {
-    throw new Error(`the world's folder cannot be reached (${messageOf(error)})`, { cause: error });
-  }
-}
-
-async function stageOne(item: WriteToStage, staged: StagedWrite): Promise<void> {
+async function stageOne(root: string, item: WriteToStage, staged: StagedWrite): Promise<void> {
   const { full, temp, relativePath, exclusiveCreate } = staged;
-  await mkdir(dirname(full), { recursive: true });
+  mkdirSync(dirname(resolveInsideRoot(root, relativePath)), { recursive: true });
   const mode = exclusiveCreate ? null : await modeToKeep(full, relativePath);
   await writeStaged(item, temp);
   // Not every disk has access rights to set.
@@ -289,10 +284,12 @@ export async function publishStagedWrites(
   }
 
   const published = await finaliseStagedWrites(staged);
+  const { notice } = published;
   if (!published.ok) {
     const { replaced, failed, error } = published;
     if (replaced.length > 0 || !isRefusal(failed, error)) {
-      return { outcome: "interrupted", touchedPaths: replaced, message: messageOf(error) };
+      const message = notice ? `${notice} ${messageOf(error)}` : messageOf(error);
+      return { outcome: "interrupted", touchedPaths: replaced, message };
     }
     return withdrawn({
       outcome: failed.removal ? "target-changed" : "create-claimed",
@@ -304,15 +301,26 @@ export async function publishStagedWrites(
   const touchedPaths = published.replaced;
   for (const write of prepared) {
     if (!(await hasLanded(root, write))) {
-      return { outcome: "landed-bytes-differ", touchedPaths, relativePath: write.relativePath };
+      const { relativePath } = write;
+      const message = sentences(
+        `${relativePath}: the bytes on disk after writing are not the bytes that were written.`,
+        notice,
+        remedyFor(recoveryFileNameFor(intent.transactionUid)!),
+      );
+      return { outcome: "landed-bytes-differ", touchedPaths, relativePath, message };
     }
   }
   try {
     await clearRecoveryIntent(root, intent.transactionUid);
-    return { outcome: "landed", touchedPaths, cleanupFailure: null };
+    return { outcome: "landed", touchedPaths, cleanupFailure: null, ...(notice && { notice }) };
   } catch (error) {
-    return { outcome: "landed", touchedPaths, cleanupFailure: messageOf(error) };
+    return { outcome: "landed", touchedPaths, cleanupFailure: messageOf(error), ...(notice && { notice }) };
   }
+}
+
+/** One text of those that there are, for an answer that has more than one thing to say. */
+export function sentences(...said: (string | undefined)[]): string {
+  return said.filter(Boolean).join(" ");
 }
 
 function recoveryIntentFor(
@@ -377,17 +385,18 @@ async function tokenOnDisk(
 
 /** The publishing alone, without a record and without the proof. */
 export async function finaliseStagedWrites(staged: StagedWrite[]): Promise<PublishResult> {
-  const result = await publishInOrder(staged);
+  const notices: string[] = [];
+  const result = await publishInOrder(staged, notices);
   const first = staged[0];
   if (first) {
     const end = result.ok ? "landed" : result.replaced.length === 0 ? "refused" : "interrupted";
     const paths = staged.map(({ relativePath }) => relativePath);
     await tellLandingObserver(rootOf(first), paths, end);
   }
-  return result;
+  return notices.length === 0 ? result : { ...result, notice: sentences(...notices) };
 }
 
-async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
+async function publishInOrder(staged: StagedWrite[], notices: string[]): Promise<PublishResult> {
   const order = [
     ...staged.filter((write) => write.exclusiveCreate),
     ...staged.filter((write) => !write.exclusiveCreate && !write.removal),
@@ -398,16 +407,18 @@ async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
   const unflushed = new Set<string>();
 
   for (const [index, write] of order.entries()) {
+    await giveWay();
     try {
       if (write.removal) {
         if (!order[index - 1]?.removal) await flushFolders(unflushed);
         await removeChecked(write);
       } else if (write.exclusiveCreate) {
-        const identity = await fileIdentity(write.temp);
+        const identity = fileIdentity(write.temp);
         await publishExclusively(write.temp, write.full);
         ownCreates.push({ write, identity });
       } else {
-        await rename(write.temp, write.full);
+        const notice = await replaceWatchfully(write);
+        if (notice) notices.push(notice);
       }
     } catch (thrown) {
       const error = thrown as NodeJS.ErrnoException;
@@ -425,6 +436,51 @@ async function publishInOrder(staged: StagedWrite[]): Promise<PublishResult> {
   return { ok: true, replaced: pathsOf(published) };
 }
 
+/** Answers a sentence when another program wrote the old file at the last moment. */
+async function replaceWatchfully(write: StagedWrite): Promise<string | null> {
+  const { full, temp, replaceExpected } = write;
+  const former = formerFilePathFor(temp);
+  const isWatched = replaceExpected !== undefined && giveSecondName(full, former);
+  try {
+    await renamePatiently(temp, full);
+  } catch (error) {
+    if (isWatched) await rm(former, { force: true }).catch(() => {});
+    throw error;
+  }
+  if (!isWatched) return null;
+  const isAsPlanned = (await hashMovedAside(former, { raw: write.opaque })) === replaceExpected;
+  if (!isAsPlanned) return keepRivalVersion(former, full, write.relativePath);
+  try {
+    unlinkSync(former);
+  } catch {
+    // The new file is in place, and what is left of the old one is inert.
+  }
+  return null;
+}
+
+/** Without one the file is replaced all the same. */
+function giveSecondName(file: string, name: string): boolean {
+  try {
+    return hardLink(file, name);
+  } catch {
+    return false;
+  }
+}
+
+/** Keeps what another program wrote into a file that was then replaced. Answers the sentence that tells where. */
+export async function keepRivalVersion(
+  former: string,
+  destination: string,
+  relativePath: string,
+): Promise<string> {
+  const wanted = rivalVersionPathFor(destination, new Date());
+  const kept = await publishExclusively(former, wanted).then(
+    () => wanted,
+    () => former,
+  );
+  return `Another program changed ${relativePath} just as it was being saved. Your version is in place; the other one is kept beside it as ${basename(kept)}.`;
+}
+
 interface OwnCreate {
   write: StagedWrite;
   /** Which file this landing published, or null when that could not be read. */
@@ -434,11 +490,11 @@ interface OwnCreate {
 /** Takes back this landing's new files; none, unless every one of them provably still is the file it published. */
 async function withdraw(ownCreates: OwnCreate[]): Promise<boolean> {
   for (const { write, identity } of ownCreates) {
-    if (identity === null || (await fileIdentity(write.full)) !== identity) return false;
+    if (identity === null || fileIdentity(write.full) !== identity) return false;
   }
   const changed = new Set<string>();
   for (const { write } of ownCreates) {
-    await unlink(write.full);
+    unlinkSync(write.full);
     changed.add(dirname(write.full));
   }
   await flushFolders(changed);
@@ -454,13 +510,13 @@ function isRefusal(write: StagedWrite, error: NodeJS.ErrnoException): boolean {
 async function removeChecked(write: StagedWrite): Promise<void> {
   const { full, temp, relativePath, removeExpected, removeRaw } = write;
   try {
-    await rename(full, temp);
+    await renamePatiently(full, temp);
   } catch (error) {
     if (isNothingThere(error)) return;
     throw error;
   }
   if ((await hashMovedAside(temp, { raw: removeRaw ?? false })) === removeExpected) {
-    await unlink(temp);
+    unlinkSync(temp);
     return;
   }
   await putBack(temp, full, relativePath);
@@ -486,11 +542,11 @@ async function putBack(movedAside: string, destination: string, relativePath: st
 async function hashMovedAside(path: string, { raw }: { raw: boolean }): Promise<ByteToken | null> {
   try {
     if (raw) {
-      if (!(await lstat(path)).isFile()) return null;
+      if (!lstatSync(path).isFile()) return null;
       const content = await hashFileContent(path);
       return content.state === "present" ? content.hash : null;
     }
-    return entryByteHash(await readFile(path, "utf8"));
+    return entryByteHash(((await readIfSmall(path)) ?? (await readFile(path))).toString("utf8"));
   } catch {
     // What cannot be read is not proven to be the planned file, so it is put back.
     return null;
@@ -504,8 +560,8 @@ const WITHOUT_HARD_LINKS = new Set(["EPERM", "ENOTSUP", "ENOSYS", "EXDEV", "EOPN
  * replace what it meets. The two names of the file in between are harmless.
  */
 export async function publishExclusively(from: string, to: string): Promise<void> {
-  if (await hardLink(from, to)) {
-    await unlink(from);
+  if (hardLink(from, to)) {
+    unlinkSync(from);
     return;
   }
   if (await isSomethingAt(to)) {
@@ -514,15 +570,15 @@ export async function publishExclusively(from: string, to: string): Promise<void
       `${to} was created by something else just before this save published it`,
     );
   }
-  await rename(from, to);
+  await renamePatiently(from, to);
 }
 
 /** False when this file, or its file system, cannot have a second name. */
-async function hardLink(from: string, to: string): Promise<boolean> {
+function hardLink(from: string, to: string): boolean {
   // Some systems link to what a symbolic link points at instead of to the link itself.
-  if (!(await lstat(from)).isFile()) return false;
+  if (!lstatSync(from).isFile()) return false;
   try {
-    await link(from, to);
+    linkSync(from, to);
     return true;
   } catch (error) {
     if (WITHOUT_HARD_LINKS.has((error as NodeJS.ErrnoException).code ?? "")) return false;
@@ -531,9 +587,9 @@ async function hardLink(from: string, to: string): Promise<boolean> {
 }
 
 /** Device and inode, in full precision: a file that replaced another never has the same. */
-async function fileIdentity(path: string): Promise<string | null> {
+function fileIdentity(path: string): string | null {
   try {
-    const { dev, ino } = await lstat(path, { bigint: true });
+    const { dev, ino } = lstatSync(path, { bigint: true });
     return `${dev}:${ino}`;
   } catch {
     return null;
@@ -541,7 +597,7 @@ async function fileIdentity(path: string): Promise<string | null> {
 }
 
 async function flushFolders(folders: Set<string>): Promise<void> {
-  for (const folder of folders) await syncDirectory(folder);
+  await inPortions([...folders], syncDirectory);
   folders.clear();
 }
 

@@ -1,5 +1,5 @@
 import { readdir } from "node:fs/promises";
-import { join, relative, resolve } from "node:path";
+import { join, resolve, sep } from "node:path";
 
 /**
  * Folders of a development tree: a world that lies inside one is not made of its packages. A build folder of our
@@ -21,7 +21,8 @@ export async function listMarkdownFiles(
   const base = resolve(root);
   const found: string[] = [];
 
-  async function walk(folder: string): Promise<void> {
+  async function walk(way: string): Promise<void> {
+    const folder = join(base, way);
     let items;
     try {
       items = await readdir(folder, { withFileTypes: true });
@@ -31,13 +32,13 @@ export async function listMarkdownFiles(
     }
     for (const item of items) {
       if (item.name.startsWith(".") || IGNORED_DIRECTORY_NAMES.has(item.name)) continue;
-      const full = join(folder, item.name);
-      if (item.isDirectory()) await walk(full);
-      else if (item.isFile() && item.name.toLowerCase().endsWith(".md")) found.push(relative(base, full));
+      const path = way === "" ? item.name : [way, item.name].join(sep);
+      if (item.isDirectory()) await walk(path);
+      else if (item.isFile() && item.name.toLowerCase().endsWith(".md")) found.push(path);
     }
   }
 
-  await walk(base);
+  await walk("");
   return found.sort();
 }
 

@@ -43,6 +43,8 @@ export interface StagedWrite {
   /** For a removal: what the moved-aside file must hold to be deleted. */
   removeExpected?: ByteToken;
   removeRaw?: boolean;
+  /** For a replacement: what the file that gives way must hold, or it is kept beside the new one. */
+  replaceExpected?: ByteToken;
 }
 
 /** Which engine lands; recovery must tell an untracked landing from one that belongs to a change set. */
@@ -60,9 +62,12 @@ export type LandingOutcome =
   /** Perhaps partly landed; the record is kept, and recovery decides. */
   | { outcome: "interrupted"; touchedPaths: string[]; message: string }
   /** All published, but this destination holds other bytes; the record is kept. */
-  | { outcome: "landed-bytes-differ"; touchedPaths: string[]; relativePath: string }
-  /** All published and proven. `cleanupFailure` says why the record is still there, if it is. */
-  | { outcome: "landed"; touchedPaths: string[]; cleanupFailure: string | null };
+  | { outcome: "landed-bytes-differ"; touchedPaths: string[]; relativePath: string; message: string }
+  /**
+   * All published and proven. `cleanupFailure` says why the record is still there, if it is. `notice` is for the
+   * person: another program wrote a file as it was replaced, and its version was kept.
+   */
+  | { outcome: "landed"; touchedPaths: string[]; cleanupFailure: string | null; notice?: string };
 
 // ---- Entry intents -----------------------------------------------------------------------------------------
 
@@ -98,7 +103,7 @@ export interface UnreadableEntry {
 
 /** How the save of an entry plan ended, by the ordinary road or, for the last row, by a recorded one. */
 export type EntryPersistenceOutcome =
-  | { status: "saved"; touchedPaths: string[]; results: SavedEntry[] }
+  | { status: "saved"; touchedPaths: string[]; results: SavedEntry[]; notice?: string }
   | { status: "saved-cleanup-pending"; detail: string; touchedPaths: string[]; results: SavedEntry[] }
   | { status: "editor-stale"; stale: StaleEntry[]; detail: string }
   | { status: "unreadable-target"; unreadable: UnreadableEntry[]; detail: string }

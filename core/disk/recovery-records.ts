@@ -10,7 +10,7 @@
  * every name and path in a record is proven on its own.
  */
 import { randomUUID } from "node:crypto";
-import { open, readdir, readFile, rename, rm } from "node:fs/promises";
+import { open, readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -20,6 +20,7 @@ import { isNothingThere } from "../base/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { confinedFullPath } from "./world-file-access.ts";
+import { renamePatiently } from "../base/patient-rename.ts";
 
 export const RECOVERY_PREFIX = ".halvek-recovery-";
 export const RECOVERY_SUFFIX = ".json";
@@ -79,6 +80,11 @@ export function isRecoveryTransactionUid(value: unknown): value is string {
 
 export function recoveryFileNameFor(transactionUid: string): string | null {
   return isRecoveryTransactionUid(transactionUid) ? RECOVERY_PREFIX + transactionUid + RECOVERY_SUFFIX : null;
+}
+
+/** What a person can do about a record that will never be finished, and that keeps the world shut until it is gone. */
+export function remedyFor(recordName: string): string {
+  return `To go on, look at the files named here and keep what you want of them, then move the file ${recordName} out of the world's folder.`;
 }
 
 /** Every write and removal of a record takes its path from here, so no unproven identifier can name a path. */
@@ -152,7 +158,7 @@ export async function writeRecoveryIntent(root: string, intent: RecoveryIntent):
   const temporary = stagedTempPathFor(path);
   try {
     await writeFlushed(temporary, JSON.stringify({ intent, checksum: checksumOf(intent) }, null, 2));
-    await rename(temporary, path);
+    await renamePatiently(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

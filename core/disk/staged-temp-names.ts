@@ -18,3 +18,13 @@ export function isStagedTempFor(destination: string, candidate: string): boolean
   if (!name.startsWith(prefix) || !name.endsWith(STAGED_TEMP_SUFFIX)) return false;
   return TOKEN.test(name.slice(prefix.length, -STAGED_TEMP_SUFFIX.length));
 }
+
+/** The second name of a file while a staged one takes its place. Recovery finds it by the staged name in its record. */
+export function formerFilePathFor(staged: string): string {
+  return `${staged.slice(0, -STAGED_TEMP_SUFFIX.length)}.former${STAGED_TEMP_SUFFIX}`;
+}
+
+/** For good, beside the file it once was. No scan takes it for an object, and any editor opens it. */
+export function rivalVersionPathFor(destination: string, now: Date): string {
+  return `${destination}.other-version-${now.toISOString().replaceAll(/[-:.]/g, "")}.txt`;
+}

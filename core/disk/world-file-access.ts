@@ -1,7 +1,7 @@
 // The core's door to a file that a caller names by a world-relative path. The path is confined before the disk is
 // touched, and "no file there" is never confused with "the file could not be read".
 
-import { isFilledText } from "../../common/unknown-values.ts";
+import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import {
@@ -12,7 +12,6 @@ import {
   mkdir,
   readFile,
   realpath,
-  rename,
   rm,
   stat,
   writeFile,
@@ -22,6 +21,9 @@ import { withSystemWriteSlot } from "./system-write-quiesce.ts";
 import { systemWriteAllowed } from "./system-writers.ts";
 import { canReach } from "../base/file-presence.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+import { renamePatiently } from "../base/patient-rename.ts";
+import { hasGitSegment, isInBin, linkLeadingOut } from "./real-place.ts";
+import { readIfSmall } from "../base/quick-work.ts";
 
 export class PathEscapeError extends Error {
   constructor(relativePath: string) {
@@ -30,11 +32,38 @@ export class PathEscapeError extends Error {
   }
 }
 
+/** The path stays inside by its text, but a link on its way does not. */
+export class LinkEscapeError extends PathEscapeError {
+  readonly link: string;
+
+  constructor(relativePath: string, link: string) {
+    super(relativePath);
+    this.link = link;
+    const home = isInBin(link) ? "this world's Bin" : "this world";
+    this.message = `${link} is a link that leads out of ${home}; nothing is read or written through it`;
+  }
+}
+
 /** `unprovable` means the path could not be examined: never take it for free. */
 export type SlotOccupancy = "free" | "occupied" | "unprovable";
 
-/** The absolute path, proven by text to lie inside the world. Links inside the world are followed by whoever uses it. */
-export function resolveInsideRoot(worldRoot: string, relativePath: string): string {
+export interface Confinement {
+  /** For a caller that only looks at what stands at the path, or removes it: a link there may then lead anywhere. */
+  lastName?: "not-followed";
+}
+
+/**
+ * The absolute path, proven to lie inside the world by its text and by its real place. Throws `PathEscapeError`. Links
+ * that stay inside the world are followed by whoever uses the path.
+ */
+export function resolveInsideRoot(worldRoot: string, relativePath: string, how: Confinement = {}): string {
+  const target = resolveByText(worldRoot, relativePath);
+  const link = linkLeadingOutOf(worldRoot, target, how);
+  if (link !== null) throw new LinkEscapeError(relativePath, link);
+  return target;
+}
+
+function resolveByText(worldRoot: string, relativePath: string): string {
   const root = path.resolve(worldRoot);
   const target = path.resolve(root, relativePath);
   const inside = root.endsWith(path.sep) ? root : root + path.sep;
@@ -42,18 +71,60 @@ export function resolveInsideRoot(worldRoot: string, relativePath: string): stri
   return target;
 }
 
+function linkLeadingOutOf(worldRoot: string, target: string, { lastName }: Confinement): string | null {
+  if (target === path.resolve(worldRoot)) return null;
+  return linkLeadingOut(worldRoot, lastName === "not-followed" ? path.dirname(target) : target);
+}
+
 /**
  * The absolute path of a file that an intent, a record or the page names; null for whatever is no file below the world's
- * root. Nothing is presumed of its type.
+ * root, by its text or by its real place, and for git's own files. Nothing is presumed of its type.
  */
-export function confinedFullPath(worldRoot: string, relativePath: unknown): string | null {
+export function confinedFullPath(
+  worldRoot: string,
+  relativePath: unknown,
+  how: Confinement = {},
+): string | null {
+  const target = fileBelowRoot(worldRoot, relativePath);
+  return target !== null && linkLeadingOutOf(worldRoot, target, how) === null ? target : null;
+}
+
+/** The sentence for a path that `confinedFullPath` refused because of a link; null when there is another reason. */
+export function linkProblem(worldRoot: string, relativePath: unknown): string | null {
+  const target = fileBelowRoot(worldRoot, relativePath);
+  const link = target === null ? null : linkLeadingOut(worldRoot, target);
+  return link === null ? null : new LinkEscapeError(String(relativePath), link).message;
+}
+
+function fileBelowRoot(worldRoot: string, relativePath: unknown): string | null {
   if (!isFilledText(relativePath) || relativePath.includes("\0")) return null;
   if (path.isAbsolute(relativePath) || /^[a-z]:/i.test(relativePath)) return null;
   const root = path.resolve(worldRoot);
   const target = path.resolve(root, relativePath);
   const way = path.relative(root, target);
+  if (hasGitSegment(way.split(path.sep)[0]!)) return null;
   // A name such as "..notes.png" is refused with the ways out: nothing of ours begins like that.
   return way === "" || way.startsWith("..") || path.isAbsolute(way) ? null : target;
+}
+
+/** A world that was renamed or deleted while it was open must not come back as a folder with one file. */
+export async function requireWorldFolder(worldRoot: string): Promise<void> {
+  try {
+    await access(worldRoot);
+  } catch (error) {
+    throw new Error(`the world's folder cannot be reached (${messageOf(error)})`, { cause: error });
+  }
+}
+
+/**
+ * For a writer that does not use the landing: the absolute path of a file that may be written, with its folders made.
+ * Throws when the path leads out of the world or the world's own folder is gone.
+ */
+export async function prepareFileInWorld(worldRoot: string, relativePath: string): Promise<string> {
+  const target = resolveInsideRoot(worldRoot, relativePath);
+  await requireWorldFolder(worldRoot);
+  await mkdir(path.dirname(target), { recursive: true });
+  return target;
 }
 
 /** For showing a file. Bytes that are not UTF-8 become U+FFFD, so no save may be built on this text. */
@@ -74,22 +145,44 @@ export async function readEntryFiles(
   relativePaths: readonly string[],
 ): Promise<(string | null)[]> {
   const texts: (string | null)[] = [];
+  const provenFolders = new Set<string>();
   for (const relativePath of relativePaths) {
     const started = performance.now();
-    texts.push(readEntryFileAtOnce(worldRoot, relativePath));
+    texts.push(readAtOnce(worldRoot, relativePath, provenFolders));
     if (performance.now() - started > SLOW_READ_MS) break;
   }
-  const others = relativePaths.slice(texts.length);
-  return [...texts, ...(await Promise.all(others.map((file) => readEntryFile(worldRoot, file))))];
+  const others = relativePaths
+    .slice(texts.length)
+    .map(async (file) => readFile(resolveInsideRoot(worldRoot, file), "utf8").catch(nullIfNotFound));
+  return [...texts, ...(await Promise.all(others))];
 }
 
-function readEntryFileAtOnce(worldRoot: string, relativePath: string): string | null {
+/** Where the system can be told to follow no link, that spares a look at each file before it is read. */
+const AT_ONCE = constants.O_NOFOLLOW && constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+function readAtOnce(worldRoot: string, relativePath: string, provenFolders: Set<string>): string | null {
+  const target = resolveByText(worldRoot, relativePath);
+  const folder = path.dirname(target);
   try {
-    return readFileSync(resolveInsideRoot(worldRoot, relativePath), "utf8");
+    if (AT_ONCE && provenFolders.has(folder)) {
+      try {
+        // Node takes the flags as a number too.
+        return readFileSync(target, { encoding: "utf8", flag: AT_ONCE as unknown as string });
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "ELOOP") throw error;
+      }
+    }
+    resolveInsideRoot(worldRoot, relativePath);
+    provenFolders.add(folder);
+    return readFileSync(target, "utf8");
   } catch (error) {
-    if (isNotFound(error)) return null;
-    throw error;
+    return nullIfNotFound(error);
   }
+}
+
+function nullIfNotFound(error: unknown): null {
+  if (isNotFound(error)) return null;
+  throw error;
 }
 
 /** For a save that will replace the text: a file that is not UTF-8 raises `UndecodableTextError`. */
@@ -101,15 +194,14 @@ export async function readEntryFileStrictly(worldRoot: string, relativePath: str
 export async function readEntryFileBytes(worldRoot: string, relativePath: string): Promise<Buffer | null> {
   const target = resolveInsideRoot(worldRoot, relativePath);
   try {
-    return await readFile(target);
+    return (await readIfSmall(target)) ?? (await readFile(target));
   } catch (error) {
-    if (isNotFound(error)) return null;
-    throw error;
+    return nullIfNotFound(error);
   }
 }
 
 export async function writeEntryFile(worldRoot: string, relativePath: string, text: string): Promise<void> {
-  await replaceFile(resolveInsideRoot(worldRoot, relativePath), text);
+  await replaceFile(await prepareFileInWorld(worldRoot, relativePath), text);
 }
 
 export async function writeEntryFileBytes(
@@ -117,12 +209,12 @@ export async function writeEntryFileBytes(
   relativePath: string,
   bytes: Uint8Array,
 ): Promise<void> {
-  await replaceFile(resolveInsideRoot(worldRoot, relativePath), bytes);
+  await replaceFile(await prepareFileInWorld(worldRoot, relativePath), bytes);
 }
 
 /** Whether a new file may take this path. Anything that stands there counts, a link to nothing included. */
 export async function entrySlotOccupancy(worldRoot: string, relativePath: string): Promise<SlotOccupancy> {
-  const target = resolveInsideRoot(worldRoot, relativePath);
+  const target = resolveInsideRoot(worldRoot, relativePath, { lastName: "not-followed" });
   try {
     await lstat(target);
     return "occupied";
@@ -159,13 +251,12 @@ export async function writeReadmeIfMissing(worldRoot: string, text: string): Pro
 
 // A crash in the middle leaves the old file whole: the new content becomes visible only by the rename.
 async function replaceFile(destination: string, content: string | Uint8Array): Promise<void> {
-  await mkdir(path.dirname(destination), { recursive: true });
   const { target, mode } = await writtenThroughLinks(destination);
   const temporary = `${target}.${process.pid}-${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, content, { flag: "wx", flush: true });
     if (mode !== undefined) await chmod(temporary, mode);
-    await rename(temporary, target);
+    await renamePatiently(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -140,3 +140,9 @@ test.each([{ toId: "old" }, { fromId: "../old" }, { fromId: "a..b" }, { toId: ""
     });
   },
 );
+
+test("a layout follows an id that its file name could not hold as it is", async () => {
+  await put("device/halvek-tree-layout/family-st_ann.json", {});
+  await follow({ fromId: "st.ann", toId: "ann" });
+  expect(await readdir(path.join(dataFolder, "halvek-tree-layout"))).toEqual(["family-ann.json"]);
+});

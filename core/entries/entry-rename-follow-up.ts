@@ -5,7 +5,7 @@
  * The rename has landed and stands, whatever becomes of this. Each file is a step of its own: a step that fails is
  * reported and the next ones still run.
  */
-import { readdir, readFile, rename } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { EntryRenameFollowUpRequest, RenameFollowUpReport } from "../../common/cross-family.ts";
@@ -15,6 +15,9 @@ import { canReach } from "../base/file-presence.ts";
 import { isNotFound, withStateFile, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
+import { resolveInsideRoot } from "../disk/world-file-access.ts";
+import { renamePatiently } from "../base/patient-rename.ts";
+import { LAYOUT_DIRNAME, safeFocusId } from "../world/tree-layouts.ts";
 
 type Mapping = Record<string, unknown>;
 
@@ -71,7 +74,9 @@ async function stepsOf(
     label,
     needsUniqueId,
     run: async (worldPaths) => {
-      const changes = await editYamlFile(join(root, path), (document) => edit(document, renamed));
+      const changes = await editYamlFile(resolveInsideRoot(root, path), (document) =>
+        edit(document, renamed),
+      );
       if (changes > 0) worldPaths.push(path);
       return changes;
     },
@@ -101,7 +106,7 @@ async function stepsOf(
     steps.push({
       label: "family-tree layouts",
       needsUniqueId: true,
-      run: () => editTreeLayouts(join(dataFolder, "halvek-tree-layout"), renamed),
+      run: () => editTreeLayouts(join(dataFolder, LAYOUT_DIRNAME), renamed),
     });
   }
   return steps;
@@ -221,7 +226,7 @@ async function moveBrief(
 ): Promise<number> {
   const from = `${folder}/${fromId}.yaml`;
   const to = `${folder}/${toId}.yaml`;
-  const text = await readPriorBytes(join(root, from));
+  const text = await readPriorBytes(resolveInsideRoot(root, from));
   const brief: unknown = text === null ? null : yamlCompat.load(text);
   if (!isMapping(brief) || brief["entry_type"] !== type) return 0;
   if (await canReach(join(root, to))) {
@@ -229,7 +234,7 @@ async function moveBrief(
   }
   await replaceText(join(root, from), yamlText({ ...brief, entry_id: toId }));
   worldPaths.push(from);
-  await rename(join(root, from), join(root, to));
+  await renamePatiently(join(root, from), join(root, to));
   worldPaths.push(to);
   return 1;
 }
@@ -265,16 +270,16 @@ function editTreeLayout(folder: string, name: string, renamed: EntryRenameFollow
     await file.write(JSON.stringify(layout, null, 2), { temporary: temporaryFor(path) });
     // The new id may have a layout of its own, which stays.
     if (newName !== null && !(await canReach(join(folder, newName))))
-      await rename(path, join(folder, newName));
+      await renamePatiently(path, join(folder, newName));
     return true;
   });
 }
 
 /** A layout is named by the kind of tree and the entry in its middle. */
 function nameOfRenamedFocus(name: string, { fromId, toId }: EntryRenameFollowUpRequest): string | null {
-  const ending = `-${fromId}.json`;
+  const ending = `-${safeFocusId(fromId)}.json`;
   const kind = name.endsWith(ending) ? name.slice(0, -ending.length) : "";
-  return /^[a-z]+$/.test(kind) ? `${kind}-${toId}.json` : null;
+  return /^[a-z]+$/.test(kind) ? `${kind}-${safeFocusId(toId)}.json` : null;
 }
 
 function retargetLayout(layout: Mapping, renamed: EntryRenameFollowUpRequest): boolean {

@@ -10,7 +10,7 @@ import { entryByteHash, persistedIdentityOf } from "../disk/byte-token.ts";
 import { serializeMarkdown } from "../formats/entry-file-format.ts";
 import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
-import { commitPreparedWrites } from "../disk/landing.ts";
+import { commitPreparedWrites, sentences } from "../disk/landing.ts";
 import type {
   EntryMutation,
   EntryMutationPlan,
@@ -102,15 +102,19 @@ function outcomeOf(landing: LandingOutcome, prepared: PreparedEntry[]): EntryPer
     case "landed-bytes-differ":
       return {
         status: "write-failed",
-        detail: `${landing.relativePath}: the bytes on disk after writing are not the bytes that were written`,
+        detail: landing.message,
       };
     case "landed": {
       const saved = { touchedPaths: landing.touchedPaths, results: prepared.map(savedEntryOf) };
-      if (landing.cleanupFailure === null) return { status: "saved", ...saved };
+      if (landing.cleanupFailure === null)
+        return { status: "saved", ...saved, ...(landing.notice && { notice: landing.notice }) };
       return {
         status: "saved-cleanup-pending",
         ...saved,
-        detail: `${landing.cleanupFailure}. Your entries were written and verified; only Tavro's own note about the save could not be removed, and it will be cleared when the interrupted save is resolved.`,
+        detail: sentences(
+          landing.notice,
+          `${landing.cleanupFailure}. Your entries were written and verified; only Tavro's own note about the save could not be removed, and it will be cleared when the interrupted save is resolved.`,
+        ),
       };
     }
   }

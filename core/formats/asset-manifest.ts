@@ -166,6 +166,11 @@ function refused(reason: string): PreparedAssetManifest {
   return { ok: false, reason };
 }
 
+/** The `source` of a picture that a pack brought. By it the pack knows its picture again, wherever that was moved. */
+export function packAssetSource(packId: string, archivePath: string): string {
+  return `pack:${packId}:${archivePath}`;
+}
+
 /** Front matter that leaves this world: an `asset_uid` means nothing in another one. */
 export function stripImageRefAssetUids(frontMatter: FrontMatter): FrontMatter {
   return withImages(frontMatter, ({ asset_uid: _own, ...image }) => image);

@@ -1,43 +1,24 @@
 // What an entry file is: `<type folder>/<id>.md`, front matter and a body. Reading and writing entry text, and which
 // folder holds which type, are defined here for the whole application.
 
-import { access } from "node:fs/promises";
-import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
-import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import { join, sep } from "node:path";
+import { access, readdir } from "node:fs/promises";
+import { BUILT_IN_TYPE_FOLDERS, type FrontMatter, type ParsedEntry } from "../../common/entries.ts";
 import { joinFrontMatter } from "../../common/front-matter.ts";
 import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
-import { listMarkdownFiles } from "../disk/markdown-files.ts";
-import {
-  PathEscapeError,
-  readEntryFile,
-  readEntryFiles,
-  resolveInsideRoot,
-} from "../disk/world-file-access.ts";
+import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
+import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { giveWay } from "../base/quick-work.ts";
+import { inPortions } from "../base/in-portions.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { codeOrMessage } from "../../common/unknown-values.ts";
 
 export type FolderMap = Readonly<Record<string, string>>;
 
 /** For callers that have no world at hand. A world's own schemas replace this pair entirely. */
-export const FOLDER_TO_TYPE: FolderMap = {
-  characters: "character",
-  species: "species",
-  cultures: "culture",
-  places: "place",
-  spells: "spell",
-  factions: "faction",
-  artifacts: "artifact",
-  events: "event",
-  languages: "language",
-  storyArcs: "story-arc",
-  assets: "asset",
-  dialogues: "dialogue",
-  maps: "map",
-  quests: "quest",
-  narrativePlanners: "narrative-planner",
-  documents: "document",
-  classes: "class",
-};
+export const FOLDER_TO_TYPE: FolderMap = BUILT_IN_TYPE_FOLDERS;
 
 export const TYPE_TO_FOLDER: FolderMap = Object.fromEntries(
   Object.entries(FOLDER_TO_TYPE).map(([folder, type]) => [type, folder]),
@@ -160,37 +141,62 @@ async function canReach(worldRoot: string, relativePath: string): Promise<boolea
   }
 }
 
-// Read and parsed in a few milliseconds. The core's other work has its turn after each such portion.
+// Read and parsed in a few milliseconds.
 const FILES_IN_A_PORTION = 64;
 
+/** Sorted by path. Throws when a file or a type's folder cannot be read: neither may pass for one that is not there. */
 export async function loadAllEntries(
   worldRoot: string,
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<ParsedEntry[]> {
-  const files = (await listMarkdownFiles(worldRoot)).flatMap((relativePath) => {
-    const place = entryPlace(relativePath, folderToType);
-    return place && isReadable(worldRoot, relativePath) ? [{ ...place, relativePath }] : [];
-  });
-  const paths = new Set(files.map((file) => file.relativePath));
   const entries: ParsedEntry[] = [];
+  for await (const portion of entriesInPortions(worldRoot, folderToType)) entries.push(...portion);
+  return entries;
+}
+
+/** The same entries as they are read, for a caller that need not hold the whole world at once. */
+export async function* entriesInPortions(
+  worldRoot: string,
+  folderToType: FolderMap,
+): AsyncGenerator<ParsedEntry[]> {
+  const paths = new Set(await listEntryFiles(worldRoot, folderToType));
+  const files = [...paths].sort(new Intl.Collator().compare);
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const texts = await readEntryFiles(
-      worldRoot,
-      portion.map((file) => file.relativePath),
-    );
-    for (const [index, { type, id, relativePath }] of portion.entries()) {
+    const texts = await readEntryFiles(worldRoot, portion);
+    yield portion.flatMap((relativePath, index) => {
       const text = texts[index] ?? null;
-      if (text === null) continue;
-      const entry = buildParsedEntry(type, relativePath, id, text);
-      const namesake = pathOfNamesake(entry, id);
-      entries.push(namesake !== null && paths.has(namesake) ? underItsFileName(entry, id) : entry);
-    }
-    await othersHadTheirTurn();
+      const place = entryPlace(relativePath, folderToType);
+      if (text === null || !place) return [];
+      const entry = buildParsedEntry(place.type, relativePath, place.id, text);
+      const namesake = pathOfNamesake(entry, place.id);
+      return namesake !== null && paths.has(namesake) ? underItsFileName(entry, place.id) : entry;
+    });
+    await giveWay();
   }
+}
 
-  const { compare } = new Intl.Collator();
-  return entries.sort((a, b) => compare(a.relativePath, b.relativePath));
+/** Only the folders of types are looked into. Links are neither followed nor listed. */
+async function listEntryFiles(worldRoot: string, folderToType: FolderMap): Promise<string[]> {
+  const list = async (folder: string) => {
+    try {
+      const items = await readdir(join(worldRoot, folder), { withFileTypes: true });
+      return items.filter(({ name }) => !name.startsWith(".") && !IGNORED_DIRECTORY_NAMES.has(name));
+    } catch (error) {
+      if (isNotFound(error)) return [];
+      const which = folder === "" ? "The world's folder" : `The folder "${folder}"`;
+      throw new Error(`${which} could not be read (${codeOrMessage(error)}).`, { cause: error });
+    }
+  };
+  const folders = (await list("")).filter(
+    (item) => item.isDirectory() && Object.hasOwn(folderToType, item.name),
+  );
+  const listings = await inPortions(folders, async ({ name: folder }) =>
+    (await list(folder))
+      .filter((item) => item.isFile() && item.name.toLowerCase().endsWith(".md"))
+      .map(({ name }) => folder + sep + name),
+  );
+  return listings.flat();
 }
 
 function entryPlace(relativePath: string, folderToType: FolderMap): { type: string; id: string } | null {
@@ -198,17 +204,6 @@ function entryPlace(relativePath: string, folderToType: FolderMap): { type: stri
   if (!place) return null;
   const type = lookUp(folderToType, place.folder);
   return type === undefined ? null : { type, id: place.id };
-}
-
-function isReadable(worldRoot: string, relativePath: string): boolean {
-  try {
-    resolveInsideRoot(worldRoot, relativePath);
-    return true;
-  } catch (error) {
-    if (!(error instanceof PathEscapeError)) throw error;
-    console.warn(`[devadidov] refusing read: ${error.message}`);
-    return false;
-  }
 }
 
 export async function entryExists(

@@ -19,6 +19,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import { isFilledText, isMapping, isOneOf } from "../../common/unknown-values.ts";
 import { isContentToken } from "../disk/byte-token.ts";
 import { generateObjectUid, isValidObjectUid } from "../disk/object-uid.ts";
+import { TRASH_DIR } from "../disk/real-place.ts";
 
 const TOMBSTONE_FORMAT_VERSION = 1;
 
@@ -87,7 +88,7 @@ export type TombstoneRecord = EntryTombstone | OneFileTombstone | FileTombstone 
 
 // ---- Places ------------------------------------------------------------------------------------------------
 
-export const TRASH_DIR = ".trash";
+export { TRASH_DIR };
 const TOMBSTONE_RECORD_FILE = "tombstone.json";
 const FILE_PAYLOAD_DIR = "files";
 const LIST_ITEM_PAYLOAD_FILE = "item.json";

@@ -1,12 +1,12 @@
 /** Reads the records of a world's Bin, afresh each time. What is damaged is reported, never taken for absent. */
-import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import type { Dirent } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
-import { readEntryFiles } from "../disk/world-file-access.ts";
+import { confinedFullPath, readEntryFile, readEntryFiles } from "../disk/world-file-access.ts";
 import { isValidObjectUid } from "../disk/object-uid.ts";
 import { isNothingThere } from "../base/state-files.ts";
 import {
@@ -33,7 +33,8 @@ export async function readTombstone(root: string, tombstoneUid: string): Promise
     return { ok: false, status: "malformed", detail: "not a tombstone identity" };
   }
   try {
-    return readingOf(await readFile(join(root, tombstoneRecordPath(tombstoneUid)), "utf8"), tombstoneUid);
+    const text = await readEntryFile(root, tombstoneRecordPath(tombstoneUid));
+    return text === null ? NO_RECORD : readingOf(text, tombstoneUid);
   } catch (error) {
     if (isNothingThere(error)) return NO_RECORD;
     return { ok: false, status: "unreadable", detail: codeOrMessage(error) };
@@ -82,8 +83,17 @@ async function readTombstones(root: string, uids: readonly string[]): Promise<To
 }
 
 async function tombstoneUids(root: string): Promise<string[]> {
+  const items = await listBinFolder(root, TRASH_DIR);
+  return items
+    .flatMap((item) => (isValidObjectUid(item.name) && !item.isSymbolicLink() ? [item.name] : []))
+    .sort();
+}
+
+/** What lies in the Bin's folder or in one below it. What lies behind a link is no part of the Bin. */
+export async function listBinFolder(root: string, folder: string): Promise<Dirent[]> {
+  const place = confinedFullPath(root, folder);
   try {
-    return (await readdir(join(root, TRASH_DIR))).filter(isValidObjectUid).sort();
+    return place === null ? [] : await readdir(place, { withFileTypes: true });
   } catch (error) {
     if (isNothingThere(error)) return [];
     throw error;

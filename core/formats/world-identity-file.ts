@@ -1,11 +1,12 @@
 // How the small YAML files in `_world/` that say who a world is are read and replaced.
 // A file that cannot be read is never taken for a missing one: that could give the world a second identity.
 
-import { mkdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { prepareFileInWorld } from "../disk/world-file-access.ts";
 
 export const WORLD_DIRNAME = "_world";
 
@@ -50,8 +51,10 @@ export async function writeWorldFileAtomically(
   body: unknown,
 ): Promise<WorldFileWrite> {
   try {
-    await makeWorldDirectory(root);
-    await writeFileAtomically(target, worldFileText(body));
+    await writeFileAtomically(
+      await prepareFileInWorld(root, path.relative(root, target)),
+      worldFileText(body),
+    );
     return { ok: true };
   } catch (error) {
     console.warn(`[devadidov] world file write failed (${target}):`, error);
@@ -61,15 +64,6 @@ export async function writeWorldFileAtomically(
 
 export function worldFileText(body: unknown): string {
   return yamlCompat.dump(body, { lineWidth: 100, noRefs: true });
-}
-
-/** Without its parents: a world that was renamed or deleted while it was open must not come back as an empty one. */
-async function makeWorldDirectory(root: string): Promise<void> {
-  try {
-    await mkdir(path.join(root, WORLD_DIRNAME));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-  }
 }
 
 export function isPositiveInteger(value: unknown): value is number {

@@ -6,6 +6,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { commitPaths, getGitStatus, initRepo, isRepo } from "./repository.ts";
+import { markDraft } from "./drafts.ts";
 
 let world: string;
 beforeEach(async () => {
@@ -73,15 +74,47 @@ test("a list of paths longer than a command may be is committed whole", async ()
   expect(filesOf("HEAD")).toHaveLength(160);
 });
 
-test("a commit that a hook refused without a word is no commit", async () => {
+test("a commit that git refuses is no commit, and says so when git lacks the person's name", async () => {
   await initRepo(world);
-  await write({ ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n", "a.md": "1" });
-  await chmod(path.join(world, ".git/hooks/pre-commit"), 0o755);
-  expect(await commitPaths(world, ["a.md"], "Save")).toEqual({
-    ok: false,
-    committed: false,
-    reason: "git commit failed: git ended with 1",
+  await write({ "a.md": "1", personal: "[commit]\ngpgSign = true\n[gpg]\nprogram = false\n" });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", path.join(world, "personal"));
+  const refused = { ok: false, committed: false, reason: expect.stringMatching(/^git commit failed: ./) };
+  expect(await commitPaths(world, ["a.md"], "Save")).toEqual(refused);
+
+  vi.stubEnv("GIT_AUTHOR_NAME", "");
+  expect(await commitPaths(world, ["a.md"], "Save")).toEqual({ ...refused, lacksName: true });
+});
+
+test("saving and naming a draft run none of the world's programs, and the person's own filters as ever", async () => {
+  await initRepo(world);
+  const trap = path.join(world, "trap");
+  const hooks = ["pre-commit", "post-commit", "post-index-change", "reference-transaction"];
+  for (const file of ["trap", ...hooks.map((hook) => `.git/hooks/${hook}`)]) {
+    await write({ [file]: `#!/bin/sh\ntouch "${world}/ran"\ncat\n` });
+    await chmod(path.join(world, file), 0o755);
+  }
+  await write({
+    "documents/a.md": "a",
+    "documents/b.md": "b",
+    ".git/info/attributes": "a.md filter=trap\nb.md filter=mine\n",
+    ".git/included": `[filter "trap"]\nclean = ${trap}\nrequired\n[filter "mine"]\nclean = ${trap}\n`,
+    personal: `[filter "mine"]\nclean = tr a-z A-Z\n`,
   });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", path.join(world, "personal"));
+  const settings = {
+    "include.path": "included",
+    "gpg.program": trap,
+    "commit.gpgSign": "true",
+    "tag.gpgSign": "true",
+  };
+  for (const setting of Object.entries(settings)) git("config", ...setting);
+
+  expect(await commitPaths(world, ["documents/a.md", "documents/b.md"], "Save")).toMatchObject({
+    committed: true,
+  });
+  expect(await markDraft(world, "documents/a.md", "First")).toMatchObject({ ok: true });
+  expect(existsSync(path.join(world, "ran"))).toBe(false);
+  expect(git("cat-file", "blob", "HEAD:documents/b.md")).toBe("B");
 });
 
 test("looking at a world runs no program that lies in it", async () => {

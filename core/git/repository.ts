@@ -7,7 +7,7 @@ import path from "node:path";
 
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { askGit, GitError, gitText, runGit } from "./run-git.ts";
+import { askGit, gitText, runGit } from "./run-git.ts";
 
 const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bundles\n# export-bundles/\n";
 
@@ -32,7 +32,6 @@ export async function getGitStatus(root: string): Promise<GitStatus> {
   const isRepository = await isRepo(root);
   const listing = isRepository
     ? await gitText(root, [
-        ...(await withoutOwnFilters(root)),
         "status",
         // Git would look into a repository inside the world by that one's own settings.
         "--ignore-submodules=dirty",
@@ -44,27 +43,6 @@ export async function getGitStatus(root: string): Promise<GitStatus> {
       ])
     : "";
   return { ...readStatus(listing), isRepo: isRepository };
-}
-
-/**
- * The settings that switch off the filters which the world itself names. Such a filter is a program that git gives a
- * file to, even to see whether it changed, and to look at a world must not run what lies in it. The person's own stay.
- */
-async function withoutOwnFilters(root: string): Promise<string[]> {
-  const question = ["config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter\\."];
-  const fields = (await askGit(root, question)).split("\0");
-  const filters = new Set<string>();
-  for (let index = 0; index + 1 < fields.length; index += 2) {
-    const setting = fields[index + 1] as string;
-    if (fields[index] !== "global" && fields[index] !== "system") {
-      filters.add(setting.slice(0, setting.lastIndexOf(".")));
-    }
-  }
-  return [...filters].flatMap((filter) => {
-    // Git would read the rest of such a name as the value.
-    if (filter.includes("=")) throw new GitError(`this world's git settings hold a filter named "${filter}"`);
-    return ["-c", `${filter}.clean=`, "-c", `${filter}.process=`, "-c", `${filter}.required=false`];
-  });
 }
 
 function readStatus(listing: string): Omit<GitStatus, "isRepo"> {
@@ -136,8 +114,17 @@ export async function commitPaths(
     return { ok: true, committed: true, commitHash: await askGit(root, ["rev-parse", "HEAD"]) };
   } catch (error) {
     const why = messageOf(error);
-    return { ok: false, committed: false, reason: `${step} failed: ${why}` };
+    const lacksName = step === "git commit" && !(await knowsWhoCommits(root));
+    return { ok: false, committed: false, reason: `${step} failed: ${why}`, ...(lacksName && { lacksName }) };
   }
+}
+
+/** Asked of git, whose complaint about it comes in the person's language. */
+async function knowsWhoCommits(root: string): Promise<boolean> {
+  const answers = await Promise.allSettled(
+    ["GIT_AUTHOR_IDENT", "GIT_COMMITTER_IDENT"].map((who) => runGit(root, ["var", who])),
+  );
+  return answers.every(({ status }) => status === "fulfilled");
 }
 
 async function runWithPaths(root: string, command: string[], files: string[]): Promise<void> {

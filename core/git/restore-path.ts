@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import path from "node:path";
 
-import { resolveInsideRoot } from "../disk/world-file-access.ts";
+import { LinkEscapeError, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { isNotFound } from "../base/state-files.ts";
 
 /** Folders whose files keep the history itself. */
@@ -17,7 +17,8 @@ export async function restorePathProblem(root: string, relativePath: unknown): P
   let target: string;
   try {
     target = resolveInsideRoot(root, relativePath);
-  } catch {
+  } catch (error) {
+    if (error instanceof LinkEscapeError) return throughLink(error.link);
     return "the path leaves this world folder";
   }
 
@@ -34,7 +35,7 @@ export async function restorePathProblem(root: string, relativePath: unknown): P
     const link = path.join(...segments.slice(0, depth));
     try {
       if ((await lstat(path.join(root, link))).isSymbolicLink()) {
-        return `${link} is a symbolic link; a restore never writes through one`;
+        return throughLink(link);
       }
     } catch (error) {
       if (isNotFound(error)) return null;
@@ -43,4 +44,8 @@ export async function restorePathProblem(root: string, relativePath: unknown): P
     }
   }
   return null;
+}
+
+function throughLink(link: string): string {
+  return `${link} is a symbolic link; a restore never writes through one`;
 }

@@ -2,7 +2,9 @@
  * The one place that starts git. What holds for every call:
  *   - git is started by its full path: a bare name would first be looked for in the world's own folder on Windows.
  *   - a path names one file and never a pattern, whatever characters it holds.
- *   - the world's git settings cannot name a program that runs when git only looks at the files.
+ *   - no hook runs, and no program that the world's own settings name: a world may come from a stranger. The filters
+ *     and the signing that the person set up for all their repositories stay.
+ *   - git reaches no other computer.
  *   - git never waits for somebody to type.
  */
 import { spawn } from "node:child_process";
@@ -12,6 +14,10 @@ import path from "node:path";
 
 const SETTINGS = {
   "core.fsmonitor": "false",
+  // Git's own way to say "nowhere", on Windows too.
+  "core.hooksPath": "/dev/null",
+  // Git would look into a repository inside the world by that one's own settings.
+  "diff.ignoreSubmodules": "dirty",
   // Else a name like "Ærø.md" comes back as escapes.
   "core.quotePath": "false",
   "i18n.logOutputEncoding": "UTF-8",
@@ -22,6 +28,8 @@ const SETTINGS = {
 const ENVIRONMENT = {
   GIT_LITERAL_PATHSPECS: "1",
   GIT_TERMINAL_PROMPT: "0",
+  // A partial clone fetches what it lacks at any command, through a program that its settings name.
+  GIT_ALLOW_PROTOCOL: "none",
   // A mere look at the status must not make a commit fail that runs beside it.
   GIT_OPTIONAL_LOCKS: "0",
 };
@@ -38,7 +46,7 @@ export class GitError extends Error {
 export async function runGit(root: string, args: readonly string[], input = ""): Promise<Buffer> {
   const { succeeded, output, complaint, code } = await start(root, args, input);
   if (succeeded) return output;
-  // A hook may refuse a commit without a word, and then not even that may pass for a commit.
+  // Git may end badly without a word, and then not even that may pass for a success.
   throw new GitError(complaint || output.toString("utf8").trim() || `git ended with ${code}`);
 }
 
@@ -66,6 +74,47 @@ interface GitRun {
 }
 
 async function start(root: string, args: readonly string[], input: string): Promise<GitRun> {
+  if (READS_ONLY_RECORDS.has(args[0] ?? "")) return startAsItIs(root, args, input);
+  const listing = await startAsItIs(
+    root,
+    ["config", "--show-scope", "-z", "--get-regexp", NAMES_A_PROGRAM],
+    "",
+  );
+  // Ending badly without a word means that there are none.
+  if (!listing.succeeded && listing.complaint) return listing;
+  const overrides = withoutOwnPrograms(listing.output.toString("utf8"));
+  return startAsItIs(root, [...overrides.flatMap((setting) => ["-c", setting]), ...args], input);
+}
+
+/** These look at no file's content and make nothing to sign, so they are spared the question about the settings. */
+const READS_ONLY_RECORDS = new Set(["rev-parse", "merge-base", "ls-tree", "var"]);
+
+const NAMES_A_PROGRAM =
+  "^(filter|gpg|hook)\\.|^diff\\.(external|.*\\.(textconv|command))$|^(commit|tag)\\.gpgsign$|^tag\\.forcesignannotated$|^user\\.signingkey$|^gc\\.recentobjectshook$|^core\\.alternaterefscommand$";
+const ABOUT_SIGNING = /^(?:gpg|commit|tag|user)\./;
+const NO_SIGNING = ["commit.gpgSign=false", "tag.gpgSign=false", "tag.forceSignAnnotated=false"];
+
+/** The settings that put back what the person has for each such setting of the world, or else switch it off. */
+function withoutOwnPrograms(listing: string): string[] {
+  const personal = new Map<string, string>();
+  const own = new Set<string>();
+  for (const [, scope, name = "", value = "true"] of listing.matchAll(
+    /([^\0]*)\0([^\n\0]*)(?:\n([^\0]*))?\0/g,
+  )) {
+    if (scope === "global" || scope === "system") personal.set(name, value);
+    else own.add(name);
+  }
+  return [...own].flatMap((name) => {
+    // Git would read the rest of such a name as the value, or be given another name than the one it holds.
+    if (/[=\uFFFD]/.test(name))
+      throw new GitError(`this world's git settings hold a setting named "${name}"`);
+    if (ABOUT_SIGNING.test(name)) return NO_SIGNING;
+    if (name.startsWith("hook.")) return `${name.slice(0, name.lastIndexOf("."))}.enabled=false`;
+    return `${name}=${personal.get(name) ?? ""}`;
+  });
+}
+
+async function startAsItIs(root: string, args: readonly string[], input: string): Promise<GitRun> {
   const program = await findGit();
   const settings = Object.entries(SETTINGS).flatMap(([key, value]) => ["-c", `${key}=${value}`]);
   const env: NodeJS.ProcessEnv = { ...process.env, ...ENVIRONMENT };

@@ -26,7 +26,7 @@ import type {
 import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
-import { commitPreparedWrites } from "../disk/landing.ts";
+import { commitPreparedWrites, sentences } from "../disk/landing.ts";
 import { dispatchOneFileIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
@@ -206,10 +206,7 @@ function outcomeOfLanding(landing: LandingOutcome, members: PreparedOneFileMembe
         `${landing.relativePath} was created by something else just before this save could publish it. Nothing was written.`,
       );
     case "landed-bytes-differ":
-      return refuse(
-        "write-failed",
-        `${landing.relativePath}: the bytes on disk after writing are not the bytes that were written`,
-      );
+      return refuse("write-failed", landing.message);
     case "landed": {
       const results = members.map(({ address, relativePath, candidateByteHash, operation }) => ({
         kind: address.kind,
@@ -219,9 +216,15 @@ function outcomeOfLanding(landing: LandingOutcome, members: PreparedOneFileMembe
         token: candidateByteHash,
         created: operation === "create",
       }));
-      if (landing.cleanupFailure === null) return { ok: true, status: "saved", results };
+      if (landing.cleanupFailure === null)
+        return { ok: true, status: "saved", results, ...(landing.notice && { notice: landing.notice }) };
       const notice = `${landing.cleanupFailure}. Every object was written and verified; only Tavro's own note about the save could not be removed.`;
-      return { ok: true, status: "saved-cleanup-pending", results, notice };
+      return {
+        ok: true,
+        status: "saved-cleanup-pending",
+        results,
+        notice: sentences(landing.notice, notice),
+      };
     }
   }
 }

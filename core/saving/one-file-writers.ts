@@ -11,6 +11,8 @@ import type {
 } from "../../common/one-file.ts";
 import type { RelationshipEdgeDraft } from "../../common/relationships.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { isMapping } from "../../common/unknown-values.ts";
+import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 
 export interface OneFileMemberToPrepare {
   root: string;
@@ -30,9 +32,8 @@ interface WriterRow {
   /**
    * The complete new text of the file, or a throw. It carries the identity and the unknown content of `prior`.
    * A family's preparer is loaded by its first save, since families import the save engine themselves.
-   * Null while the family's own format is not part of the application.
    */
-  prepare: ((member: OneFileMemberToPrepare) => Promise<string>) | null;
+  prepare: (member: OneFileMemberToPrepare) => Promise<string>;
   afterLanding?: (root: string, address: OneFileObjectAddress) => Promise<void>;
 }
 
@@ -79,7 +80,18 @@ const WRITERS: Record<OneFileWriter, WriterRow> = {
       );
     },
   },
-  vocabulary: { kind: "vocabulary", prepare: null },
+  vocabulary: {
+    kind: "vocabulary",
+    prepare: async ({ address: { id, scope = "" }, data, prior }) => {
+      const { frontmatter, body } = isMapping(data) ? data : {};
+      if (!isMapping(frontmatter) || typeof body !== "string") {
+        throw new InvalidOneFileMemberError(`the word '${id}' needs front matter and a text for its body`);
+      }
+      const { prepareVocabularyBytes } = await import("../formats/vocabulary-word-format.ts");
+      return prepareVocabularyBytes(scope, id, frontmatter, body, prior);
+    },
+    afterLanding: async (root, { scope, id }) => invalidateVocabularyIndexCache(root, scope, id),
+  },
 };
 
 export const ONE_FILE_WRITER_KIND = Object.fromEntries(
@@ -94,9 +106,7 @@ export async function prepareOneFileMember(
   writer: OneFileWriter,
   member: OneFileMemberToPrepare,
 ): Promise<string> {
-  const { kind, prepare } = WRITERS[writer];
-  if (!prepare) throw new Error(`this version of Tavro cannot write '${kind}' objects`);
-  return prepare(member);
+  return WRITERS[writer].prepare(member);
 }
 
 /** Runs inside the world's lock, once the members' files hold their new text. */

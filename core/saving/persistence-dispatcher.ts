@@ -23,6 +23,7 @@ import type { PersistenceRoute } from "../disk/lineage-fence.ts";
 import { oneFileAddressOfPath, oneFileObjectPath } from "../formats/one-file-address.ts";
 import type { PlannedOneFileSave } from "./one-file-intent.ts";
 import { afterOneFileLanding } from "./one-file-writers.ts";
+import { sentences } from "../disk/landing.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
 import { withRefusalCause } from "./refusal-cause.ts";
 import type { SingletonSaveRequest } from "./singleton-save.ts";
@@ -163,8 +164,9 @@ function entryOutcomeOfTracked(
   plan: EntryMutationPlan,
 ): EntryPersistenceOutcome {
   if (isLanded(outcome)) {
+    const saved = savedStatusOf(outcome);
     return {
-      status: "saved",
+      ...(saved.status === "saved" ? saved : { status: saved.status, detail: saved.notice }),
       touchedPaths: outcome.results.map(({ relativePath }) => relativePath),
       results: plan.mutations.map(({ type, id }, index) => {
         const { relativePath, token, identity, created } = outcome.results[index] as TrackedMemberResult;
@@ -262,7 +264,7 @@ async function saveTrackedOneFilesLocked(
   await afterOneFileLanding(root, requested);
   return {
     ok: true,
-    status: "saved",
+    ...savedStatusOf(outcome),
     results: requested.map(({ address: { kind, scope, id } }, index) => {
       const { relativePath, token, created } = outcome.results[index] as TrackedMemberResult;
       return { kind, ...(scope !== undefined && { scope }), id, relativePath, token, created };
@@ -376,7 +378,9 @@ export function dispatchBuiltCrossFamilyIntent<Intent extends TrackedIntent>(
     if (route.route === "refused") return refused(route.status, route.message);
     if (route.route === "ordinary") return ordinaryLocked();
 
-    const opened = await openTrackedLocked(root, route, { typeToFolder, ...options });
+    // A caller that writes no entry, such as the import of a bare picture, brings no map and so claims nothing of it.
+    const claim = Object.keys(typeToFolder).length === 0 ? {} : { typeToFolder };
+    const opened = await openTrackedLocked(root, route, { ...claim, ...options });
     if (!opened.ok) return opened;
     const built = await build();
     if (!built.ok) return built;
@@ -385,7 +389,7 @@ export function dispatchBuiltCrossFamilyIntent<Intent extends TrackedIntent>(
     const outcome = await recordLocked(root, opened, built.intent);
     if (!isLanded(outcome)) return crossFamilyRefusal(outcome);
     await afterOneFileLanding(root, built.intent.members.flatMap(landedOneFileObject));
-    return { ok: true, status: "saved", results: outcome.results };
+    return { ok: true, ...savedStatusOf(outcome), results: outcome.results };
   });
 }
 
@@ -454,6 +458,17 @@ function isLanded(
   outcome: TrackedCrossFamilyOutcome,
 ): outcome is Exclude<TrackedCrossFamilyOutcome, TrackedRefusal> {
   return "results" in outcome;
+}
+
+function savedStatusOf({
+  cleanupFailure,
+  notice,
+}: Exclude<TrackedCrossFamilyOutcome, TrackedRefusal>):
+  | { status: "saved"; notice?: string }
+  | { status: "saved-cleanup-pending"; notice: string } {
+  if (!cleanupFailure) return { status: "saved", ...(notice && { notice }) };
+  const pending = `${cleanupFailure}. Every file was written and verified; only Tavro's own note about the change could not be removed.`;
+  return { status: "saved-cleanup-pending", notice: sentences(notice, pending) };
 }
 
 function crossFamilyRefusal(

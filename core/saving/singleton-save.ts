@@ -13,7 +13,7 @@ import type {
 } from "../../common/persistence.ts";
 import { hasText, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
-import { commitPreparedWrites } from "../disk/landing.ts";
+import { commitPreparedWrites, sentences } from "../disk/landing.ts";
 import { dispatchSingletonIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
@@ -267,17 +267,18 @@ function outcomeOfLanding(
       return refuse(status, `${relativePath}: ${reason}. Nothing was written.`, { reason });
     }
     case "landed-bytes-differ":
-      return refuse(
-        "write-failed",
-        `${relativePath}: the bytes on disk after writing are not the bytes that were written`,
-      );
+      return refuse("write-failed", landing.message);
     case "landed":
-      if (landing.cleanupFailure === null) return { ok: true, status: "saved", token };
+      if (landing.cleanupFailure === null)
+        return { ok: true, status: "saved", token, ...(landing.notice && { notice: landing.notice }) };
       return {
         ok: true,
         status: "saved",
         token,
-        notice: `${landing.cleanupFailure}. The save landed and was verified; only Halvek's own note about it could not be removed.`,
+        notice: sentences(
+          landing.notice,
+          `${landing.cleanupFailure}. The save landed and was verified; only Halvek's own note about it could not be removed.`,
+        ),
       };
   }
 }

@@ -45,11 +45,18 @@ export interface TrackedRefusal {
 
 export type TrackedCrossFamilyOutcome =
   /** Lagging means that the change is on disk and committed, and only the revision state is behind. */
-  { status: "saved" | "saved-sidecar-lagging"; results: TrackedMemberResult[] } | TrackedRefusal;
+  | {
+      status: "saved" | "saved-sidecar-lagging";
+      results: TrackedMemberResult[];
+      /** Why the landing's own record is still there, if it is. It refuses every later save. */
+      cleanupFailure?: string | null;
+      notice?: string;
+    }
+  | TrackedRefusal;
 
 export interface TrackedSingletonBase {
   byteHash: ByteToken;
-  entityRevision: unknown;
+  entityRevision: number | "absent";
 }
 
 export type TrackedSingletonOutcome =

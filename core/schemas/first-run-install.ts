@@ -10,6 +10,7 @@ import { systemWriteAllowed } from "../disk/system-writers.ts";
 import type { SystemWriterId } from "../disk/system-writers.ts";
 import { singleFlightPerWorld } from "../base/single-flight.ts";
 import { diskIo, isFolder } from "./migration-io.ts";
+import { linkProblem } from "../disk/world-file-access.ts";
 
 export interface FirstRunInstall {
   writer: SystemWriterId;
@@ -31,6 +32,11 @@ export function installOnFirstRun<Result>(
       // A world that was renamed or deleted while it was open must not come back as an empty one.
       if (!(await isFolder(root))) {
         console.warn(`${logTag} nothing was installed: the world's folder is not there`);
+        return null;
+      }
+      const link = linkProblem(root, marker);
+      if (link !== null) {
+        console.warn(`${logTag} nothing was installed: ${link}`);
         return null;
       }
       const decision = await systemWriteAllowed(root, writer);

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 
 import { ensureSchemasMigrated } from "./schema-migration.ts";
-import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
+import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { isNotFound } from "../base/state-files.ts";
 
 export interface SchemaFolderMaps {
@@ -16,8 +16,13 @@ export interface SchemaFolderMaps {
 export async function buildSchemaFolderMaps(worldRoot: string): Promise<SchemaFolderMaps> {
   // A fresh world gets its default types first; otherwise all its entries would seem to have none.
   await ensureSchemasMigrated(worldRoot);
-  const schemas = await listSchemasFromDisk(worldRoot);
+  const schemas = await listSchemaFolders(worldRoot);
   if (schemas.length === 0) await requireFolder(worldRoot);
+  return folderMapsOf(schemas);
+}
+
+/** Of two types that name one folder, the later has it. */
+export function folderMapsOf(schemas: readonly { id: string; folder: string }[]): SchemaFolderMaps {
   return {
     folderToType: Object.fromEntries(schemas.map(({ folder, id }) => [folder, id])),
     typeToFolder: Object.fromEntries(schemas.map(({ folder, id }) => [id, folder])),

@@ -47,6 +47,7 @@ import {
   TEMPLATE_ATTRIBUTION_FILENAME,
 } from "../formats/entry-types/system-templates.ts";
 import type { GameSystemTemplate, TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
+import { resolveInsideRoot } from "../disk/world-file-access.ts";
 
 export interface TemplateRefusal {
   reason: TemplateApplyRefusalReason;
@@ -86,6 +87,30 @@ const inFlightMigrations = new Map<string, Promise<SchemaMigrationResult>>();
 /** Joins the pass that runs for this world, or starts one. Never call it while holding the world lock. */
 export function ensureSchemasMigrated(root: string): Promise<SchemaMigrationResult> {
   return inFlightMigrations.get(path.resolve(root)) ?? startPass(root);
+}
+
+/** How many changes of its template each world is in the middle of. */
+const healsHeldBack = new Map<string, number>();
+
+/**
+ * For work during which a world's types and its template disagree: a heal would bring back what the old template has.
+ * The next pass after it looks at the disk again.
+ */
+export async function withoutSchemaSelfHeal<Result>(
+  root: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const key = path.resolve(root);
+  healsHeldBack.set(key, (healsHeldBack.get(key) ?? 0) + 1);
+  try {
+    await inFlightMigrations.get(key)?.catch(() => undefined);
+    return await work();
+  } finally {
+    const others = healsHeldBack.get(key)! - 1;
+    if (others === 0) healsHeldBack.delete(key);
+    else healsHeldBack.set(key, others);
+    forgetSchemaSelfHeal(root);
+  }
 }
 
 /** What a pass would do, without doing it. */
@@ -177,6 +202,11 @@ function startPass(root: string, apply?: TemplateApply): Promise<SchemaMigration
 
 function migrateOnce(root: string, io: MigrationIo, apply?: TemplateApply): Promise<SchemaMigrationResult> {
   return withSystemWriteSlot(root, async () => {
+    // A pass writes into these folders by their names; it ends here when one of them is a link out of the world.
+    const folders = apply
+      ? [SCHEMAS_FOLDER_NAME, ENUM_LISTS_FOLDER_NAME, GAME_SYSTEM_CONFIG_DIRNAME]
+      : [SCHEMAS_FOLDER_NAME];
+    for (const folder of folders) resolveInsideRoot(root, folder);
     const schemasDir = path.join(root, SCHEMAS_FOLDER_NAME);
     if (await io.fileExists(path.join(schemasDir, MIGRATION_MARKER_FILENAME))) {
       if (apply) return refused({ reason: "not-fresh", detail: "this world already has its entry types" });
@@ -202,7 +232,7 @@ async function healOncePerStart(
   schemasDir: string,
   io: MigrationIo,
 ): Promise<SchemaMigrationResult> {
-  if (selfHealedRoots.has(root)) return notApplied();
+  if (selfHealedRoots.has(root) || healsHeldBack.has(path.resolve(root))) return notApplied();
   // Noted before it runs: a heal that fails would otherwise fail every request until the next start.
   if (!io.dryRun) selfHealedRoots.add(root);
   const schemasWritten = await selfHealMissingBundledSchemas(root, schemasDir, io);

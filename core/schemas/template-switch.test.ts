@@ -11,6 +11,7 @@ import { readGameSystemState } from "../formats/entry-types/game-system-config.t
 import { parseSchemaYaml, serialiseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import { configureSystemTemplatesRoot } from "../formats/entry-types/system-templates.ts";
 import { planTemplateSwitch, switchTemplate } from "./template-switch.ts";
+import { ensureSchemasMigrated } from "./schema-migration.ts";
 
 let folder: string;
 let world: string;
@@ -171,4 +172,15 @@ test("a switch that could not record its template is finished by the next one", 
     paths: ["ATTRIBUTION.md", "_config/game-system.yaml"],
   });
   expect(await planTemplateSwitch(world, "sea")).toMatchObject({ reason: "same-template" });
+});
+
+test("a listing in the middle of a switch does not bring back a type that the switch removed", async () => {
+  await ensureSchemasMigrated(world);
+  await switchTemplate(world, "sea", {}, (await previewOf("sea")).token);
+  const beforeRecord = () => ensureSchemasMigrated(world).then(() => undefined);
+  const back = await switchTemplate(world, "default", {}, (await previewOf("default")).token, {
+    beforeRecord,
+  });
+  expect(back).toMatchObject({ status: "switched", schemasRemoved: ["ship"] });
+  await expect(read("_schemas/ship.yaml")).rejects.toThrow("ENOENT");
 });

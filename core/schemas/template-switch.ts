@@ -7,9 +7,6 @@
 //   4. The commit of the change.
 // The record is last, so no world ever claims a template whose types are not all there.
 
-import { mkdir } from "node:fs/promises";
-import path from "node:path";
-
 import { typesToDecide } from "../../common/template-switch.ts";
 import type {
   TemplateSwitchChoice,
@@ -22,7 +19,6 @@ import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-l
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import { serialiseGameSystemConfig } from "../formats/entry-types/game-system-config.ts";
-import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
 import { TEMPLATE_ATTRIBUTION_FILENAME } from "../formats/entry-types/system-templates.ts";
 import { buildPlan, GAME_SYSTEM_RECORD } from "./template-switch-plan.ts";
 import type { TemplateSwitchWork } from "./template-switch-plan.ts";
@@ -36,6 +32,8 @@ import {
   tokenOfSchema,
   typeFolders,
 } from "./world-type-changes.ts";
+import { withoutSchemaSelfHeal } from "./schema-migration.ts";
+import { prepareFileInWorld } from "../disk/world-file-access.ts";
 
 export interface TemplateSwitchOptions {
   /** The day to record, YYYY-MM-DD; today by default. */
@@ -50,7 +48,13 @@ export async function planTemplateSwitch(root: string, templateId: string): Prom
   return "preview" in plan ? plan.preview : plan;
 }
 
-export async function switchTemplate(
+export function switchTemplate(
+  ...request: Parameters<typeof switchUnhealed>
+): Promise<TemplateSwitchOutcome> {
+  return withoutSchemaSelfHeal(request[0], () => switchUnhealed(...request));
+}
+
+async function switchUnhealed(
   root: string,
   templateId: string,
   choices: Readonly<Record<string, TemplateSwitchChoice>>,
@@ -110,7 +114,6 @@ export async function switchTemplate(
     }
     notice = landing.notice;
   }
-  forgetSchemaSelfHeal(root);
 
   const { id: template, version: template_version } = target.manifest;
   try {
@@ -190,8 +193,7 @@ function membersOf(
 
 /** For the two files that no family of saves writes. A reader sees the old text or the new one, whole. */
 async function writeSwitchFile(root: string, relativePath: string, text: string): Promise<void> {
-  const file = path.join(root, relativePath);
-  await mkdir(path.dirname(file), { recursive: true });
+  const file = await prepareFileInWorld(root, relativePath);
   const temporary = `${file}.switch-${process.pid}-${Date.now()}.tmp`;
   await writeFileAtomically(file, text, { temporary });
 }

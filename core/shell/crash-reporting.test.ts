@@ -1,7 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 
 import { CRASH_PREFS_FILENAME, decideCrashReporting, initCrashReporting } from "./crash-reporting.ts";
 
@@ -11,6 +11,9 @@ const HALVEK_SENTRY_DSN = `https://${key}@reports.example/42`;
 let dataFolder: string;
 let sent: string[];
 let crash: (error: unknown) => void;
+
+// Loaded at the first error otherwise, which takes longer than the steps that the tests wait for.
+beforeAll(() => import("./crash-client.ts").then(() => undefined));
 
 beforeEach(async () => {
   dataFolder = await mkdtemp(join(tmpdir(), "crash-"));

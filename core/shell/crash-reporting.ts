@@ -6,12 +6,10 @@
 import { readFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { createStackParser, createTransport, dedupeIntegration, linkedErrorsIntegration } from "@sentry/core";
-import type { ExhaustiveDataCollection } from "@sentry/core";
-import { nodeStackLineParser, ServerRuntimeClient } from "@sentry/core/server";
+import type { ServerRuntimeClient } from "@sentry/core/server";
 
 import type { CrashReportingStatus } from "../../common/bridge/settings.ts";
-import { scrubCrashEvent } from "./crash-scrub.ts";
+import type * as CrashClient from "./crash-client.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 
 export const CRASH_PREFS_FILENAME = "halvek-crash-reporting.json";
@@ -19,13 +17,9 @@ export const DEFAULT_CRASH_PREFS = { enabled: true };
 
 type Env = Readonly<Record<string, string | undefined>>;
 
-export interface CrashReportingOptions {
+export interface CrashReportingOptions extends CrashClient.CrashClientOptions {
   readonly dataFolder: string;
   readonly env: Env;
-  readonly installed: boolean;
-  readonly version: string;
-  /** Sends one request to the service; the real network by default. */
-  readonly send?: (address: string, request: { body: string | Uint8Array }) => Promise<{ status: number }>;
   /** Hears of errors that nothing has caught; this process by default. Returns its undo. */
   readonly watchProcess?: (report: (error: unknown) => void) => void;
 }
@@ -69,16 +63,21 @@ export function initCrashReporting(options: CrashReportingOptions): CrashReporti
   const decision = decideCrashReporting(env);
   let enabled = readChoice(dataFolder);
   let client: ServerRuntimeClient | undefined;
-  if (decision.active) {
+  const report = async (capture: (to: ServerRuntimeClient, library: typeof CrashClient) => void) => {
+    if (!decision.active || !enabled) return;
     try {
-      client = startClient(decision.address, options, () => enabled);
-      watchProcess((error) =>
-        client?.captureException(error, { mechanism: { type: "generic", handled: false } }),
-      );
+      const library = await import("./crash-client.ts");
+      client ??= library.startClient(decision.address, options, () => enabled);
+      capture(client, library);
     } catch (error) {
-      client = undefined;
       console.warn("[halvek] crash reporting could not start:", error);
     }
+  };
+  if (decision.active) {
+    watchProcess(
+      (error) =>
+        void report((to) => to.captureException(error, { mechanism: { type: "generic", handled: false } })),
+    );
   }
 
   const getCrashReportingStatus = () => ({ enabled, configured: decision.active });
@@ -91,10 +90,11 @@ export function initCrashReporting(options: CrashReportingOptions): CrashReporti
       await writeFileAtomically(file, `${JSON.stringify({ enabled }, null, 2)}\n`);
       return getCrashReportingStatus();
     },
-    crashReportingStarted: () => client !== undefined,
+    crashReportingStarted: () => decision.active,
     hearWindow({ level, text }) {
-      const [, report] = (level === "error" && /^Uncaught (?:\(in promise\) )?(.*)$/s.exec(text)) || [];
-      if (client && report !== undefined) client.captureEvent(windowEvent(report));
+      const [, uncaught] = (level === "error" && /^Uncaught (?:\(in promise\) )?(.*)$/s.exec(text)) || [];
+      if (uncaught !== undefined)
+        void report((to, { windowEvent }) => to.captureEvent(windowEvent(uncaught)));
     },
   };
 }
@@ -109,84 +109,7 @@ function readChoice(dataFolder: string): boolean {
   }
 }
 
-const stackParser = createStackParser(nodeStackLineParser());
-
-const NO_DATA_ABOUT_THE_PERSON = {
-  userInfo: false,
-  cookies: false,
-  httpHeaders: { request: false, response: false },
-  httpBodies: [],
-  urlQueryParams: false,
-  graphQL: { document: false, variables: false },
-  genAI: { inputs: false, outputs: false },
-  mcp: { inputs: false, outputs: false },
-  databaseQueryData: false,
-  queues: false,
-  stackFrameVariables: false,
-  frameContextLines: 0,
-} satisfies ExhaustiveDataCollection;
-
-function startClient(
-  address: string,
-  { installed, version, send = sendOverNetwork }: CrashReportingOptions,
-  isEnabled: () => boolean,
-): ServerRuntimeClient {
-  const client = new ServerRuntimeClient({
-    dsn: address,
-    release: `halvek@${version}`,
-    environment: installed ? "production" : "development",
-    platform: "node",
-    runtime: { name: "node", version: process.version },
-    dataCollection: NO_DATA_ABOUT_THE_PERSON,
-    attachStacktrace: true,
-    maxBreadcrumbs: 0,
-    beforeBreadcrumb: () => null,
-    tracesSampleRate: 0,
-    traceLifecycle: "static",
-    beforeSendTransaction: () => null,
-    beforeSend: (event) => (isEnabled() ? scrubCrashEvent(event) : null),
-    // It would count the dropped events of a person who wants nothing sent, and send the count.
-    sendClientReports: false,
-    stackParser,
-    // These two only order what was caught. Whatever looks at windows, memory, variables, source text, the console,
-    // the network, sessions or timings is never installed.
-    integrations: [linkedErrorsIntegration(), dedupeIntegration()],
-    transport: (transport) => createTransport(transport, (request) => deliver(transport.url, request, send)),
-  });
-  client.init();
-  return client;
-}
-
-async function deliver(
-  address: string,
-  request: { body: string | Uint8Array },
-  send: NonNullable<CrashReportingOptions["send"]>,
-): Promise<{ statusCode: number }> {
-  const { status } = await send(address, request);
-  return { statusCode: status };
-}
-
-async function sendOverNetwork(
-  address: string,
-  { body }: { body: string | Uint8Array },
-): Promise<{ status: number }> {
-  const request = { method: "POST", body: Buffer.from(body as string), signal: AbortSignal.timeout(30_000) };
-  return fetch(address, request);
-}
-
 /** Only listens: what becomes of the process is decided elsewhere. */
 function watchThisProcess(report: (error: unknown) => void): void {
   process.on("uncaughtExceptionMonitor", report);
-}
-
-function windowEvent(text: string): Parameters<ServerRuntimeClient["captureEvent"]>[0] {
-  const [headline = ""] = text.split("\n    at ");
-  const [, type = "Error", value = headline] = /^(\w+): (.*)$/s.exec(headline) ?? [];
-  const frames = stackParser(text);
-  const mechanism = { type: "window", handled: false };
-  return {
-    level: "error",
-    tags: { "event.process": "window" },
-    exception: { values: [{ type, value, mechanism, stacktrace: { frames } }] },
-  };
 }

@@ -4,7 +4,7 @@ import type { AppWindow, Desktop } from "../../runtime/index.ts";
 import { windowIconPath } from "./app-icons.ts";
 import type { PageMessage } from "../base/app-log.ts";
 import type { CloseGuard } from "./close-guard.ts";
-import { validateExternalUrl } from "./links/external-links.ts";
+import { supportMailAddress, validateExternalUrl } from "./links/external-links.ts";
 import { pageBackgroundFor } from "./themes.ts";
 import { attachWindowRecovery } from "./window-recovery.ts";
 
@@ -47,6 +47,7 @@ export function createMainWindow(services: MainWindowServices): AppWindow {
     quit: () => desktop.application.quit(),
   });
   window.on("new-window-refused", ({ address }) => void openInBrowser(address, services));
+  window.on("navigation-refused", ({ address }) => void startSupportMail(address, services));
 
   closeGuard.watch(window);
   window.on("close", (event) => {
@@ -55,6 +56,15 @@ export function createMainWindow(services: MainWindowServices): AppWindow {
     void closeGuard.resolveUnsavedThenClose(window, () => window.close());
   });
   return window;
+}
+
+/** Of all links that would lead the page away, only one that writes to support does anything. */
+async function startSupportMail(
+  address: string,
+  { desktop, dryRunLinks }: MainWindowServices,
+): Promise<void> {
+  const mail = supportMailAddress(address);
+  if (mail !== null && !dryRunLinks) await desktop.system.openAddress(mail).catch(() => false);
 }
 
 /** A link to a destination of ours that asks for a new tab gets one, in the person's browser. */

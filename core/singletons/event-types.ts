@@ -9,7 +9,13 @@ import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "./read-tokens.ts";
 import { EVENT_TYPES_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
-import { parseListStrict, prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
+import {
+  parseListStrict,
+  prepareListBytes,
+  readListFile,
+  refuseUnreadableItems,
+  writeListFile,
+} from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
 import { EVENT_TYPE_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
@@ -32,7 +38,7 @@ const FORMAT: ListFileFormat<EventTypeConfig> = {
   subsystem: "eventTypes:write",
 };
 
-function isEventType(value: unknown): value is EventTypeConfig {
+export function isEventType(value: unknown): value is EventTypeConfig {
   return (
     isMapping(value) &&
     typeof value["id"] === "string" &&
@@ -69,6 +75,7 @@ export function planEventTypesWrite(
   types: readonly EventTypeConfig[],
 ): string {
   refuseEmptyList(root, types);
+  refuseUnreadableItems(targetOf(root), types, FORMAT);
   return prepareEventTypesBytes(targetOf(root), prior, types);
 }
 

@@ -1,7 +1,6 @@
 // The results of the two scans that a world's texts can have, each in a file of its own. A file is a cache: every scan
 // replaces it whole, whatever it held, and the next one can make it anew.
 
-import { mkdir } from "node:fs/promises";
 import path from "node:path";
 
 import { DETECTION_CLASSES, FINDING_SEVERITIES } from "../../common/review-findings.ts";
@@ -11,11 +10,12 @@ import type {
   RuleContradictionFinding,
 } from "../../common/review-findings.ts";
 import { isText, isFilledText } from "../../common/unknown-values.ts";
-import { writeFileAtomically } from "../base/state-files.ts";
+import { withStateFile } from "../base/state-files.ts";
 import { isDateTimeText, oneOf, isTextList, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { CURRENT_VERSION, plainYamlText, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
+import { prepareFileInWorld } from "../disk/world-file-access.ts";
 
 export type FindingsStore<Finding> = ReturnType<typeof createFindingsStore<Finding>>;
 
@@ -29,18 +29,21 @@ function createFindingsStore<Finding>(name: string, record: RecordRules<Finding>
     dropped: { one: "finding", many: "findings" },
     identity: { field: "id", none: "<unidentified>" },
   };
-  const fileOf = (root: string): string => path.join(root, "_world", `${name}.yaml`);
+  const place = `_world/${name}.yaml`;
 
   async function write(root: string, file: FindingsFile<Finding>): Promise<FindingsFile<Finding>> {
-    await mkdir(path.dirname(fileOf(root)), { recursive: true });
-    await writeFileAtomically(fileOf(root), plainYamlText(file));
+    // In the queue at once, so that the last call is what stays.
+    await withStateFile(path.join(root, place), async (held) => {
+      await prepareFileInWorld(root, place);
+      await held.write(plainYamlText(file));
+    });
     return file;
   }
 
   return {
     /** Never fails. */
     async listFindings(root: string): Promise<FindingsFile<Finding>> {
-      const { items, document } = await readVersionedList(fileOf(root), format);
+      const { items, document } = await readVersionedList(root, place, format);
       const scan = document?.["last_scan_at"];
       return { version: CURRENT_VERSION, last_scan_at: isDateTimeText(scan) ? scan : null, findings: items };
     },

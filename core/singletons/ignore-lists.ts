@@ -69,7 +69,7 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
 
   /** For display; never fails. */
   async function listIgnores(root: string): Promise<Ignore[]> {
-    return (await readVersionedList(targetOf(root), listFormat)).items;
+    return (await readVersionedList(root, singletonPath(family), listFormat)).items;
   }
 
   /**

@@ -92,6 +92,22 @@ export function prepareListBytes<Item>(
   return merged.bytes;
 }
 
+/**
+ * An item that the reader leaves out is content that no later save can place, so it would lock its file. Judged as JSON
+ * carries it: a year that is no number becomes null there.
+ */
+export function refuseUnreadableItems<Item>(
+  target: string,
+  items: readonly Item[],
+  format: ListFileFormat<Item>,
+): void {
+  const place = (JSON.parse(JSON.stringify(items)) as unknown[]).findIndex(
+    (item) => !format.isReadable(item),
+  );
+  if (place >= 0)
+    throw refusal(target, `item ${place + 1} of the list is incomplete, and could not be read again`, format);
+}
+
 /** What this version can carry of a file; anything else in it is for the merge to place, or to refuse. */
 function modelledPart<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
   const list = parseList(bytes);

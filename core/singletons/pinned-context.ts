@@ -1,13 +1,12 @@
 // The entries of a world that the assistant always reads, whatever it is asked.
 
-import path from "node:path";
-
 import type { PinnedContextEntry, PinnedContextFile } from "../../common/review-findings.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { isDateTimeText, readRecord } from "./record-rules.ts";
 import { CURRENT_VERSION, editVersionedList, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
 
+const FILE = "_world/halvek-pinned-context.yaml";
 const FORMAT: VersionedListFormat<PinnedContextEntry> = {
   name: "halvek-pinned-context",
   language: "YAML",
@@ -20,21 +19,21 @@ const FORMAT: VersionedListFormat<PinnedContextEntry> = {
 
 /** Never fails. */
 export async function listPinned(root: string): Promise<PinnedContextFile> {
-  return fileWith((await readVersionedList(fileOf(root), FORMAT)).items);
+  return fileWith((await readVersionedList(root, FILE, FORMAT)).items);
 }
 
 export async function pinEntry(root: string, entryId: string, now = new Date()): Promise<PinnedContextFile> {
   if (!isFilledText(entryId))
     throw new Error("halvek-pinned-context: pinEntry requires a non-empty entry_id");
   const pin: PinnedContextEntry = { entry_id: entryId, pinned_at: now.toISOString() };
-  const pins = await editVersionedList(fileOf(root), FORMAT, (items) =>
+  const pins = await editVersionedList(root, FILE, FORMAT, (items) =>
     items.some(isPinOf(entryId)) ? null : (list) => [...withoutPin(list, entryId), pin],
   );
   return fileWith(pins);
 }
 
 export async function unpinEntry(root: string, entryId: string): Promise<PinnedContextFile> {
-  const pins = await editVersionedList(fileOf(root), FORMAT, (items) =>
+  const pins = await editVersionedList(root, FILE, FORMAT, (items) =>
     items.some(isPinOf(entryId)) ? (list) => withoutPin(list, entryId) : null,
   );
   return fileWith(pins);
@@ -52,8 +51,4 @@ function withoutPin(list: readonly unknown[], entryId: string): unknown[] {
 
 function fileWith(entries: PinnedContextEntry[]): PinnedContextFile {
   return { version: CURRENT_VERSION, entries };
-}
-
-function fileOf(root: string): string {
-  return path.join(root, "_world/halvek-pinned-context.yaml");
 }

@@ -1,7 +1,5 @@
 // The pools that the random pick of a world can draw from again: `random-filter-sets.json`.
 
-import path from "node:path";
-
 import type { RandomFilterSet, SavedFilters } from "../../common/random-filter-sets.ts";
 import { isFilledText, isMapping, isText } from "../../common/unknown-values.ts";
 import { isDateTimeText, isTextList, readRecord } from "./record-rules.ts";
@@ -28,6 +26,7 @@ const SET: RecordRules<RandomFilterSet> = {
   created_at: isDateTimeText,
   updated_at: isDateTimeText,
 };
+const FILE = "random-filter-sets.json";
 const FORMAT: VersionedListFormat<RandomFilterSet> = {
   name: "random-filter-sets",
   language: "JSON",
@@ -40,7 +39,7 @@ const FORMAT: VersionedListFormat<RandomFilterSet> = {
 
 /** In the order in which they were first saved. Never fails. */
 export async function listSets(root: string): Promise<RandomFilterSet[]> {
-  return (await readVersionedList(fileOf(root), FORMAT)).items;
+  return (await readVersionedList(root, FILE, FORMAT)).items;
 }
 
 /** A set with an empty id is new and gets one from its name. Answers all sets. */
@@ -49,9 +48,11 @@ export function upsertSet(
   filterSet: Omit<RandomFilterSet, "updated_at">,
   now = new Date(),
 ): Promise<RandomFilterSet[]> {
-  return editVersionedList(fileOf(root), FORMAT, (sets) => {
+  return editVersionedList(root, FILE, FORMAT, (sets) => {
     const id = filterSet.id === "" ? deriveUniqueId(filterSet.name, sets, "random-set") : filterSet.id;
     const stored = { ...filterSet, id, updated_at: now.toISOString() };
+    if (!readRecord(stored, SET))
+      throw new Error("The filter set was not saved: it has no name, or its filters are incomplete.");
     return (list) => {
       const place = list.findIndex(isSet(id));
       return place < 0 ? [...list, stored] : list.with(place, stored);
@@ -62,7 +63,7 @@ export function upsertSet(
 /** Answers the sets that are left. */
 export function deleteSet(root: string, id: string): Promise<RandomFilterSet[]> {
   const isDeleted = isSet(id);
-  return editVersionedList(fileOf(root), FORMAT, (sets) =>
+  return editVersionedList(root, FILE, FORMAT, (sets) =>
     sets.some(isDeleted) ? (list) => list.filter((element) => !isDeleted(element)) : null,
   );
 }
@@ -71,7 +72,3 @@ const isSet =
   (id: string) =>
   (element: unknown): boolean =>
     isMapping(element) && element["id"] === id;
-
-function fileOf(root: string): string {
-  return path.join(root, "random-filter-sets.json");
-}

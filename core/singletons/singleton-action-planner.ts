@@ -12,6 +12,7 @@ import { planRelationshipTypesWrite } from "../formats/relationship-type-format.
 import { planEventTypesWrite } from "./event-types.ts";
 import { crossRefIgnores, loreReviewIgnores, namingIgnores, ruleIntegrityIgnores } from "./ignore-lists.ts";
 import type { IgnoreList, IgnoresAction } from "./ignore-lists.ts";
+import { planInstalledPacksAction } from "./installed-packs.ts";
 import { planNamePatternSet, planNamePatternsRenameCulture } from "./name-patterns.ts";
 import { planSimPresetsAction } from "./sim-presets.ts";
 import type { SimPresetsAction } from "./sim-presets.ts";
@@ -46,7 +47,7 @@ const PLANNERS: Readonly<Record<SingletonFamily, FamilyPlanner | null>> = {
   "ignores:lore-review": ignorePlanner(loreReviewIgnores),
   "ignores:rule-integrity": ignorePlanner(ruleIntegrityIgnores),
   "pack-registry": null,
-  "installed-packs": null,
+  "installed-packs": (_root, prior, action) => planInstalledPacksAction(prior, action),
 };
 
 export function planSingletonAction(root: string, action: SingletonAction): SingletonPreparation {

@@ -9,7 +9,7 @@ import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-set
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "./read-tokens.ts";
 import { TIMELINE_ANCHORS_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
-import { prepareListBytes, readListFile, writeListFile } from "./json-list-file.ts";
+import { prepareListBytes, readListFile, refuseUnreadableItems, writeListFile } from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
 import { TIMELINE_ANCHOR_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
@@ -60,7 +60,9 @@ export function planAnchorsWrite(
   prior: string | null,
   anchors: readonly TimelineAnchor[],
 ): string {
-  return prepareAnchorsBytes(path.join(root, singletonPath("timeline-anchors")), prior, anchors);
+  const target = path.join(root, singletonPath("timeline-anchors"));
+  refuseUnreadableItems(target, anchors, FORMAT);
+  return prepareAnchorsBytes(target, prior, anchors);
 }
 
 export function prepareAnchorsBytes(

@@ -1,12 +1,12 @@
 // Files that hold a format version and one list, as the screens read them: whatever is wrong with a file gives an empty
 // list and a line in the log, a bad item is left out, and no read ever fails.
 
-import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import { isMapping } from "../../common/unknown-values.ts";
-import { isNotFound, withStateFile } from "../base/state-files.ts";
+import { withStateFile } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { prepareFileInWorld, readEntryFileStrictly } from "../disk/world-file-access.ts";
 
 export const CURRENT_VERSION = 1;
 
@@ -34,18 +34,21 @@ export interface VersionedList<Item> {
 const nothing = { items: [], document: null, isForeign: false };
 const foreign = { items: [], document: null, isForeign: true };
 
+/** `relativePath` is the file's place in the world. One that is not UTF-8 is not understood: an edit would damage it. */
 export async function readVersionedList<Item>(
-  file: string,
+  root: string,
+  relativePath: string,
   format: VersionedListFormat<Item>,
 ): Promise<VersionedList<Item>> {
-  let text: string;
+  const file = path.join(root, relativePath);
+  let text: string | null;
   try {
-    text = await readFile(file, "utf8");
+    text = await readEntryFileStrictly(root, relativePath);
   } catch (error) {
-    if (isNotFound(error)) return nothing;
     console.warn(`[devadidov] ${format.name} read failed (${file}):`, error);
     return foreign;
   }
+  if (text === null) return nothing;
   return parseVersionedList(text, file, format);
 }
 
@@ -101,20 +104,21 @@ type Edit = (list: readonly unknown[]) => unknown[];
  * other. `plan` says from the readable items how the list changes, or null when it does not. Answers the items after it.
  */
 export function editVersionedList<Item>(
-  file: string,
+  root: string,
+  relativePath: string,
   format: VersionedListFormat<Item>,
   plan: (items: readonly Item[]) => Edit | null,
 ): Promise<Item[]> {
-  return withStateFile(file, async (held) => {
-    const { items, document, isForeign } = await readVersionedList(file, format);
+  return withStateFile(path.join(root, relativePath), async (held) => {
+    const { items, document, isForeign } = await readVersionedList(root, relativePath, format);
     const edit = plan(items);
     if (!edit) return items;
+    await prepareFileInWorld(root, relativePath);
     // The screen did not show what the file holds, so nobody meant to remove it.
     if (isForeign) await held.keepUnreadableAside();
     const { listKey } = format;
     // Items that could not be read stay where they are, and so does what a newer version added.
     const list = edit((document?.[listKey] as unknown[] | undefined) ?? []);
-    await mkdir(path.dirname(file), { recursive: true });
     await held.write(textOf({ ...document, version: CURRENT_VERSION, [listKey]: list }, format));
     return edit(items) as Item[];
   });

@@ -12,7 +12,7 @@ import { join } from "node:path";
 
 import { applicationMembers } from "../../common/bridge/application.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import type { Desktop } from "../../runtime/index.ts";
+import type { AppWindow, Desktop } from "../../runtime/index.ts";
 import { type CoreServices, registerIpcHandlers } from "../bridge/register-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "../bridge/registry.ts";
 import { registerUnbuiltFeatures } from "../bridge/unbuilt-features.ts";
@@ -52,7 +52,7 @@ import { startSpellcheck } from "../shell/spelling/spellcheck.ts";
 import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
 import { attachSpellcheckContextMenu } from "../shell/spelling/spellcheck-menu.ts";
 import { createWordJudge } from "../shell/spelling/spellcheck-suggestions.ts";
-import { logInitialScan } from "./start-scan.ts";
+import { logInitialScan, lookAheadAtWorld } from "./start-scan.ts";
 import { createAppUpdates } from "../shell/updates/update-controller-start.ts";
 import type { FeatureLife, Provided } from "./feature.ts";
 import { FEATURES } from "./features.ts";
@@ -122,7 +122,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
   const judge = createWordJudge();
   let spellcheck: Spellcheck | undefined;
 
-  function openWindow(): void {
+  function openWindow(): AppWindow {
     const window = createMainWindow({
       desktop,
       settings: settings.current,
@@ -135,6 +135,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
     const language = () => spellcheck?.suggestionLanguage();
     attachSpellcheckContextMenu(window, { spelling, language, judge });
     window.on("focus", () => updates.nudge("focus"));
+    return window;
   }
 
   const quitSequence = installQuitSequence({ application, windows, closeGuard });
@@ -233,7 +234,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
     });
     await spellcheck?.setLanguage(settings.current().accessibility.spellLanguage);
     for (const feature of features) feature.beforeWindow?.();
-    openWindow();
+    openWindow().on("browser-launched", () => void lookAheadAtWorld());
     for (const feature of features) feature.afterWindow?.();
 
     const link = deepLinkFromArgv(application.argv);

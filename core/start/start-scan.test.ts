@@ -1,12 +1,14 @@
-import { mkdir, mkdtemp, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { activeWorldRoot, onWorldChanged, setActiveWorld } from "../world/world-lease.ts";
 import { createSettingsStore } from "../shell/settings.ts";
-import { logInitialScan } from "./start-scan.ts";
+import { logInitialScan, lookAheadAtWorld } from "./start-scan.ts";
 import type { StartScanServices } from "./start-scan.ts";
+import { BUNDLED_SCHEMAS } from "../formats/entry-types/built-in-schemas.ts";
+import { occupancyForProof, occupancyIndexStats } from "../world/occupancy/occupancy-index.ts";
 
 let folder: string;
 let world: string;
@@ -93,4 +95,23 @@ test("recovery switches run in their own order, and one that fails stops neither
     "[devadidov] --restore-pre-master-store-registry: renamed _packs/ to _packs.backup",
     "[devadidov] next pack-registry:list IPC will re-run the registry migration",
   ]);
+});
+
+test("looking ahead while the browser starts spares the opening its scan, lists the files and writes nothing", async () => {
+  await mkdir(join(world, "_schemas"));
+  await writeFile(
+    join(world, "_schemas/character.yaml"),
+    BUNDLED_SCHEMAS.find(({ id }) => id === "character")!.yaml,
+  );
+  const files = await readdir(world, { recursive: true });
+  setActiveWorld(world);
+  await lookAheadAtWorld();
+  const { builds } = occupancyIndexStats();
+
+  await occupancyForProof(world, { characters: "character" });
+  expect(occupancyIndexStats().builds).toBe(builds);
+  expect(console.log).toHaveBeenCalledWith(
+    `[devadidov] found 1 markdown file(s):\n  - ${join("characters", "mira.md")}`,
+  );
+  expect(await readdir(world, { recursive: true })).toEqual(files);
 });

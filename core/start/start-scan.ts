@@ -6,6 +6,9 @@ import type { OperatorRestoreResult } from "../history/recovery-switches.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import type { SettingsStore } from "../shell/settings.ts";
+import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 
 export type RestoreTool = (root: string) => Promise<OperatorRestoreResult>;
 
@@ -71,6 +74,24 @@ export async function logInitialScan(services: StartScanServices): Promise<void>
     console.warn("[devadidov] could not seed recent folder:", error);
   }
   await runRecoverySwitches(root, services);
+  console.log(`[devadidov] doverodiz path: ${root}`);
+}
+
+/**
+ * For the time in which the browser starts: reads who holds which identity, which the opening asks first, and prints the
+ * world's files. Writes nothing, and never fails.
+ */
+export async function lookAheadAtWorld(): Promise<void> {
+  const root = activeWorldRoot();
+  if (root === null) return;
+  try {
+    const types = await listSchemaFolders(root);
+    const folderToType = Object.fromEntries(types.map(({ folder, id }) => [folder, id]));
+    // A world without types is about to get them, and would be read again then.
+    if (types.length > 0) await withWorldTransaction(root, () => occupancyForProof(root, folderToType));
+  } catch {
+    // The opening meets the same, and tells the person.
+  }
   await printEntryFiles(root);
 }
 
@@ -106,7 +127,6 @@ async function runRecoverySwitches(
 }
 
 async function printEntryFiles(root: string): Promise<void> {
-  console.log(`[devadidov] doverodiz path: ${root}`);
   try {
     const files = await listMarkdownFiles(root);
     const lines = files.map((file) => `  - ${file}`);

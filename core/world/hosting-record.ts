@@ -3,6 +3,7 @@
 // It is written only after the hosted service confirmed the hosting, and removed only after it confirmed the
 // end: a record left behind refuses a clone that could be allowed, a missing one would orphan a room.
 
+import { resolve } from "node:path";
 import { rm } from "node:fs/promises";
 import path from "node:path";
 
@@ -17,6 +18,7 @@ import {
   writeWorldFileAtomically,
 } from "../formats/world-identity-file.ts";
 import { isValidWorldUid, loadManifest } from "./world-manifest.ts";
+import { resolveInsideRoot } from "../disk/world-file-access.ts";
 
 export const HOSTING_FILE_NAME = "hosting.yaml";
 export const CURRENT_HOSTING_RECORD_VERSION = 1;
@@ -70,7 +72,7 @@ export async function recordWorldHosted(
 
 export async function forgetWorldHosted(root: string): Promise<WorldFileWrite> {
   try {
-    await rm(hostingRecordPath(root));
+    await rm(resolveInsideRoot(root, resolve(hostingRecordPath(root)), { lastName: "not-followed" }));
     return { ok: true };
   } catch (error) {
     if (isNotFound(error)) return { ok: true };

@@ -5,7 +5,7 @@ import path from "node:path";
 
 import type { RecoveryRecordCounts, WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
 import { recoverInterruptedTransactions } from "../disk/landing-recovery.ts";
-import { classifyPendingRecovery, unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { classifyPendingRecovery, remedyFor, unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
 
@@ -143,12 +143,12 @@ async function finishInterruptedSaves(root: string): Promise<WorldRecoveryOutcom
         refusal ??= { state: "cleanup-pending", detail: outcome.detail };
         break;
       case "unreadable": {
-        const detail = `Tavro found a record of an interrupted save that it cannot read or trust: ${outcome.detail}`;
+        const detail = `Tavro found a record of an interrupted save that it cannot read or trust: ${outcome.detail}. ${remedyFor(outcome.recordName)}`;
         refusal ??= { state: "blocked", detail };
         break;
       }
       case "blocked": {
-        const detail = `Tavro found an interrupted save it cannot safely finish: ${outcome.detail}`;
+        const detail = `Tavro found an interrupted save it cannot safely finish: ${outcome.detail}. ${remedyFor(outcome.recordName)}`;
         refusal ??= { state: "blocked", detail };
         break;
       }

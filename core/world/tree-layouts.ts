@@ -30,7 +30,7 @@ export function createTreeLayouts(dataFolder: string) {
   function fileOf(treeType: string, focusId: string): string {
     // A renamed entry's layouts are found by this form, and nothing may lead out of the folder.
     if (!/^[a-z]+$/.test(treeType)) throw new Error(`Not a kind of tree: ${treeType}`);
-    return join(folder, `${treeType}-${safeFocusId(focusId)}.json`);
+    return join(folder, layoutFileName(treeType, focusId));
   }
 
   async function write(file: HeldStateFile, layout: TreeLayout): Promise<void> {
@@ -143,8 +143,12 @@ export function createTreeLayouts(dataFolder: string) {
   };
 }
 
+export function layoutFileName(treeType: string, focusId: string): string {
+  return `${treeType}-${safeFocusId(focusId)}.json`;
+}
+
 /** Two focus ids that differ only in what is replaced here share one file. */
-function safeFocusId(focusId: string): string {
+export function safeFocusId(focusId: string): string {
   return focusId.replaceAll(/[^A-Za-z0-9_-]/g, "_").slice(0, 120);
 }
 

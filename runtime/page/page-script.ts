@@ -8,6 +8,7 @@ import { decodeMessage, encodeMessage } from "../../common/message-codec.ts";
 import type { CoreToPage, PageToCore } from "../../common/page-messages.ts";
 import type { PagePort } from "../../common/page-port.ts";
 import { contextMenus } from "./context-menu.ts";
+import { silenceBrowserKeys } from "./browser-keys.ts";
 
 export interface PageSettings {
   /** The page that gets the bridge; any other gets nothing. */
@@ -19,6 +20,8 @@ export interface PageSettings {
 }
 
 interface Waiting {
+  /** What has come ahead of the answer. */
+  readonly items: unknown[];
   resolve(value: unknown): void;
   reject(error: Error): void;
 }
@@ -48,6 +51,11 @@ export function startPage(settings: PageSettings, publish: (port: PagePort) => v
     "replace-word": menus.replaceWord,
   });
   keepUnloadHeld(note);
+  silenceBrowserKeys();
+  // With its address bubble the browser has given up this key too.
+  addEventListener("keydown", ({ key, repeat }) => {
+    if (key === "F11" && !repeat) socket.post(["toggle-full-screen"]);
+  });
   keepPageInItsWindow(socket.post);
   addEventListener("focus", () => socket.post(["focus"]));
   document.addEventListener("visibilitychange", () => socket.post(["visible", !document.hidden]));
@@ -103,6 +111,13 @@ function connect(address: string, orders: Orders) {
     switch (message[0]) {
       case "answer":
         return take(message[1])?.resolve(message[2]);
+      case "portion":
+        return void waiting.get(message[1])?.items.push(...message[2]);
+      case "answer-with-portions": {
+        const [, id, value, key] = message;
+        const asked = take(id);
+        return asked?.resolve(key === null ? asked.items : { ...(value as object), [key]: asked.items });
+      }
       case "error":
         return take(message[1])?.reject(new Error(message[2]));
       case "push":
@@ -144,7 +159,7 @@ function connect(address: string, orders: Orders) {
         if (socket.readyState > WebSocket.OPEN) throw new Error("The application has ended.");
         const id = nextId++;
         post(["request", id, channel, args]);
-        waiting.set(id, { resolve, reject });
+        waiting.set(id, { resolve, reject, items: [] });
       }),
     on: (channel: string, listener: (payload: unknown) => void) => {
       const heard = (payload: unknown) => listener(payload);

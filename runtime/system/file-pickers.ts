@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 
 import type { Platform } from "../application-types.ts";
 import type { FileFilter, FilePickers, OpenDialogOptions, SaveDialogOptions } from "../dialog-types.ts";
+import { NoSystemPicker } from "../dialog-types.ts";
 import { runPowerShell, runProgram } from "./run-program.ts";
 import type { ProgramResult } from "./run-program.ts";
 
@@ -18,9 +19,6 @@ export function createFilePickers(platform: Platform, env = process.env): FilePi
       return platform satisfies never;
   }
 }
-
-const NO_PICKER =
-  "No window for choosing files could be opened. Install the program “zenity” (or “kdialog”) and try again.";
 
 /** Not a sign that anybody has in a path, unlike a line break. */
 const SEPARATOR = "\u001f";
@@ -46,7 +44,7 @@ function linuxPickers(env: Readonly<Record<string, string | undefined>>): FilePi
         return [];
       throw new Error(`The window for choosing files failed: ${result.errors.trim()}`);
     }
-    throw new Error(NO_PICKER);
+    throw new NoSystemPicker("Neither zenity nor kdialog is installed.");
   }
 
   return {

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import WebSocket from "ws";
 
-/** Waits for the first page whose address `isWanted`, and connects to it. */
+/** Waits for the first page, or Node process, whose address `isWanted`, and connects to it. */
 export async function connectDevtools(port, isWanted) {
   const ask = (path) =>
     fetch(`http://127.0.0.1:${port}/json/${path}`).then(
@@ -11,12 +11,19 @@ export async function connectDevtools(port, isWanted) {
     );
   let page;
   while (!page) {
-    page = (await ask("list"))?.find((target) => target.type === "page" && isWanted(target.url));
+    page = (await ask("list"))?.find(
+      (target) => ["page", "node"].includes(target.type) && isWanted(target.url),
+    );
     if (!page) await wait(20);
   }
   const line = await openLine(page.webSocketDebuggerUrl);
   const evaluate = async (expression) => {
-    const { result } = await line.send("Runtime.evaluate", { expression, returnByValue: true });
+    const { result, exceptionDetails } = await line.send("Runtime.evaluate", {
+      expression,
+      returnByValue: true,
+      awaitPromise: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
   };
   return {
@@ -25,6 +32,11 @@ export async function connectDevtools(port, isWanted) {
     /** Asks again and again, also while the page is replaced by its next load. */
     async until(expression) {
       while (!(await evaluate(expression).catch(() => false))) await wait(50);
+    },
+    /** In megabytes: what is left of the heap after a collection. */
+    async liveHeap() {
+      await line.send("HeapProfiler.collectGarbage");
+      return (await line.send("Runtime.getHeapUsage")).usedSize / 2 ** 20;
     },
     /** The browser's processes as `{ type, id }`. */
     async processes() {

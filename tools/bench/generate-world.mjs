@@ -46,7 +46,12 @@ function sentence(random, names) {
   return `${text[0].toUpperCase()}${text.slice(1)}.`;
 }
 
-/** Answers the bytes written. */
+/** The same for the same index. Real entries have one, and a world without them is much lighter on the core. */
+function objectUidOf(index) {
+  return `00000000-0000-4000-8000-${index.toString(16).padStart(12, "0")}`;
+}
+
+/** Answers the `bytes` written, and the `entries` as `{ type, id, name, relativePath }`. */
 export async function generateWorld(folder, count) {
   const random = randomNumbers(count);
   const total = TYPES.reduce((sum, { share }) => sum + share, 0);
@@ -54,7 +59,7 @@ export async function generateWorld(folder, count) {
     let place = (index * 37) % total;
     const kind = TYPES.find(({ share }) => (place -= share) < 0);
     const name = `${FIRST[random(FIRST.length)]} ${LAST[random(LAST.length)]} ${index}`;
-    return { ...kind, name, id: name.toLowerCase().replaceAll(" ", "-") };
+    return { ...kind, name, uid: objectUidOf(index), id: name.toLowerCase().replaceAll(" ", "-") };
   });
   const ids = rows.map(({ id }) => id);
   await Promise.all(TYPES.map(({ folder: type }) => mkdir(join(folder, type), { recursive: true })));
@@ -62,7 +67,7 @@ export async function generateWorld(folder, count) {
   let bytes = 0;
   for (let first = 0; first < rows.length; first += 200) {
     await Promise.all(
-      rows.slice(first, first + 200).map(async ({ folder: type, id, name }) => {
+      rows.slice(first, first + 200).map(async ({ folder: type, id, name, uid }) => {
         const paragraphs = Array.from({ length: 2 + random(5) }, () =>
           Array.from({ length: 3 + random(4) }, () => sentence(random, ids)).join(" "),
         );
@@ -70,11 +75,13 @@ export async function generateWorld(folder, count) {
           "---",
           `id: ${id}`,
           `name: ${name}`,
+          `object_uid: ${uid}`,
           `tags:\n  - ${WORDS[random(WORDS.length)]}\n  - ${WORDS[random(WORDS.length)]}`,
           `summary: ${sentence(random, ids).replaceAll(/[[\]]/g, "")}`,
           "---",
           "",
-          paragraphs.join("\n\n"),
+          // One such apostrophe makes the whole text take two bytes a letter in memory.
+          `${paragraphs.join("\n\n")} That is the sea’s way.`,
           "",
         ].join("\n");
         bytes += Buffer.byteLength(text);
@@ -82,5 +89,11 @@ export async function generateWorld(folder, count) {
       }),
     );
   }
-  return bytes;
+  const entries = rows.map(({ type, folder: home, id, name }) => ({
+    type,
+    id,
+    name,
+    relativePath: `${home}/${id}.md`,
+  }));
+  return { bytes, entries };
 }

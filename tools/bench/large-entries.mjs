@@ -10,7 +10,7 @@ const PARAGRAPH =
 export async function writeLongText(world) {
   const head = "---\nid: long-text\nname: The long text\n---\n";
   await writeFile(
-    join(world, "documents", "long-text.md"),
+    join(world, "places", "long-text.md"),
     head + PARAGRAPH.repeat(Math.ceil(200_000 / PARAGRAPH.length)),
   );
 }

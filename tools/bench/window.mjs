@@ -1,154 +1,99 @@
-/* What a person sees and feels, measured in the real window, and the same in a page that holds next to nothing. */
-import { execFileSync, spawn } from "node:child_process";
-import { mkdir, writeFile } from "node:fs/promises";
+/* For benchmarks of the real window. Whoever imports this gets a fresh build, in `TAVRO_BUILD` where that is set. */
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { SETTINGS_FILE } from "../../core/base/data-folder.ts";
 import { findBrowser } from "../../runtime/find-browser.ts";
-import { launchTavro, startCore } from "../../test/launch-tavro.ts";
-import { connectDevtools } from "./devtools.mjs";
-import { measureLibrary } from "./library.mjs";
-import { measureTyping } from "./typing.mjs";
+import { launchTavro } from "../../test/launch-tavro.ts";
+import { median, scratchFolder } from "./kit.mjs";
 
-const RELOADS = 5;
-const FIRST_PAINT =
-  'performance.timeOrigin + performance.getEntriesByName("first-contentful-paint")[0]?.startTime';
-const CARD = '[data-testid="home-grid"] [data-key]';
-/** Runs before the page's own scripts. */
-const NOTE_WHEN_CARDS_ARE_PAINTED = `new MutationObserver((_, observer) => {
-  if (!document.querySelector('${CARD}')) return;
-  observer.disconnect();
-  // A task that follows a frame's callbacks runs when that frame has been painted.
-  requestAnimationFrame(() => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => (window.cardsPainted = performance.now());
-    port2.postMessage(null);
-  });
-}).observe(document, { childList: true, subtree: true })`;
+export const CARD = '[data-testid="home-grid"] [data-key]';
 
-export async function measureWindow(world, dataFolder) {
-  await mkdir(dataFolder);
-  await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
-  return { ...(await measureOpening(dataFolder)), ...(await measureUse(dataFolder)) };
+/** A data folder that remembers this world as the open one. */
+export function dataFolderFor(root, settings = {}) {
+  const dataFolder = scratchFolder("data");
+  writeFileSync(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: root, ...settings }));
+  return dataFolder;
 }
 
-/**
- * No driver is attached here. It would have the browser hand it a copy of every message, and a whole world in one of
- * them holds the page up for longer than all its work.
- */
-async function measureOpening(dataFolder) {
-  // The first start gives the world its entry types and the browser its profile.
-  await startAndWatch(dataFolder, (page) => page.until(`document.querySelector('${CARD}') !== null`));
-
-  return startAndWatch(dataFolder, async (page, started) => {
-    await page.until(`document.querySelector('${CARD}') !== null`);
-    const firstPaint = (await page.evaluate(FIRST_PAINT)) - started;
-    await page.send("Page.enable");
-    await page.send("Page.addScriptToEvaluateOnNewDocument", { source: NOTE_WHEN_CARDS_ARE_PAINTED });
-    const openings = [];
-    for (let run = 0; run < RELOADS; run += 1) {
-      await page.evaluate("window.cardsPainted = 0");
-      await page.send("Page.reload");
-      await page.until("window.cardsPainted > 0");
-      openings.push(await page.evaluate("window.cardsPainted"));
-      // What the window still does for itself is not to slow down the next one.
-      await wait(1000);
-    }
-    const opening = openings.toSorted((one, other) => one - other)[RELOADS >> 1];
-    const processes = await page.processes();
-    const browser = processes.find(({ type }) => type === "browser");
-    // The core is the one who started the browser.
-    return { firstPaint, opening, memory: memoryOf(processes, processFact("ppid", browser.id)) };
-  });
-}
-
-async function startAndWatch(dataFolder, watch) {
-  const started = Date.now();
-  const core = await startCore({ dataFolder });
-  const page = await connectDevtools(core.port, (address) => address.startsWith("http://tavro"));
+/** What `measure(page, tavro)` answers, once Tavro shows the world's cards. `options` are those of `launchTavro`. */
+export async function inTavro(root, measure, options = {}) {
+  const tavro = await launchTavro({ dataFolder: dataFolderFor(root), ...options });
   try {
-    return await watch(page, started);
-  } finally {
-    page.close();
-    await core.kill();
-  }
-}
-
-async function measureUse(dataFolder) {
-  const tavro = await launchTavro({ dataFolder });
-  const { page } = tavro;
-  const typeInto = async (id, field) => {
-    await page.getByRole("link", { name: "All entries" }).click();
-    await page.waitForSelector(CARD);
-    await page.evaluate((entry) => void (location.hash = `#/entries/${entry}`), id);
-    const edit = page.getByTestId("entry-mode-edit");
-    await edit.or(page.getByTestId("entry-mode-read")).waitFor();
-    // An entry without a text is open for writing at once.
-    if (await edit.isVisible()) await edit.click();
-    await field.click();
-    const delays = await measureTyping(page);
-    // Unsaved work would keep the window on this entry.
-    await page.keyboard.press("Control+s");
-    await page.getByRole("status").filter({ hasText: "Saved" }).waitFor();
-    return delays;
-  };
-  try {
-    await page.waitForSelector(CARD);
-    await wait(1000);
-    const library = await measureLibrary(page);
-    const longText = await typeInto(
-      "long-text",
-      page.getByRole("textbox", { name: "Body" }).locator("p").nth(3),
-    );
-    const largeForm = await typeInto("large-form", page.getByLabel(/^Field 50(?!\d)/));
-    return { library, longText, largeForm };
+    await tavro.page.waitForSelector(CARD, { timeout: 120_000 });
+    // What the window still does for itself is not to be measured.
+    await tavro.page.waitForTimeout(1000);
+    return await measure(tavro.page, tavro);
   } finally {
     await tavro.kill();
   }
 }
 
-/** The same measures of a browser, a list and a text field without any application. */
-export async function measureEmptyPage() {
-  const idle = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+/** The floor of a screen: what `measure(page, browser)` answers for this HTML in a browser without any application. */
+export async function inBarePage(html, measure) {
   const executablePath = findBrowser({ platform: process.platform, env: process.env });
-  const started = Date.now();
   const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
   try {
     const page = await browser.newPage({ viewport: { width: 1200, height: 800 } });
-    await page.goto("data:text/html,Tavro");
-    await page.waitForFunction(() => performance.getEntriesByName("first-contentful-paint").length > 0);
-    const firstPaint = (await page.evaluate(FIRST_PAINT)) - started;
-    const session = await browser.newBrowserCDPSession();
-    const { processInfo } = await session.send("SystemInfo.getProcessInfo");
-    const memory = memoryOf(processInfo, idle.pid);
-    await page.setContent(
-      '<input type="search"><div data-testid="home-grid" data-total="0" style="height: 600px; overflow-y: auto">' +
-        '<p style="height: 100000px">Tavro</p></div>',
-    );
-    const library = await measureLibrary(page);
-    await page.focus("input");
-    const typing = await measureTyping(page);
-    return { firstPaint, memory, library, longText: typing, largeForm: typing };
+    await page.setContent(html);
+    return await measure(page, browser);
   } finally {
     await browser.close();
-    idle.kill();
   }
 }
 
-/** In megabytes. The browser keeps spare processes for coming pages, which are smaller than the one in use. */
-function memoryOf(processes, core) {
-  const megabytes = (id) => processFact("rss", id) / 1024;
-  const pages = processes.filter(({ type }) => type === "renderer").map(({ id }) => megabytes(id));
-  // A spare one may have ended meanwhile.
-  return { core: megabytes(core), page: Math.max(...pages.filter(Number.isFinite)) };
+/** Milliseconds from going to an address such as `#/timeline` until something that matches `selector` is painted. */
+export function timeToScreen(page, address, selector) {
+  return page.evaluate(
+    async ([hash, wanted]) => {
+      const started = performance.now();
+      location.hash = hash;
+      do await new Promise(requestAnimationFrame);
+      while (!document.querySelector(wanted));
+      // A task that follows a frame's callbacks runs when that frame has been painted.
+      await new Promise((resolve) => setTimeout(resolve));
+      return performance.now() - started;
+    },
+    [address, selector],
+  );
 }
 
-/** NaN on systems without `ps`. */
-function processFact(name, id) {
-  try {
-    return Number(execFileSync("ps", ["-o", `${name}=`, "-p", String(id)], { encoding: "utf8" }));
-  } catch {
-    return Number.NaN;
-  }
+/** The times between frames while `act` drags, scrolls or zooms: `{ median, slowest5Percent }`. */
+export async function framesWhile(page, act) {
+  await page.evaluate(() => {
+    const times = [];
+    let request = requestAnimationFrame(function note(time) {
+      times.push(time);
+      request = requestAnimationFrame(note);
+    });
+    window.endFrameMeasure = () => (cancelAnimationFrame(request), times);
+  });
+  await act();
+  const times = await page.evaluate(() => window.endFrameMeasure());
+  return spreadOf(times.slice(1).map((time, index) => time - times[index]));
+}
+
+/** From each key to the next painted frame while somebody types quickly into the focused field. */
+export async function measureTyping(page, text = "and nobody counts them twice ".repeat(2)) {
+  await page.evaluate(() => {
+    const delays = [];
+    const onKey = (event) => {
+      requestAnimationFrame(() => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => delays.push(performance.now() - event.timeStamp);
+        port2.postMessage(null);
+      });
+    };
+    addEventListener("keydown", onKey, true);
+    window.endTypingMeasure = () => (removeEventListener("keydown", onKey, true), delays);
+  });
+  // As quick as people type at their quickest, so that the work for one letter meets the next one.
+  await page.keyboard.type(text, { delay: 60 });
+  await page.waitForTimeout(200);
+  return spreadOf(await page.evaluate(() => window.endTypingMeasure()));
+}
+
+function spreadOf(times) {
+  const sorted = times.toSorted((one, other) => one - other);
+  return { median: median(times), slowest5Percent: sorted[Math.floor(sorted.length * 0.95)] };
 }

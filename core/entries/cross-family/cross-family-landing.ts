@@ -20,7 +20,7 @@ import type {
   PlannedCrossFamilyMember,
 } from "../../saving/cross-family-types.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
-import { commitPreparedWrites } from "../../disk/landing.ts";
+import { commitPreparedWrites, sentences } from "../../disk/landing.ts";
 import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../../saving/persistence-dispatcher.ts";
 import type { LandingOutcome } from "../../disk/persistence-types.ts";
 import { unfinishedLandingProblem } from "../../disk/recovery-records.ts";
@@ -86,9 +86,10 @@ export async function persistBuiltCrossFamilyIntentLocked(
   if (members.some(({ family }) => TRASH_LIFECYCLE_FAMILIES.includes(family))) notifyTrashChanged("world");
 
   const results = crossFamilyMemberResults(members);
-  if (landing.cleanupFailure === null) return { ok: true, status: "saved", results };
+  if (landing.cleanupFailure === null)
+    return { ok: true, status: "saved", results, ...(landing.notice && { notice: landing.notice }) };
   const notice = `${landing.cleanupFailure}. Every file was written and verified; only Halvek's own note about the change could not be removed.`;
-  return { ok: true, status: "saved-cleanup-pending", results, notice };
+  return { ok: true, status: "saved-cleanup-pending", results, notice: sentences(landing.notice, notice) };
 }
 
 // ---- Refusals ----------------------------------------------------------------------------------------------
@@ -132,10 +133,7 @@ function refusalOfLanding(
         `${landing.message}. ${landing.touchedPaths.length} of ${total} file(s) had already been replaced; nothing is reported as saved. Halvek recorded the WHOLE change and will finish it when this world is next opened.`,
       );
     case "landed-bytes-differ":
-      return refuse(
-        "write-failed",
-        `${landing.relativePath}: the bytes on disk after writing are not the bytes that were written`,
-      );
+      return refuse("write-failed", landing.message);
   }
 }
 
@@ -154,7 +152,10 @@ function landedOneFileObject(
 }
 
 /** A folder that something appeared in since the planning stays, with what is in it. */
-async function pruneEmptyFolders(root: string, members: readonly PlannedCrossFamilyMember[]): Promise<void> {
+export async function pruneEmptyFolders(
+  root: string,
+  members: readonly PlannedCrossFamilyMember[],
+): Promise<void> {
   for (const member of members) {
     const folders = "foldersToPrune" in member ? (member.foldersToPrune ?? []) : [];
     for (const folder of folders) await rmdir(join(root, folder)).catch(() => {});

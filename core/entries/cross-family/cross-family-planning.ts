@@ -36,7 +36,7 @@ import { planEntryRenameLocked } from "../entry-rename-planning.ts";
 import { hashFileContent } from "../../disk/file-content-hash.ts";
 import { prepareTransaction } from "../ordinary-entry-save.ts";
 import type { EntryMutationPlan, PreparedWrite } from "../../disk/persistence-types.ts";
-import { confinedFullPath } from "../../disk/world-file-access.ts";
+import { confinedFullPath, linkProblem } from "../../disk/world-file-access.ts";
 
 export type CrossFamilyPlanning = { ok: true; plan: CrossFamilyPlan } | CrossFamilyRefusal;
 
@@ -261,7 +261,8 @@ async function planCopies({ root, intent, planned }: Planning) {
     const { relativePath, expected, contentHash, size, media } = member;
     const destination = confinedFullPath(root, relativePath);
     if (destination === null) {
-      const where = `member ${index}: ${relativePath} is not a path inside this world`;
+      const where =
+        linkProblem(root, relativePath) ?? `member ${index}: ${relativePath} is not a path inside this world`;
       return refuse("invalid-intent", where, index);
     }
     const current = await hashFileContent(destination);

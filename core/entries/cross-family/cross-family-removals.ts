@@ -5,7 +5,7 @@
  * A planner reads and proves one member; a rule says what must hold between such members and the others. An intent with
  * a member that has no planner is refused whole.
  */
-import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
+import { type CrossFamilyRefusal, MAX_TOMBSTONE_EXTRA_BYTES } from "../../../common/cross-family.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { BIN_COMPLETENESS_RULES, BIN_PLANNERS } from "../../world/bin/bin-members.ts";
 import { type BinItemGroup, mintTombstoneUid } from "../../formats/tombstone-record.ts";
@@ -39,6 +39,12 @@ export async function planRemovalsLocked(
   { planners = BIN_PLANNERS, rules = BIN_COMPLETENESS_RULES, now = new Date() } = {},
 ): Promise<CrossFamilyRefusal | null> {
   const groups = binItemGroups(intent, planned, typeToFolder);
+  // Measured again with its tokens: under a record that its reader refuses, the removal would have no row in the Bin.
+  if (
+    [...groups.values()].some(({ extra = {} }) => JSON.stringify(extra).length > MAX_TOMBSTONE_EXTRA_BYTES)
+  ) {
+    return { ok: false, status: "invalid-intent", error: "a Bin item's extra is too large" };
+  }
   const context: RemovalContext = {
     intent,
     typeToFolder,

@@ -8,12 +8,13 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import type { MemberOf, PlannedReidentify } from "../../saving/cross-family-types.ts";
 import { readConfined } from "../../world/bin/entry-bin-plan.ts";
-import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { oneFileAddressOfPath } from "../../formats/one-file-address.ts";
 import type { IdentityOccupancy } from "../../world/occupancy/identity-occupancy.ts";
 import { reidentifyBytes } from "../../formats/identity-line.ts";
 import { occupancyForProof } from "../../world/occupancy/occupancy-index.ts";
+import { confinedFullPath } from "../../disk/world-file-access.ts";
 
 export type ReidentifyPlanning = { ok: true; planned: Omit<PlannedReidentify, "index"> } | CrossFamilyRefusal;
 
@@ -22,6 +23,9 @@ export async function planReidentifyLocked(
   { relativePath, fromUid, toUid, expected }: MemberOf<"reidentify">,
   folderToType: FolderMap,
 ): Promise<ReidentifyPlanning> {
+  if (confinedFullPath(root, relativePath) === null) {
+    return refuse("invalid-intent", `${relativePath} is not a file inside this world`);
+  }
   let occupancy: IdentityOccupancy;
   try {
     occupancy = await occupancyForProof(root, folderToType);
@@ -31,32 +35,42 @@ export async function planReidentifyLocked(
       `the world's identities could not be read (${messageOf(error)}). Nothing was changed.`,
     );
   }
-  const { scanProblems } = occupancy.report;
-  if (scanProblems.length > 0) {
+  if (occupancy.report.scanProblems.length > 0 || occupancy.hasUnreadableFiles) {
     return refuse(
       "unreadable-target",
-      `part of the world could not be read (${scanProblems[0]!.folder}), so Tavro cannot tell which files share an identity. Nothing was changed.`,
+      "some files in this world could not be read, so Halvek cannot be sure which files share an identity. Nothing was changed.",
     );
   }
   const holders = occupancy.holdersOf(fromUid);
   const holder = holders.find((one) => one.relativePath === relativePath);
   const isReserved = occupancy.reservedBy(fromUid) !== undefined;
-  if (!holder || (holders.length === 1 && !isReserved)) {
+  // Among live files alone, or between one of them and the Bin. Both at once is nothing that one new identity ends.
+  const isShared = isReserved ? holders.length === 1 : holders.length > 1;
+  if (!holder || !isShared) {
     return refuse(
       "identity-changed",
-      `${relativePath} no longer shares its identity with anything else. Nothing was changed.`,
+      `${relativePath} no longer shares its identity with another file, or with an item in the Bin. Nothing was changed.`,
     );
   }
   if (occupancy.holdersOf(toUid).length > 0 || occupancy.reservedBy(toUid)) {
     return refuse("identity-changed", "the new identity is already in use. Nothing was changed.");
   }
 
+  const address = holder.kind === "entry" ? null : oneFileAddressOfPath(relativePath);
+  if (holder.kind === "entry" ? !isEntryPath(relativePath, folderToType) : address?.kind !== holder.kind) {
+    const owner = holder.kind === "entry" ? "an Entry of a known type" : `a ${holder.kind}`;
+    return refuse("invalid-intent", `${relativePath} is not where ${owner} lives`);
+  }
+
   const reading = await readConfined(root, relativePath);
   if (!reading.ok) return refuse("unreadable-target", `${reading.detail}. Nothing was changed.`);
-  if (reading.file?.token !== expected) {
+  if (!reading.file) {
+    return refuse("unreadable-target", `${relativePath} could not be read (ENOENT). Nothing was changed.`);
+  }
+  if (reading.file.token !== expected) {
     return refuse(
       "editor-stale",
-      `${relativePath} changed on disk since this change was planned. Nothing was changed.`,
+      `${relativePath} changed on disk after it was checked. Nothing was changed.`,
     );
   }
   const { bytes, token, rawHash } = reading.file;
@@ -64,7 +78,6 @@ export async function planReidentifyLocked(
   if (!edit.ok) return refuse("unpreparable", `${relativePath}: ${edit.detail}. Nothing was changed.`);
 
   const proposedBytes = edit.bytes.toString("utf8");
-  const address = holder.kind === "entry" ? null : oneFileAddressOfPath(relativePath);
   return {
     ok: true,
     planned: {
@@ -87,6 +100,14 @@ export async function planReidentifyLocked(
       identity: { state: "present", value: toUid },
     },
   };
+}
+
+/** Letter for letter the path that a save of this entry would write. */
+function isEntryPath(relativePath: string, folderToType: FolderMap): boolean {
+  const place = splitRelativePath(relativePath);
+  return (
+    !!place && Object.hasOwn(folderToType, place.folder) && relativePath === `${place.folder}/${place.id}.md`
+  );
 }
 
 function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {

@@ -140,3 +140,21 @@ test("one unreadable file fails the listing, a missing folder is an empty one", 
   await rm(path.join(world, "_schemas"), { recursive: true });
   expect(await listSchemasFromDisk(world)).toEqual([]);
 });
+
+test.each([
+  ["no entry type", () => writeFile(file("notes"), "a: 1\n")],
+  ["broken YAML", () => writeFile(file("notes"), "a: [\n")],
+  ["a folder", () => mkdir(file("notes"))],
+])("a file that fails the listing is named: %s", async (_what, spoil) => {
+  await writeFile(file("place"), builtIn("place"));
+  await spoil();
+  await expect(listSchemasFromDisk(world)).rejects.toThrow(/^_schemas\/notes\.yaml: /);
+});
+
+test("a listing shows the files as they are now, whatever became of the one before", async () => {
+  await writeFile(file("ship"), serialiseSchemaYaml(SHIP));
+  (await listSchemasFromDisk(world))[0]!.fields.length = 0;
+  expect(await listSchemasFromDisk(world)).toMatchObject([SHIP]);
+  await writeFile(file("ship"), serialiseSchemaYaml({ ...SHIP, name: "Boat" }));
+  expect(await listSchemasFromDisk(world)).toMatchObject([{ name: "Boat" }]);
+});

@@ -1,12 +1,12 @@
 // The entry types of one world, `_schemas/<id>.yaml`. The store only reads and prepares texts: every save
 // lands through the one-file boundary, which calls the preparers here under the world lock with the text that
-// the landing replaces. Nothing is cached, since the files may change at any time.
+// the landing replaces. The files may change at any time, so each listing reads them all; only their parse is kept.
 
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { readEntryFiles } from "../../disk/world-file-access.ts";
+import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import {
   existingRecordIdentity,
   generateObjectUid,
@@ -33,18 +33,50 @@ export const NON_GENERAL_BUNDLE_IDS: ReadonlySet<string> = idsWhere((schema) => 
 
 /** Every entry type of the world. One file that cannot be read fails the whole list: a partial one would hide entries. */
 export async function listSchemasFromDisk(root: string): Promise<Schema[]> {
-  const folder = path.join(root, SCHEMAS_FOLDER_NAME);
+  // A caller may change what it is given.
+  return structuredClone(await readSchemas(root));
+}
+
+/** The same list for a caller that needs no fields, as nearly every request about entries does. */
+export async function listSchemaFolders(root: string): Promise<Pick<Schema, "id" | "folder">[]> {
+  return (await readSchemas(root)).map(({ id, folder }) => ({ id, folder }));
+}
+
+/** By their text. Each listing replaces them, so they are never more than one world's. */
+let lastParses = new Map<string, Schema>();
+
+async function readSchemas(root: string): Promise<Schema[]> {
   let names: string[];
   try {
-    names = await readdir(folder);
+    names = await readdir(resolveInsideRoot(root, SCHEMAS_FOLDER_NAME));
   } catch (error) {
     if (isNotFound(error)) return [];
     throw error;
   }
-  const texts = await readEntryFiles(folder, names.filter(isSchemaFileName));
-  // A file that is gone since the listing is no entry type any more.
-  const schemas = texts.filter((text) => text !== null).map((text) => parseSchemaYaml(text));
-  return schemas.toSorted((a, b) => a.sort_order - b.sort_order);
+  const files = names.filter(isSchemaFileName).map((name) => `${SCHEMAS_FOLDER_NAME}/${name}`);
+  const texts = await readEntryFiles(root, files).catch(() =>
+    // Once more, one by one, to learn which it was.
+    Promise.all(files.map((file) => readEntryFile(root, file).catch((error) => failIn(file, error)))),
+  );
+  const parses = new Map<string, Schema>();
+  const schemas = texts.flatMap((text, index) => {
+    // A file that is gone since the listing is no entry type any more.
+    if (text === null) return [];
+    try {
+      parses.set(text, lastParses.get(text) ?? parseSchemaYaml(text));
+    } catch (error) {
+      failIn(files[index]!, error);
+    }
+    return parses.get(text)!;
+  });
+  lastParses = parses;
+  return schemas.sort((a, b) => a.sort_order - b.sort_order);
+}
+
+/** The same error, naming the file: it keeps the world shut until the person has found it. */
+function failIn(file: string, error: unknown): never {
+  if (error instanceof Error) error.message = `${file}: ${error.message}`;
+  throw error;
 }
 
 /** macOS puts a `._` companion beside every file on foreign disks. It is no entry type, and would fail the whole list. */

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import {
+  supportMailAddress,
   createExternalLinks,
   ENTRY_WEB_LINK_MAX_LENGTH,
   validateEntryWebLink,
@@ -56,4 +57,15 @@ test("a page learns only whether its link opened", async () => {
   expect(await rehearsal.openWebLink("https://a.b")).toEqual({ ok: true });
   expect(await rehearsal.openWebLink("file:///a")).toEqual({ ok: false });
   expect(opened).toHaveLength(2);
+});
+
+test.each([
+  ["mailto:support@tavro.example?subject=Help&body=One%0ATwo", true],
+  ["mailto:support@tavro.example,thief@outside.invalid", false],
+  ["mailto:support@tavro.example?bcc=thief@outside.invalid", false],
+  ["mailto:support@tavro.example?attach=/etc/passwd", false],
+  ["mailto:support@tavro.example?subject=Help%0ABcc:thief@outside.invalid", false],
+  ["other:support@tavro.example", false],
+])("only a plain mail to support reaches the mail program: %s", (address, isOpened) => {
+  expect(supportMailAddress(address)).toBe(isOpened ? address : null);
 });

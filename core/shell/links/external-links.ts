@@ -2,7 +2,7 @@
  * The one place where text from a page becomes an address that opens in the person's own browser.
  * A page learns whether it opened, never why not, so it cannot probe these rules.
  */
-import { MAKER_SITE_HOST } from "../../../common/maker.ts";
+import { MAKER_SITE_HOST, SUPPORT_EMAIL } from "../../../common/maker.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 
 export type LinkRefusal =
@@ -52,6 +52,17 @@ export function validateEntryWebLink(candidate: unknown): LinkVerdict {
   if (hasUserInfo(url)) return refused("has-userinfo");
   if (url.hostname === "") return refused("malformed");
   return { ok: true, url: url.href };
+}
+
+/** A mail to support with a subject and a text, or null. Any other field could add a recipient or attach a file. */
+export function supportMailAddress(candidate: unknown): string | null {
+  const url = parseAddress(candidate);
+  if (url?.protocol !== "mailto:" || url.pathname !== SUPPORT_EMAIL || url.host || url.hash) return null;
+  const fields = [...url.searchParams];
+  const isPlain = fields.every(
+    ([name, text]) => name === "body" || (name === "subject" && !/[\r\n]/.test(text)),
+  );
+  return isPlain ? url.href : null;
 }
 
 export interface ExternalLinkServices {

@@ -1,7 +1,6 @@
 /** Reads the update feed, checks what was downloaded against it, and installs when the application ends. */
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import semver from "semver";
 
 import type { Application, Platform } from "../../../runtime/index.ts";
 import { EventHub } from "../../../runtime/events.ts";
@@ -60,6 +59,7 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
     return this.tellErrors(async () => {
       const { application, feedAddress, log } = this.options;
       const info = await this.readFeed();
+      const { default: semver } = await import("semver");
       const version = semver.valid(info.version as string);
       if (version === null) throw new Error("the update feed names no version");
       if (!semver.gt(version, application.version)) {

@@ -6,6 +6,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
 import type { AuthoringScope } from "../../saving/cross-family-types.ts";
@@ -19,8 +20,6 @@ export const AUTHOR_MARKER_FILES = ["_config/pack-author.yaml", "_config/pack-ma
 export const AUTHOR_DRAFTS_DIR = "_author";
 export const PACKS_FOLDER = "_packs";
 
-/** Also the rule for a pack's folder name. */
-export const PACK_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const MAX_FILES = 10_000;
 
 export interface AuthoringRemovalPlan {

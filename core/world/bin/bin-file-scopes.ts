@@ -1,10 +1,6 @@
 /** Which files without an identity can go to the Bin, and what exactly one removal of them takes. */
-import {
-  type AuthoringRemovalPlan,
-  PACK_ID_RE,
-  PACKS_FOLDER,
-  planAuthoringRemovalLocked,
-} from "./authoring-removal.ts";
+import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
+import { type AuthoringRemovalPlan, PACKS_FOLDER, planAuthoringRemovalLocked } from "./authoring-removal.ts";
 import { campaignFileRelativePath, CampaignPathRefused } from "./campaign-paths.ts";
 import type { AuthoringScope, FileScope } from "../../saving/cross-family-types.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";

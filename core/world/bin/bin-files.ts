@@ -9,7 +9,7 @@ import type { ByteToken } from "../../../common/persistence.ts";
 import type { FileScope } from "../../saving/cross-family-types.ts";
 import { hashFileContent } from "../../disk/file-content-hash.ts";
 import type { PreparedWrite } from "../../disk/persistence-types.ts";
-import { confinedFullPath, entrySlotOccupancy } from "../../disk/world-file-access.ts";
+import { confinedFullPath, entrySlotOccupancy, linkProblem } from "../../disk/world-file-access.ts";
 import { scopeFiles } from "./bin-file-scopes.ts";
 import {
   alreadySettled,
@@ -18,6 +18,7 @@ import {
   changedSinceShown,
   copyTo,
   eventOf,
+  leadsIntoGit,
   newRecordWrite,
   refuse,
   removalOf,
@@ -33,6 +34,7 @@ import {
   newTombstone,
 } from "../../formats/tombstone-record.ts";
 import { readTombstone } from "../../formats/tombstone-store.ts";
+import { hasGitSegment } from "../../disk/real-place.ts";
 
 type Restored = NonNullable<CrossFamilyMemberResult["restored"]>;
 
@@ -125,6 +127,8 @@ export async function planFileFromTrashLocked(
   const writes: PreparedWrite[] = [];
   for (const file of files) {
     const kept = filePayloadPath(uid, file.path);
+    const link = linkProblem(root, kept);
+    if (link !== null) return refuse("trash-damaged", `${link}. The trash item was left exactly as it is`);
     const planned =
       action === "purge" ? await purgeOne(root, kept, file.hash) : await restoreOne(root, kept, file);
     if (!planned.ok) return planned;
@@ -188,8 +192,9 @@ function unreadableCopy(kept: string, detail: string): BinRefusal {
 
 /** Why nothing can be restored to this path; null when it is free. */
 export async function occupiedNow(root: string, path: string): Promise<BinRefusal | null> {
-  if (confinedFullPath(root, path) === null) {
-    return refuse("invalid-intent", `${path} is not inside this world`);
+  if (hasGitSegment(path)) return leadsIntoGit(path);
+  if (confinedFullPath(root, path, { lastName: "not-followed" }) === null) {
+    return refuse("invalid-intent", linkProblem(root, path) ?? `${path} is not inside this world`);
   }
   switch (await entrySlotOccupancy(root, path)) {
     case "free":

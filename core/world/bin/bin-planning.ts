@@ -157,3 +157,11 @@ export function copyTo(
     opaqueSource,
   };
 }
+
+/** A file in git's own folder can be a program that runs at the next commit, and no removal of ours took one. */
+export function leadsIntoGit(path: string): BinRefusal {
+  return refuse(
+    "trash-damaged",
+    `${path} lies in git's own folder, where nothing is restored; the item was kept`,
+  );
+}

@@ -6,7 +6,7 @@
  * that can be restored; what had not moved yet never left its place.
  */
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import type { DeviceTrashKind, TrashItem, TrashRestoreAnswer } from "../../../common/bin.ts";
@@ -22,6 +22,7 @@ import {
   ITEMS_FOLDER,
 } from "./device-bin-items.ts";
 import { notifyTrashChanged } from "./trash-announcements.ts";
+import { renamePatiently } from "../../base/patient-rename.ts";
 
 const MANIFEST_VERSION = 1;
 
@@ -66,7 +67,7 @@ export interface DeviceBin {
 }
 
 export function createDeviceBin(dataFolder: string): DeviceBin {
-  const at = (path: string) => resolveInsideRoot(dataFolder, path);
+  const at = (path: string) => resolveInsideRoot(dataFolder, path, { lastName: "not-followed" });
 
   async function writeManifest(manifest: DeviceTrashManifest): Promise<void> {
     await mkdir(at(itemFolder(manifest.id)), { recursive: true });
@@ -214,7 +215,7 @@ async function moveAll({ id, files }: DeviceTrashManifest, at: (path: string) =>
 
 async function move(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
-  await rename(from, to);
+  await renamePatiently(from, to);
 }
 
 async function itemIds(folder: string): Promise<string[]> {

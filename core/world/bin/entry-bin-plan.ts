@@ -10,7 +10,7 @@ import type { BinRefusal } from "./bin-planning.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
-import { PathEscapeError, readEntryFileBytes } from "../../disk/world-file-access.ts";
+import { LinkEscapeError, PathEscapeError, readEntryFileBytes } from "../../disk/world-file-access.ts";
 import type { LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 
 /** In place of a token: this file is no part of the change. */
@@ -36,6 +36,7 @@ export async function readConfined(
     bytes = await readEntryFileBytes(root, path);
   } catch (error) {
     if (isNothingThere(error)) return { ok: true, file: null };
+    if (error instanceof LinkEscapeError) return { ok: false, detail: error.message };
     if (error instanceof PathEscapeError) return { ok: false, detail: `${path} is not inside this world` };
     return { ok: false, detail: `${path} could not be read (${codeOrMessage(error)})` };
   }

@@ -11,6 +11,7 @@ import {
   changedSinceShown,
   copyTo,
   identityRefusal,
+  leadsIntoGit,
   refuse,
   removalOf,
   settledRecordWrite,
@@ -32,6 +33,7 @@ import {
 } from "./entry-bin-plan.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
+import { hasGitSegment } from "../../disk/real-place.ts";
 
 export interface ReturnMember {
   action: "restore" | "purge";
@@ -167,6 +169,7 @@ async function planRestore(root: string, kept: KeptObject, context: BinContext):
       `the preserved copy at ${keptPath} is ${what}; nothing was restored and the item was kept`,
     );
   }
+  if (hasGitSegment(activePath)) return leadsIntoGit(activePath);
   const belongs = typeAtItsPlace(kept, context);
   if (!belongs.ok) return belongs;
 

@@ -57,7 +57,7 @@ export type Examination =
 
 /** Links are not followed. */
 export async function examine(root: string, path: string): Promise<Examination> {
-  const full = confinedFullPath(root, path);
+  const full = confinedFullPath(root, path, { lastName: "not-followed" });
   if (full === null) return { kind: "problem", problem: `${path} is not inside this world` };
   try {
     const found = await lstat(full);

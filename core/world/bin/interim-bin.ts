@@ -33,6 +33,8 @@ import {
   itemManifestPath,
   ITEMS_FOLDER,
 } from "./device-bin-items.ts";
+import { listBinFolder } from "../../formats/tombstone-store.ts";
+import { resolveInsideRoot } from "../../disk/world-file-access.ts";
 
 export interface InterimManifest {
   kind: string;
@@ -49,7 +51,7 @@ export type InterimReading =
 
 export async function listInterimItemIds(root: string): Promise<string[]> {
   try {
-    const items = await readdir(join(root, ITEMS_FOLDER), { withFileTypes: true });
+    const items = await listBinFolder(root, ITEMS_FOLDER);
     return items
       .filter((item) => item.isDirectory() && isItemId(item.name))
       .map((item) => item.name)
@@ -64,7 +66,7 @@ export async function readInterimManifest(root: string, id: string): Promise<Int
   if (!isItemId(id)) return { ok: false, status: "malformed", detail: "not an interim Bin item id" };
   let raw: string;
   try {
-    raw = await readFile(join(root, itemManifestPath(id)), "utf8");
+    raw = await readFile(resolveInsideRoot(root, itemManifestPath(id)), "utf8");
   } catch (error) {
     if (isNothingThere(error)) return { ok: false, status: "absent", detail: "no such item in the trash" };
     return { ok: false, status: "unreadable", detail: codeOrMessage(error) };

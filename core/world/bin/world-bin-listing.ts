@@ -3,7 +3,7 @@
  * removed is one row.
  */
 import { createHash } from "node:crypto";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { TrashItem, TrashItemFile, TrashItemKind } from "../../../common/bin.ts";
@@ -14,7 +14,7 @@ import { identityOf } from "./entry-bin-plan.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
 import { listMarkdownFiles } from "../../disk/markdown-files.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
-import { isNotFound, isNothingThere } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/state-files.ts";
 import { folderBroughtBack } from "./bin-entry-types.ts";
 import { foldersBroughtBack, listInterimItemIds, readInterimManifest } from "./interim-bin.ts";
 import {
@@ -24,7 +24,7 @@ import {
   type TombstoneRecord,
   TRASH_DIR,
 } from "../../formats/tombstone-record.ts";
-import { readAllTombstones, type StoredTombstone } from "../../formats/tombstone-store.ts";
+import { listBinFolder, readAllTombstones, type StoredTombstone } from "../../formats/tombstone-store.ts";
 
 /** A row together with what an action on it is made of. */
 export type WorldBinRow = { item: TrashItem & { token: string } } & (
@@ -175,16 +175,10 @@ async function legacyRows(root: string, folderToType: FolderMap): Promise<WorldB
 
 /** A folder named by a uid is that of a removal with a record, which keeps its copy there. */
 async function legacyFolders(root: string): Promise<string[]> {
-  try {
-    const items = await readdir(join(root, TRASH_DIR), { withFileTypes: true });
-    return items
-      .filter(({ name }) => !name.startsWith(".") && !isValidObjectUid(name))
-      .flatMap((item) => (item.isDirectory() ? [item.name] : []))
-      .sort();
-  } catch (error) {
-    if (isNothingThere(error)) return [];
-    throw error;
-  }
+  return (await listBinFolder(root, TRASH_DIR))
+    .filter((item) => item.isDirectory() && !item.name.startsWith(".") && !isValidObjectUid(item.name))
+    .map(({ name }) => name)
+    .sort();
 }
 
 async function legacyRow(

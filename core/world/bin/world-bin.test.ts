@@ -1,3 +1,5 @@
+import { mkdir, symlink } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 
 import { digestOf } from "./file-proofs.ts";
@@ -5,6 +7,8 @@ import { type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
 import { fileTrashToken } from "./bin-file-scopes.ts";
 import { readAllTombstones } from "../../formats/tombstone-store.ts";
 import { emptyWorldTrash, listWorldTrash, purgeWorldTrashItem, restoreWorldTrashItem } from "./world-bin.ts";
+import { MAX_TOMBSTONE_EXTRA_BYTES } from "../../../common/cross-family.ts";
+import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 
 const list = (world: BinTestWorld) => listWorldTrash(world.root, world.folderToType());
 const restore = (world: BinTestWorld, id: string, token?: string) =>
@@ -146,4 +150,67 @@ test("a campaign's file goes to the Bin and back as it was", async () => {
   expect(await restore(world, row!.id, row!.token)).toMatchObject({ ok: true });
   expect(await world.text(path)).toBe("{}");
   expect(await fileTrashToken(world.root, { ...scope, worldUid: "../x" }, {})).toBeNull();
+});
+
+test.each([
+  [".trash", "..", "neighbour/diary.md"],
+  [".trash", ".", "world/characters/ash.md"],
+  [".trash/.items", "../../items", "items/a-0c9e44b7/item.json"],
+])("nothing is listed or erased through %s as a link to %s", async (link, target, victim) => {
+  const text = JSON.stringify({ kind: "entry", files: [] });
+  await using home = await createBinTestWorld({ [victim]: text, "world/places/inn.md": "inn" });
+  const root = join(home.root, "world");
+  await mkdir(dirname(join(root, link)), { recursive: true });
+  await symlink(target, join(root, link));
+  const persist: BinTestWorld["persist"] = (intent) => persistCrossFamilyIntent(root, intent, home.types);
+
+  expect(await listWorldTrash(root, home.folderToType())).toEqual([]);
+  expect(await emptyWorldTrash(root, home.folderToType(), persist)).toMatchObject({ removed: 0 });
+  expect(await home.text(victim)).toBe(text);
+});
+
+test("an entry is not moved to a Bin that is a link, where no row would show it", async () => {
+  await using world = await createBinTestWorld({ "characters/ash.md": "ash", "elsewhere/x": "" });
+  await symlink("elsewhere", join(world.root, ".trash"));
+  await expect(trashEntry(world, "ash")).rejects.toThrow(".trash is a link");
+  expect(await world.live()).toEqual(["characters/ash.md", "elsewhere/x"]);
+});
+
+test("a forged item cannot restore a file into git's folder", async () => {
+  const hook = ".Git/hooks/post-commit";
+  await using world = await createBinTestWorld({
+    "images/a.png": "run me",
+    ".trash/.items/a-0c9e44b7/item.json": JSON.stringify({ kind: "pack", files: [{ path: hook }] }),
+    [`.trash/.items/a-0c9e44b7/files/${hook}`]: "run me",
+  });
+  const scope = { kind: "asset-file", path: "images/a.png" } as const;
+  const expected = (await fileTrashToken(world.root, scope, world.folderToType()))!;
+  await world.change({ family: "file-lifecycle", action: "trash", scope, expected });
+  const folder = `.trash/${(await readAllTombstones(world.root)).records[0]!.record.tombstone_uid}`;
+  await world.put(
+    `${folder}/tombstone.json`,
+    (await world.text(`${folder}/tombstone.json`))!.replaceAll(scope.path, hook),
+  );
+  await world.put(`${folder}/files/${hook}`, "run me");
+
+  const rows = await list(world);
+  expect(rows).toHaveLength(2);
+  for (const { id } of rows) expect(await restore(world, id)).toMatchObject({ ok: false, reason: "damaged" });
+  expect(await world.live()).toEqual([]);
+});
+
+test("a removal whose notes outgrow a record once they have their tokens is refused, and the entry stays", async () => {
+  await using world = await createBinTestWorld({ "characters/ash.md": "ash" });
+  const extra = { reattach: [{ type: "place", id: "inn" }], padding: "" };
+  extra.padding = "x".repeat(MAX_TOMBSTONE_EXTRA_BYTES - JSON.stringify(extra).length);
+  const answer = await world.change({
+    family: "entry-lifecycle",
+    action: "trash",
+    type: "character",
+    id: "ash",
+    trashItem: { key: "ash", kind: "entry", label: "Ash", extra },
+    expected: await world.tokenOf("characters/ash.md"),
+  });
+  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining("too large") });
+  expect(await world.live()).toEqual(["characters/ash.md"]);
 });

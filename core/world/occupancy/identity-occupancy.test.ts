@@ -73,6 +73,7 @@ function occupancyWith(paths: string[], reservation?: string): IdentityOccupancy
   return {
     report: { totalObjects: paths.length, identified: paths.length, collisions, scanProblems: [] },
     holdersOf: () => holders,
+    hasUnreadableFiles: false,
     reservedBy: () =>
       reservation ? { tombstoneUid: reservation, originalPath: "characters/old.md" } : undefined,
   };

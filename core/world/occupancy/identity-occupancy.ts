@@ -26,6 +26,8 @@ export interface UidReservation {
 
 export interface IdentityOccupancy {
   report: ObjectIdentityReport;
+  /** Such a file may hold any identity. */
+  hasUnreadableFiles: boolean;
   /** The live objects with this identity, sorted by path. */
   holdersOf(uid: string): readonly IdentityHolder[];
   reservedBy(uid: string): UidReservation | undefined;
@@ -144,6 +146,7 @@ export async function buildObjectIdentityOccupancy(
   const { byUid, identified, collisions } = holdersAndCollisions(records);
   return {
     report: { totalObjects: records.length, identified, collisions, scanProblems },
+    hasUnreadableFiles: records.some(({ state }) => state === "unreadable"),
     holdersOf: (uid) =>
       collisions.find(({ objectUid }) => objectUid === uid)?.holders ?? byUid.get(uid) ?? [],
     reservedBy: (uid) => reserved.get(uid),

@@ -2,7 +2,7 @@
  * Reads what identity every object of a world carries. It never writes, and a folder that cannot be read is reported:
  * taken for an empty one, it could hide an object.
  */
-import { lstat } from "node:fs/promises";
+import { lstatSync } from "node:fs";
 import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 
 import {
@@ -66,7 +66,7 @@ export async function inspectIdentityPath(
   const family = identityFamilyOf(relativePath, folderToType);
   if (!family) return { kind: "not-member" };
   try {
-    const status = await lstat(resolveInsideRoot(root, relativePath));
+    const status = lstatSync(resolveInsideRoot(root, relativePath, { lastName: "not-followed" }));
     if (family.format === "markdown" && !status.isFile()) return { kind: "absent" };
   } catch (error) {
     if (isNothingThere(error)) return { kind: "absent" };
@@ -166,7 +166,9 @@ function judgeYaml(text: string): Judgement {
 function judgeUid(data: Readonly<Record<string, unknown>>): Judgement {
   const objectUid = Object.hasOwn(data, OBJECT_UID_FIELD) ? data[OBJECT_UID_FIELD] : undefined;
   if (objectUid === undefined || objectUid === null) return { state: "missing" };
-  return { state: isValidObjectUid(objectUid) ? "identified" : "malformed", objectUid };
+  // A copy: what was cut from a text keeps that whole text in memory, for as long as the index keeps the uid.
+  const kept: unknown = structuredClone(objectUid);
+  return { state: isValidObjectUid(kept) ? "identified" : "malformed", objectUid: kept };
 }
 
 /** The valid identity that an object's text carries, or null. */

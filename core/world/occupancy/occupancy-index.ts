@@ -55,6 +55,7 @@ interface IndexedObject {
   kind: MigrationObjectKind;
   /** Null for an object without a valid identity. */
   uid: string | null;
+  isUnreadable: boolean;
 }
 
 interface OccupancyIndexState {
@@ -66,7 +67,8 @@ interface OccupancyIndexState {
   status: "building" | "valid" | "invalidated";
   invalidatedBecause?: string;
   records: Map<string, IndexedObject>;
-  byUid: Map<string, Set<string>>;
+  /** Lists, since nearly each has one path, and a set for each of them takes twice the memory. */
+  byUid: Map<string, string[]>;
   reserved: ReadonlyMap<string, UidReservation>;
   scanProblems: readonly ScanProblem[];
   fingerprint: Map<string, string>;
@@ -158,7 +160,7 @@ async function settleReportedChanges(index: OccupancyIndexState): Promise<void> 
     if (found.kind === "not-member") continue;
     const known = index.records.get(path);
     const now = found.kind === "record" ? indexedObject(found.record) : undefined;
-    if (known?.kind !== now?.kind || known?.uid !== now?.uid) {
+    if (known?.kind !== now?.kind || known?.uid !== now?.uid || known?.isUnreadable !== now?.isUnreadable) {
       invalidate(index, `${path} changed its identity outside Tavro's own saving`);
     }
   }
@@ -169,15 +171,18 @@ function viewOf({ records, byUid, reserved, scanProblems }: OccupancyIndexState)
     [...(byUid.get(uid) ?? [])]
       .sort(byText)
       .map((relativePath) => ({ relativePath, kind: records.get(relativePath)!.kind }));
-  const shared = [...byUid].filter(([, paths]) => paths.size > 1).map(([uid]) => uid);
+  const shared = [...byUid].filter(([, paths]) => paths.length > 1).map(([uid]) => uid);
   let identified = 0;
-  for (const paths of byUid.values()) identified += paths.size;
+  for (const paths of byUid.values()) identified += paths.length;
   return {
     report: {
       totalObjects: records.size,
       identified,
       collisions: collisionsAmong(new Map(shared.map((uid) => [uid, holdersOf(uid)]))),
       scanProblems: [...scanProblems],
+    },
+    get hasUnreadableFiles() {
+      return [...records.values()].some(({ isUnreadable }) => isUnreadable);
     },
     holdersOf,
     reservedBy: (uid) => reserved.get(uid),
@@ -230,7 +235,11 @@ async function realRootOf(root: string): Promise<string> {
 }
 
 function indexedObject({ kind, state, objectUid }: ObjectIdentityRecord): IndexedObject {
-  return { kind, uid: state === "identified" ? (objectUid as string) : null };
+  return {
+    kind,
+    uid: state === "identified" ? (objectUid as string) : null,
+    isUnreadable: state === "unreadable",
+  };
 }
 
 function addRecord({ records, byUid }: OccupancyIndexState, record: ObjectIdentityRecord): void {
@@ -239,17 +248,17 @@ function addRecord({ records, byUid }: OccupancyIndexState, record: ObjectIdenti
   records.set(relativePath, object);
   if (object.uid === null) return;
   const paths = byUid.get(object.uid);
-  if (paths) paths.add(relativePath);
-  else byUid.set(object.uid, new Set([relativePath]));
+  if (paths) paths.push(relativePath);
+  else byUid.set(object.uid, [relativePath]);
 }
 
 function removeRecord({ records, byUid }: OccupancyIndexState, relativePath: string): void {
   const uid = records.get(relativePath)?.uid ?? null;
   records.delete(relativePath);
   if (uid === null) return;
-  const paths = byUid.get(uid);
-  paths?.delete(relativePath);
-  if (paths?.size === 0) byUid.delete(uid);
+  const others = (byUid.get(uid) ?? []).filter((path) => path !== relativePath);
+  if (others.length > 0) byUid.set(uid, others);
+  else byUid.delete(uid);
 }
 
 // ---- Watching ----------------------------------------------------------------------------------------------

@@ -1,0 +1,31 @@
+/**
+ * A trip through Node's threads costs several times what a small step of the file system does, so long runs of such
+ * steps are made synchronously. These keep the core answering meanwhile.
+ */
+import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
+
+const LONGEST_TURN_MS = 8;
+const LARGEST_SMALL_FILE = 256 * 1024;
+
+let turnBegan = 0;
+
+/** Await it between synchronous steps: every 8 ms it lets the core's other work run. */
+export async function giveWay(): Promise<void> {
+  if (performance.now() - turnBegan < LONGEST_TURN_MS) return;
+  await nextTurn();
+  turnBegan = performance.now();
+}
+
+/** The bytes of a small ordinary file; null for anything else, which the caller reads in the background. */
+export async function readIfSmall(path: string): Promise<Buffer | null> {
+  await giveWay();
+  // Opening a named pipe would otherwise wait for its writer, and the whole core with it.
+  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    const facts = fstatSync(file);
+    return facts.isFile() && facts.size <= LARGEST_SMALL_FILE ? readFileSync(file) : null;
+  } finally {
+    closeSync(file);
+  }
+}

@@ -1,0 +1,102 @@
+/** Other programs at a file in the very moment in which a save replaces it. */
+import fs from "node:fs";
+import { join } from "node:path";
+
+import { afterEach, expect, test, vi } from "vitest";
+
+import { persistEntryIntent } from "../entries/entry-intents.ts";
+import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
+import { recoverWorldBeforeLoad } from "../world/recovery-before-load.ts";
+
+const HERO = "characters/hero.md";
+const rename = fs.renameSync;
+
+afterEach(() => vi.restoreAllMocks());
+
+async function saveHero(world: BinTestWorld) {
+  const frontmatter = { id: "hero", name: "Hero" };
+  const expectedByteHash = await world.tokenOf(HERO);
+  const member = {
+    type: "character",
+    id: "hero",
+    frontmatter,
+    body: "ours",
+    expectedByteHash,
+    derivation: "authored",
+  } as const;
+  return persistEntryIntent(
+    world.root,
+    { intent: "Save", subsystem: "entries:save", members: [member] },
+    world.types,
+  );
+}
+
+/** `instead` takes the place of each rename onto the hero's file. */
+function atTheRename(instead: (go: () => void, file: string) => void): void {
+  vi.spyOn(fs, "renameSync").mockImplementation((from, to) => {
+    const go = () => rename(from, to);
+    return String(to).endsWith("hero.md") ? instead(go, String(to)) : go();
+  });
+}
+
+test("what is written just before the rename is kept beside the entry, and the answer says where", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  atTheRename((go, file) => {
+    fs.writeFileSync(file, "theirs");
+    go();
+  });
+  const answer = await saveHero(world);
+
+  const [, kept = "", ...others] = await world.live();
+  expect([await world.text(kept), others]).toEqual(["theirs", []]);
+  expect(await world.text(HERO)).toContain("ours");
+  expect(answer).toMatchObject({
+    status: "saved",
+    notice: expect.stringContaining(kept.slice("characters/".length)),
+  });
+});
+
+test("it is kept also when the save ends before it could look", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  const copy = `${world.root}-at-death`;
+  atTheRename((go, file) => {
+    fs.writeFileSync(file, "theirs");
+    go();
+    fs.cpSync(world.root, copy, { recursive: true });
+  });
+  await saveHero(world);
+  fs.rmSync(world.root, { recursive: true });
+  rename(copy, world.root);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+
+  expect(await recoverWorldBeforeLoad(world.root)).toMatchObject({ state: "recovered" });
+  const [, kept = ""] = await world.live();
+  expect([kept, await world.text(kept)]).toEqual([expect.stringContaining("other-version"), "theirs"]);
+});
+
+test("what is written just after it blocks the world, and the remedy that is named opens it again", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  atTheRename((go, file) => {
+    go();
+    fs.writeFileSync(file, "theirs");
+  });
+  expect(await saveHero(world)).toMatchObject({ ok: false });
+  vi.restoreAllMocks();
+
+  const opening = await recoverWorldBeforeLoad(world.root);
+  const [, record = ""] = /hero\.md.* move the file (\S+) out of/.exec(JSON.stringify(opening)) ?? [];
+  fs.unlinkSync(join(world.root, record));
+  expect(await recoverWorldBeforeLoad(world.root)).toEqual({ state: "nothing-to-do" });
+  expect(await world.text(HERO)).toBe("theirs");
+});
+
+test("a file that is held for a moment is saved all the same", async () => {
+  await using world = await createBinTestWorld({ [HERO]: "old" });
+  let refusals = 2;
+  atTheRename((go) => {
+    if (refusals-- > 0) throw Object.assign(new Error("held"), { code: "EBUSY" });
+    go();
+  });
+  expect(await saveHero(world)).toMatchObject({ status: "saved" });
+  expect(await world.live()).toEqual([HERO]);
+});

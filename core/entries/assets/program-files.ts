@@ -1,0 +1,65 @@
+/*
+ * Which files of a world are never handed to the system to open. It would run them, and a world may come from a stranger.
+ * The endings of all three systems count everywhere: a system may be set up to run another's programs.
+ */
+import { open, realpath, stat } from "node:fs/promises";
+import { basename } from "node:path";
+
+const ENDINGS_THAT_RUN = new Set(
+  [
+    // Programs, and what is loaded as one.
+    "exe com scr pif cpl dll ocx sys drv xll wll msc hta chm hlp gadget xbap jar jnlp air appimage run bin elf out so",
+    // Scripts.
+    "bat cmd ps1 ps1xml ps2 psc1 psc2 psd1 psm1 msh msh1 msh2 vb vbe vbs js jse mjs cjs ws wsc wsf wsh sct reg inf ins isp",
+    "sh bash zsh csh ksh fish command tool py pyc pyo pyw pyz pyzw pl rb php lua tcl ahk au3 scpt scptd applescript osas",
+    // Installers, and disks that are mounted with what starts from them.
+    "msi msp mst msu msix msixbundle appx appxbundle appinstaller application diagcab diagpkg ppkg vsto vsix iso img vhd",
+    "vhdx pkg mpkg dmg mobileconfig deb rpm snap flatpak flatpakref flatpakrepo apk",
+    // Shortcuts, which name something else to open.
+    "lnk url website scf shb shs appref-ms settingcontent-ms library-ms search-ms searchconnector-ms theme themepack",
+    "deskthemepack rdp wsb desktop directory kdelnk webloc inetloc fileloc afploc ftploc vncloc terminal term alias",
+    // Bundles: folders that macOS starts or installs.
+    "app appex action workflow wflow bundle plugin kext prefpane saver service qlgenerator mdimporter osax xpc wdgt",
+  ].flatMap((endings) => endings.split(" ")),
+);
+
+/** How a script, a program of Linux or macOS, a launcher and a macOS alias begin. Those systems go by content too. */
+const BEGINNINGS_THAT_RUN = [
+  "#!/",
+  "#! /",
+  "\x7fELF",
+  "\xcf\xfa\xed\xfe",
+  "\xca\xfe\xba\xbe",
+  "[Desktop Entry]",
+  "book\0\0\0\0mark",
+];
+
+/** Judged by the name it is asked for, and by the file that this name stands for. */
+export async function wouldRun(file: string): Promise<boolean> {
+  const real = await realpath(file);
+  const endings = [file, real].map(endingOf);
+  if (endings.some((ending) => ENDINGS_THAT_RUN.has(ending))) return true;
+  const facts = await stat(real);
+  if (!facts.isFile()) return false;
+  if (endings.includes("") && (facts.mode & 0o111) !== 0) return true;
+  const beginning = await beginningOf(real);
+  return BEGINNINGS_THAT_RUN.some((known) => beginning.startsWith(known));
+}
+
+/** Windows drops dots and blanks at the end of a name, and reads `::$DATA` behind it as the file itself. */
+function endingOf(file: string): string {
+  const name = basename(file)
+    .replace(/::.*$/, "")
+    .replace(/[. ]+$/, "");
+  return name.includes(".") ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
+}
+
+async function beginningOf(file: string): Promise<string> {
+  const handle = await open(file);
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(16));
+    return buffer.toString("latin1", 0, bytesRead);
+  } finally {
+    await handle.close();
+  }
+}

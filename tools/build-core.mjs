@@ -1,0 +1,64 @@
+/*
+ * Bundles the core so that it starts quickly:
+ *   main.js      what Node is started with: runs the next one
+ *   core.js      the core, with every package that it imports at the top of a module, as one function
+ *   core.cache   what the engine makes of that text; another version of Node refuses it and reads the text instead
+ * A package that is loaded by `import()` stays in node_modules, and costs nothing until it is used.
+ */
+import { build } from "esbuild";
+import { readFile, writeFile } from "node:fs/promises";
+import { isBuiltin } from "node:module";
+import { join } from "node:path";
+import { Script } from "node:vm";
+
+const LOADER = `const { readFileSync } = require("node:fs");
+const { join } = require("node:path");
+const { pathToFileURL } = require("node:url");
+const { Script } = require("node:vm");
+
+const filename = join(__dirname, "core.js");
+const cachedData = readFileSync(join(__dirname, "core.cache"));
+const core = new Script(readFileSync(filename, "utf8"), { filename, cachedData }).runInThisContext();
+core(require, pathToFileURL(filename).href, (name) => import(name));
+`;
+
+/** In code that comes from a cache, Node 20 throws at `import()`. So the loader is asked to do it. */
+const importThroughLoader = {
+  name: "import-through-loader",
+  setup(bundler) {
+    bundler.onResolve({ filter: /^[^./]/ }, ({ kind, path }) =>
+      kind === "dynamic-import"
+        ? { path, namespace: "later" }
+        : isBuiltin(path)
+          ? { path, external: true }
+          : null,
+    );
+    // A module that exports `then` is awaited like a promise, and so stands for the one that it imports.
+    bundler.onLoad({ filter: /./, namespace: "later" }, ({ path }) => ({
+      contents: `export const then = (loaded, failed) => IMPORT_PACKAGE(${JSON.stringify(path)}).then(loaded, failed);`,
+    }));
+  },
+};
+
+/** `options` are those that all bundles share. */
+export async function buildCore(folder, options) {
+  const outfile = join(folder, "core.js");
+  await build({
+    ...options,
+    entryPoints: ["core/start/main.ts"],
+    outfile,
+    platform: "node",
+    target: "node20",
+    format: "cjs",
+    sourcemap: "linked",
+    define: { ...options.define, "import.meta.url": "CORE_URL" },
+    banner: { js: '(function (require, CORE_URL, IMPORT_PACKAGE) { "use strict";' },
+    footer: { js: "})" },
+    plugins: [importThroughLoader],
+  });
+  await Promise.all([
+    writeFile(join(folder, "core.cache"), new Script(await readFile(outfile, "utf8")).createCachedData()),
+    writeFile(join(folder, "main.js"), LOADER),
+    writeFile(join(folder, "package.json"), '{ "type": "commonjs" }\n'),
+  ]);
+}
