@@ -5,7 +5,7 @@ import { launchTavro } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
 async function openPlaceType(page: Page): Promise<void> {
-  await page.getByRole("link", { name: "Entry types" }).click();
+  await page.evaluate(() => void (location.hash = "/schemas"));
   await page.getByRole("link", { name: "Place", exact: true }).click();
 }
 
@@ -38,7 +38,6 @@ test("a field comes into the form, and what was written in it outlives the field
   await addTextField(page, "Smell");
   await openMill(page);
   await page.getByTestId("entry-mode-edit").click();
-  await page.getByRole("button", { name: /Smell/ }).click();
   await page.getByRole("textbox", { name: "Smell" }).fill("Wet flour");
   await page.keyboard.press("Control+s");
   await expect.poll(() => home.read(file)).toContain("smell: Wet flour");

@@ -158,7 +158,7 @@ async function until<Found>(look: () => Found | Promise<Found>): Promise<NonNull
   throw new Error("waited for 20 seconds in vain");
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;

@@ -5,6 +5,7 @@ import { deflateSync } from "node:zlib";
 import type { Locator, Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
+import { drop } from "./drop-files.ts";
 import { launchTavro } from "./launch-tavro.ts";
 import { worldOnDisk, type WorldOnDisk } from "./world-on-disk.ts";
 
@@ -52,19 +53,6 @@ async function fileOf(name: string, content: string | Uint8Array): Promise<strin
   const file = join(home.folder, name);
   await writeFile(file, content);
   return file;
-}
-
-/** As from the computer's file manager. */
-async function drop(page: Page, target: Locator, files: readonly string[]): Promise<void> {
-  await target.scrollIntoViewIfNeeded();
-  const box = (await target.boundingBox())!;
-  const place = { x: box.x + Math.min(20, box.width / 2), y: box.y + Math.min(20, box.height / 2) };
-  const client = await page.context().newCDPSession(page);
-  const data = { items: [], files: [...files], dragOperationsMask: 1 };
-  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    await client.send("Input.dispatchDragEvent", { type, ...place, data });
-  }
-  await client.detach();
 }
 
 async function open(page: Page, address: string): Promise<void> {

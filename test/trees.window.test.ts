@@ -38,6 +38,7 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
 
   await using tavro = await launchTavro({ dataFolder });
   const { page } = tavro;
+  const go = (route: string) => page.evaluate((to) => void (location.hash = to), route);
   const card = (id: string) => page.locator(`.react-flow__node[data-id="${id}"]`);
   const drag = async (id: string, x: number, y: number) => {
     const box = (await card(id).boundingBox())!;
@@ -47,7 +48,8 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
     await page.mouse.up();
   };
 
-  await page.getByTestId("sidebar-place-tree").click();
+  await page.getByTestId("sidebar").waitFor();
+  await go("/place-tree");
   await card("isle").waitFor();
   await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(1);
 
@@ -80,7 +82,7 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
   await page.goBack();
   await card("sea").waitFor();
 
-  await page.getByTestId("sidebar-family-tree").click();
+  await go("/family-tree");
   await card("bo").click();
   await page.getByTestId("kin-person").fill("Ann");
   await page.getByRole("option", { name: "Ann" }).click();
@@ -90,7 +92,7 @@ test("a tree is read, arranged and grown, with the mouse and with the keys alone
   await expect.poll(() => fileOf("characters/ann.md")).toMatch(/\[\[bo\]\]'\s+type: child/);
   await expect.poll(() => page.locator(".react-flow__edge").count()).toBe(1);
 
-  await page.getByTestId("sidebar-faction-tree").click();
+  await go("/faction-tree");
   await page.getByRole("link", { name: /The Ninth Bell/ }).click();
   await page.getByTestId("faction-add-office").click();
   await page.getByRole("dialog").getByLabel("Title").fill("Ringer");

@@ -108,6 +108,7 @@ async function writeCore(): Promise<string> {
     entryPoints: ["test/windowless/core-process.ts"],
     bundle: true,
     platform: "node",
+    target: "node20",
     format: "esm",
     packages: "external",
     write: false,

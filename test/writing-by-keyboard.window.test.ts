@@ -23,17 +23,18 @@ test("an entry is made, written and filled in without the mouse", async () => {
   await page.getByTestId("new-entry-name").focus();
   await keyboard.type("Ann");
   await keyboard.press("Enter");
-  await expect.poll(focused, { timeout: 20_000 }).toBe("Body");
+  await expect.poll(focused, { timeout: 20_000 }).toBe("Markdown body");
   await keyboard.type("She keeps the bells.");
 
   // One press a field, past the buttons that hide it from readers.
-  await page.getByTestId("generic-entry-name").focus();
+  await page.getByRole("button", { name: "In brief" }).focus();
   const passed: unknown[] = [];
   for (let field = 0; field < 3; field += 1) {
     await keyboard.press("Tab");
     passed.push(await focused());
   }
-  expect(passed).toEqual(["Aliases", "Tags", "Add to Species"]);
+  expect(passed).toEqual(["Add to Species", "Add to Cultures", "Pronouns"]);
+  await page.getByLabel("Add to Species").focus();
   await keyboard.press("Shift+Tab");
   expect(await focused()).toBe("Hide “Species” from readers");
   await keyboard.press("Tab");

@@ -33,6 +33,11 @@ export interface KillScenario {
   recover(folder: string): Promise<unknown>;
   /** What must be true at every moment, before any recovery too. */
   alwaysHolds?(folder: string): Promise<boolean>;
+  /**
+   * For files that rightly differ with the way the folder came to its state, such as a log: checks them, throws if they
+   * are wrong, and puts in their place what they amount to. Runs before the folder is compared, and is never stopped.
+   */
+  summarise?(folder: string): Promise<void>;
 }
 
 /** One disk that deaths left behind, and what a full recovery made of it. */
@@ -72,7 +77,11 @@ export async function killAtEveryStep(
     const undisturbed = join(workshop, "undisturbed");
     restorePicture(start, undisturbed);
     const { steps } = await runUntil(program, "operate", undisturbed, Infinity);
-    const states = { old: filesOf(start), new: filesOf(takePicture(undisturbed)) };
+    const toCompare = async (folder: string) => {
+      await scenario.summarise?.(folder);
+      return filesOf(takePicture(folder));
+    };
+    const states = { old: await toCompare(template), new: await toCompare(undisturbed) };
 
     const findings: KillFinding[] = [];
     const seen = new Set<string>();
@@ -87,7 +96,7 @@ export async function killAtEveryStep(
       restorePicture(disk);
       const promiseKept = (await scenario.alwaysHolds?.(disk.folder)) ?? true;
       await program(immortalDisk()).scenario.recover(disk.folder);
-      const verdict = judge(filesOf(takePicture(disk.folder)), states);
+      const verdict = judge(await toCompare(disk.folder), states);
       findings.push({ deaths, filesAtDeath: [...files.keys()], promiseKept, ...verdict });
 
       // A recovery that follows an interrupted one can be interrupted as well, but meets the same kinds of disk.
@@ -156,7 +165,7 @@ async function runUntil(
       const step = steady(disk.steps.at(-1)!, folder);
       const picture = takePicture(folder);
       const remains = [{ disk: picture, death: `${task} died before: ${step}` }];
-      if (unflushed.length > 0) {
+      if (unflushed.size > 0) {
         remains.push({
           disk: withoutContents(picture, unflushed),
           death: `power cut in ${task} before: ${step}`,
@@ -164,9 +173,14 @@ async function runUntil(
       }
       settle({ steps: disk.steps, remains });
     });
+    // Synchronous steps cannot be made to wait forever, so the dead may still come to an end. Nobody listens.
+    const isAlive = () => disk.steps.length < dieBefore;
     program(disk)
       .scenario[task](folder)
-      .then(() => settle({ steps: disk.steps, remains: [] }), fail);
+      .then(
+        () => isAlive() && settle({ steps: disk.steps, remains: [] }),
+        (error: unknown) => isAlive() && fail(error),
+      );
   });
 }
 
@@ -234,15 +248,13 @@ function restorePicture({ items, folder: origin }: Picture, folder = origin): vo
   }
 }
 
-function withoutContents({ folder, items }: Picture, paths: string[]): Picture {
-  const emptied = new Set(paths);
+function withoutContents({ folder, items }: Picture, safeLengths: ReadonlyMap<string, number>): Picture {
   return {
     folder,
-    items: items.map((item) =>
-      item.content !== null && emptied.has(join(folder, item.path))
-        ? { ...item, content: Buffer.alloc(0) }
-        : item,
-    ),
+    items: items.map((item) => ({
+      ...item,
+      content: item.content?.subarray(0, safeLengths.get(join(folder, item.path))) ?? null,
+    })),
   };
 }
 

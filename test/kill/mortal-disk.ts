@@ -35,12 +35,13 @@ const intoHandle = ["writeFile", "write", "writev", "appendFile", "truncate"];
 
 /**
  * `end` is called once, before step `dieBefore`, counted from 1, with the files whose contents were never flushed: a
- * power cut would take them too. It need not return.
+ * power cut would take them too. Each comes with the length that would be left of it, which is more than nothing only
+ * for a file that was appended to. It need not return.
  */
-export function mortalDisk(dieBefore: number, end: (unflushed: string[]) => void): MortalDisk {
+export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, number>) => void): MortalDisk {
   const steps: string[] = [];
   /** Files with unflushed contents. Two names of one file share one mark. */
-  const marks = new Map<string, { unflushed: boolean }>();
+  const marks = new Map<string, { unflushed: boolean; safeLength?: number }>();
   const underWay = new Set<Promise<unknown>>();
   const openHandles = new Set<FileHandle>();
 
@@ -53,14 +54,17 @@ export function mortalDisk(dieBefore: number, end: (unflushed: string[]) => void
       // What the system already has under way still reaches the disk.
       void Promise.allSettled(underWay).then(async () => {
         await Promise.allSettled([...openHandles].map((handle) => handle.close()));
-        end([...marks].filter(([, { unflushed }]) => unflushed).map(([path]) => path));
+        const atRisk = [...marks].filter(([, { unflushed }]) => unflushed);
+        end(new Map(atRisk.map(([path, { safeLength = 0 }]) => [path, safeLength])));
       });
     }
     throw new TheEnd();
   }
 
-  function markUnflushed(path: string): void {
-    const mark = marks.get(path) ?? { unflushed: true };
+  function markUnflushed(path: string, { isAppend = false } = {}): void {
+    const mark = marks.get(path) ?? { unflushed: false };
+    if (!isAppend) mark.safeLength = 0;
+    else if (!mark.unflushed) mark.safeLength = fs.statSync(path).size;
     mark.unflushed = true;
     marks.set(path, mark);
   }
@@ -116,7 +120,7 @@ export function mortalDisk(dieBefore: number, end: (unflushed: string[]) => void
             if (name === "close") openHandles.delete(handle);
             if (intoHandle.includes(name)) {
               step(`${name} into ${path}`);
-              markUnflushed(path);
+              markUnflushed(path, { isAppend: name === "appendFile" });
             }
             if (name !== "sync" && name !== "datasync") return method.apply(target, args);
             step(`flush ${path}`);

@@ -28,7 +28,7 @@ export interface PageScope {
   readonly addEventListener?: (event: "online" | "offline", listener: () => void) => void;
 }
 
-export function publishBridge(port: PagePort, page: PageScope = globalThis): void {
+export function publishBridge(port: PagePort, page = globalThis as PageScope): void {
   const devadidov: Record<string, unknown> = {};
   for (const [name, member] of Object.entries(bridgeMembers)) devadidov[name] = memberFunction(member, port);
   Object.defineProperty(page, "devadidov", {

@@ -17,7 +17,7 @@ const MOST_READ = 4000;
 export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptReading = {}): string {
   if (typeof markdown !== "string" || markdown === "") return "";
   const { threshold = "all", linkText = ({ id, display }) => display ?? humanizeLabel(id) } = reading;
-  const prose = withoutMarks(markdown.slice(0, MOST_READ), threshold, linkText);
+  const prose = withoutMarks(beginningOf(markdown), threshold, linkText);
   const text = characters(prose)
     .replace(/!\[([^\]]*)\]\([^)]*\)/g, "$1")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
@@ -33,6 +33,13 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
   const cut = text.slice(0, limit);
   const space = cut.lastIndexOf(" ");
   return `${(space > limit * 0.6 ? cut.slice(0, space) : cut).trimEnd()}...`;
+}
+
+/** A link that is cut in two would be read as plain words, and so show its target. */
+function beginningOf(markdown: string): string {
+  return markdown.length <= MOST_READ
+    ? markdown
+    : markdown.slice(0, MOST_READ).replace(/\[\[[^[\]]*\]?$/, "");
 }
 
 /** Without what the page does not show as it is written: comments, spoilers and the brackets of links. */

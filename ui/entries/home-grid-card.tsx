@@ -2,18 +2,16 @@ import { memo } from "react";
 
 import type { Schema } from "../../common/schemas.ts";
 import { entryRoute } from "../store/entry-route.ts";
-import { useSettingsStore } from "../store/settings-store.ts";
-import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
+import { entryForThreshold, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useCalendarsStore } from "../store/calendars-store.ts";
-import { findEntryById } from "../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { resolveDateValue } from "../store/rules/calendar.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
-import { plainExcerpt } from "./entry-body-excerpt.ts";
 import { EntryCard } from "../widgets/entry-card.tsx";
-import { entryPicture } from "./entry-picture.ts";
+import { useEntryExcerpt } from "./entry-excerpt.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
+import { useEntryPicture } from "./use-entry-picture.ts";
 
 interface HomeCardProps {
   row: LoadedEntry;
@@ -29,18 +27,10 @@ interface HomeCardProps {
 export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
   const { row, schema, isTabStop, arrives, isSelected, onSelect } = props;
   const { type, entry } = row;
-  const assets = useAssetManifestStore((state) => state.assets);
-  const picture = useDoverodizStore(
-    (world) => entryPicture(row, schema, world.entries, world.path, assets).src,
-  );
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  // Read from the store as text, so that the card is drawn again only when its words change.
-  const excerpt = useDoverodizStore(({ entries }) =>
-    plainExcerpt(textOf(row), 160, {
-      threshold,
-      linkText: ({ id, display }) => display ?? (findEntryById(entries, id)?.entry.name || humanizeLabel(id)),
-    }),
-  );
+  const picture = useEntryPicture(row);
+  const excerpt = useEntryExcerpt(row, { limit: 160 });
+  const threshold = useSpoilerThreshold();
+  const facts = isEntryHidden(row, threshold) ? null : entryForThreshold(row, threshold).entry;
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const key = rowKey(row);
   return (
@@ -51,7 +41,7 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
       name={entry.name || entry.id}
       excerpt={excerpt}
       picture={picture}
-      note={calendar && yearsText(entry, calendar)}
+      note={calendar && facts ? yearsText(facts, calendar) : undefined}
       href={`#${entryRoute(entry.id, type)}`}
       tabIndex={isTabStop ? 0 : -1}
       arrive={arrives}
@@ -63,12 +53,6 @@ export const HomeCard = memo(function HomeCard(props: HomeCardProps) {
     />
   );
 });
-
-/** Many entries say what they are in a field and leave their page empty. */
-function textOf({ entry, body }: LoadedEntry): unknown {
-  if (body.trim() !== "") return body;
-  return entry["summary"] ?? entry["description"] ?? entry["caption"];
-}
 
 /** "1047–1050", for what happens between two dates. */
 function yearsText(entry: LoadedEntry["entry"], calendar: CalendarDefinition): string | undefined {

@@ -20,7 +20,7 @@ export function visitedEntry(entries: readonly LoadedEntry[], route: string): Lo
 }
 
 function entryIdOf(pathname: string): string {
-  const id = pathname.slice(ENTRY_PAGES.length);
+  const id = pathname.replace(/^\/(?:entries|documents)\//, "");
   try {
     return decodeURIComponent(id);
   } catch {

@@ -8,9 +8,15 @@ import { NotFoundScreen, ScreenCrashPanel } from "./start-screens.tsx";
 
 const screens: RouteObject[] = SCREENS.map(({ path, load }) => ({
   path,
-  lazy: async () => ({ Component: await load() }),
+  lazy: async () => ({ Component: await load().catch(crashPanelFor) }),
   ErrorBoundary: ScreenCrashPanel,
 }));
+
+/** The router would draw nothing at all. Only a reload helps: the browser remembers that the code could not be had. */
+function crashPanelFor(error: unknown): typeof ScreenCrashPanel {
+  console.error("[devadidov] a screen could not be loaded:", error);
+  return ScreenCrashPanel;
+}
 
 const moved: RouteObject[] = Object.entries(MOVED_ROUTES).map(([path, to]) => ({
   path,

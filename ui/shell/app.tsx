@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { RouterProvider } from "react-router/dom";
 
+import { useAccountBoot } from "../account/use-account-boot.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
@@ -78,6 +79,7 @@ async function enter(lastWorld: string | null): Promise<Gate> {
 const COVER_AFTER_MS = 400;
 
 function WorldWindow({ router }: { router: AppRouter }) {
+  useAccountBoot(router);
   const status = useDoverodizStore((world) => world.status);
   const path = useDoverodizStore((world) => world.path);
   // The world whose screens are there. They stay while it is read again, for they may hold unsaved work.

@@ -15,7 +15,7 @@ import { SeverityNotice } from "../widgets/severity-notice.tsx";
  */
 export function KeptDraftsNotice() {
   const world = useDoverodizStore((state) => state.path);
-  const isEntryPage = useLocation().pathname.startsWith("/entries/");
+  const isEntryPage = /^\/(?:entries|documents)\//.test(useLocation().pathname);
   const [dismissedIn, setDismissedIn] = useState<string | null>(null);
   if (world === null || isEntryPage || dismissedIn === world) return null;
   return <EntriesWithKeptDrafts key={world} world={world} onDismiss={() => setDismissedIn(world)} />;

@@ -9,6 +9,8 @@ import { GIT_SCREENS } from "../git/screens.ts";
 import { HISTORY_SCREENS } from "../history/screens.ts";
 import { PACKS_SCREENS } from "../packs/screens.ts";
 import { VIEWS_SCREENS } from "../views/screens.ts";
+import { LANGUAGES_SCREENS } from "../languages/screens.ts";
+import { GRAPHS_SCREENS } from "../graphs/screens.ts";
 import type { Screen } from "../services/screen.ts";
 import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { SHELL_SCREENS } from "./screens.ts";
@@ -25,6 +27,8 @@ export const SCREENS: readonly Screen[] = [
   ...PACKS_SCREENS,
   ...DOCUMENTS_SCREENS,
   ...EDITORS_SCREENS,
+  ...LANGUAGES_SCREENS,
+  ...GRAPHS_SCREENS,
 ];
 
 /** Old and short addresses, and where they lead now. */

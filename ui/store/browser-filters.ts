@@ -30,3 +30,16 @@ export function filterSetToBrowserFilters(
     ...(sortKey !== undefined && { sortKey }),
   };
 }
+
+export function browserFiltersToFilterSet(filters: BrowserFilters): SavedFilters {
+  return {
+    search: filters.search,
+    types: [...filters.types],
+    spoilerLevels: [...filters.spoilerLevels],
+    worlds: [...filters.worlds],
+    tags: [...filters.tags],
+    licenses: [...filters.licenses],
+    fileTypes: [...filters.fileTypes],
+    sortKey: filters.sortKey ?? null,
+  };
+}

@@ -1,4 +1,4 @@
-import { entryKey, rowKey, type LoadedEntry } from "./loaded-entry.ts";
+import { entryKey, fileIdOf, rowKey, type LoadedEntry } from "./loaded-entry.ts";
 
 /** Quick ways to the rows of one state of the world. */
 export interface EntryIndex {
@@ -43,13 +43,13 @@ export function findEntryById(
   return type === undefined ? index.byId.get(id)?.[0] : index.byKey.get(entryKey(type, id));
 }
 
-/** The wanted id, or the first of `-2`, `-3` … that no entry of the type has. */
+/** The wanted id, or the first of `-2`, `-3` … that no entry of the type has as its id or its file name. */
 export function freeEntryId(entries: readonly LoadedEntry[], type: string, wanted: string): string {
   // Two ids that differ in case only are one file on most computers.
   const taken = new Set(
     entryIndexOf(entries)
       .byType.get(type)
-      ?.map((row) => row.entry.id.toLowerCase()),
+      ?.flatMap((row) => [row.entry.id.toLowerCase(), fileIdOf(row).toLowerCase()]),
   );
   let id = wanted;
   for (let number = 2; taken.has(id.toLowerCase()); number += 1) id = `${wanted}-${number}`;

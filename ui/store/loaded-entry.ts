@@ -35,6 +35,12 @@ export function rowKey(row: LoadedEntry): string {
   return entryKey(row.type, row.entry.id);
 }
 
+/** A file keeps its name even when the id written inside it is another one. */
+export function fileIdOf(row: LoadedEntry): string {
+  const fileName = row.relativePath.split("/").at(-1);
+  return fileName?.endsWith(".md") ? fileName.slice(0, -".md".length) : row.entry.id;
+}
+
 /** What a copy begins with. It is an object of its own, and did not come with the content pack that brought the original. */
 export function copiedFields(entry: EntryRecord): FrontMatter {
   const { object_uid: _identity, pack_origin: _pack, updated: _time, entry_type: _type, ...fields } = entry;

@@ -11,20 +11,28 @@ import { useCalendarsStore } from "./calendars-store.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
-import { entryKey, rowKey, toLoadedEntry, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import {
+  entryKey,
+  fileIdOf,
+  rowKey,
+  toLoadedEntry,
+  type EntryRecord,
+  type LoadedEntry,
+} from "./loaded-entry.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
 import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
+import { ownValue } from "./rules/stored-values.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
+import { refreshVocabulary } from "./vocabulary-store.ts";
 import {
   applySavedRows,
   beginSave,
   crossFamilyResult,
   entryMember,
-  fileIdOf,
   landedPathsOf,
   sendCrossFamily,
   stampRow,
@@ -47,6 +55,9 @@ export function createBinActions(store: StoreAccess): BinActions {
     const world = beginSave(store);
     const { intent, subsystem, leading } = save;
     if (rows.some(isClass)) await useEnumListsStore.getState().load();
+    // A revision history has no way to record a file that leaves with its entry, so there the entry goes alone.
+    const takesFiles =
+      rows.some(({ type }) => type === "asset") && (await bridge().worldHistoryStatus()).state === "off";
     if (!world.isStillOpen()) throw new Error("Another world was opened, so nothing was moved to the Bin.");
     const edits = classDetachEdits(get().entries, rows);
     const first = leading ? 1 : 0;
@@ -63,7 +74,7 @@ export function createBinActions(store: StoreAccess): BinActions {
         derivation: "authored",
         trashItem: trashItemHint(row, leading?.trashItem.key ?? null, edits),
         // Its file has no other use; the core lets it stay when another entry shows it.
-        ...(row.type === "asset" && { companion: true }),
+        ...(row.type === "asset" && takesFiles && { companion: true }),
       })),
       ...edits.map(({ row, causedBy }, index) =>
         entryMember({
@@ -239,8 +250,10 @@ const KEEPERS: Readonly<Partial<Record<TrashItemKind, () => Promise<unknown>>>> 
   "enum-list": () => useEnumListsStore.getState().refresh(),
   calendar: () => useCalendarsStore.getState().refresh(),
   relationship: () => useRelationshipEdgesStore.getState().refresh(),
+  pack: () => useRelationshipEdgesStore.getState().refresh(),
   "event-type": () => useEventTypesStore.getState().refresh(),
   variable: () => useVariablesStore.getState().refresh(),
+  "vocabulary-word": async () => refreshVocabulary(),
   theme: () => useSettingsStore.getState().refreshCustomThemes(),
   "schema-preset": () => useSchemaPresetsStore.getState().refresh(),
 };
@@ -280,7 +293,11 @@ export async function reattachClassLinks(
       continue;
     }
     try {
-      await get().updateEntry({ ...row, entry: before.entry as EntryRecord, body: before.body ?? row.body });
+      await get().updateEntry({
+        ...row,
+        entry: withKeysOf(before.entry, row.entry),
+        body: before.body ?? row.body,
+      });
       reattached.push(name);
     } catch (error) {
       console.warn(`[devadidov] class re-attach failed for ${id}:`, error);
@@ -288,4 +305,16 @@ export async function reattachClassLinks(
     }
   }
   return { reattached, reattachSkipped };
+}
+
+/**
+ * The record went through JSON, which knows no dates. So it gives back only the keys that losing the class changed; all
+ * others keep the values that the file has.
+ */
+function withKeysOf(before: FrontMatter, now: EntryRecord): EntryRecord {
+  const fields = Object.entries(before).map(([key, value]) => {
+    const own = ownValue(now, key);
+    return [key, JSON.stringify(own) === JSON.stringify(value) ? own : value];
+  });
+  return Object.fromEntries(fields) as EntryRecord;
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import type { EntryIdentityPreflight } from "../../common/identity.ts";
 import type { WorldIdentityChange, WorldIdentityResolution } from "../../common/world.ts";
 import { manifestOf, manifestProblemOf, useWorldManifestStore } from "./world-identity-store.ts";
 
@@ -42,7 +43,7 @@ afterEach(async () => {
 });
 
 test("an action shows what the world is afterwards, and hides a dry run made before it", async () => {
-  store.setState({ preflight: "plan" });
+  store.setState({ preflight: { planFingerprint: "plan" } as EntryIdentityPreflight });
   core.worldIdentityResolve.mockResolvedValue(identified);
   core.worldIdentityCloneAsNew.mockResolvedValue({ ok: true, status: identified });
   await store.getState().cloneAsNew();

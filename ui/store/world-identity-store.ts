@@ -1,8 +1,14 @@
 import { create } from "zustand";
 
+import type {
+  EntryIdentityMigrationResult,
+  EntryIdentityPreflight,
+  IdentityCollision,
+} from "../../common/identity.ts";
 import type { WorldIdentityResolution, WorldManifest, WorldManifestProblem } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { messageOf } from "./world-data.ts";
+import { resetWithWorld } from "./world-reset.ts";
 
 /** One load of one world: opening the same folder again is another one. */
 export interface WorldLoad {
@@ -19,8 +25,10 @@ interface WorldIdentityState {
   busy: boolean;
   error: string | null;
   /** The identity migration's dry run and its result, while they are shown. */
-  preflight: unknown;
-  migration: unknown;
+  preflight: EntryIdentityPreflight | null;
+  migration: EntryIdentityMigrationResult | null;
+  /** The identities that several files claimed when the dry run was made. */
+  collisions: readonly IdentityCollision[];
   /** Tells the store which world the screens show now, or that there is none. */
   showWorld(load: WorldLoad | null): Promise<void>;
   reload(): Promise<void>;
@@ -31,7 +39,7 @@ interface WorldIdentityState {
 
 type ActionAnswer = { ok: true } | { ok: false; reason?: string };
 
-const NOTHING_SHOWN = { error: null, preflight: null, migration: null };
+const NOTHING_SHOWN = { error: null, preflight: null, migration: null, collisions: [] };
 
 /** Who the open world is, for the screens, and the choices a person has when that is in doubt. */
 export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => {
@@ -65,7 +73,8 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
     async showWorld(load) {
       // An action begun in the world before never clears `busy`: its answer is dropped.
       set({
-        resolution: null,
+        // A world that is only read again is still who it was, until the core says otherwise.
+        resolution: load?.path === get().resolvedPath ? get().resolution : null,
         resolvedGeneration: load?.generation ?? 0,
         resolvedPath: load?.path ?? null,
         busy: false,
@@ -89,6 +98,7 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
     cloneAsNew: () => run(() => bridge().worldIdentityCloneAsNew()),
   };
 });
+resetWithWorld(() => void useWorldManifestStore.getState().showWorld(null));
 
 function worldKey(state: Pick<WorldIdentityState, "resolvedGeneration" | "resolvedPath">): string {
   return `${state.resolvedGeneration}::${state.resolvedPath ?? ""}`;

@@ -16,7 +16,8 @@ import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
-import { isNotBuiltYet, messageOf } from "./world-data.ts";
+import { messageOf } from "./world-data.ts";
+import { useWorldManifestStore } from "./world-identity-store.ts";
 import { WORLD_README } from "./world-readme.ts";
 import { currentReferenceData, prepareRows, worldStateOf } from "./world-report.ts";
 import { resetWorldStores } from "./world-reset.ts";
@@ -48,6 +49,7 @@ export async function openWorld(
       return;
     }
 
+    void useWorldManifestStore.getState().showWorld({ generation, path });
     const isResolved = await resolveIdentities(path, isSuperseded, () => get().path === path);
     if (!isResolved || isSuperseded()) return;
 
@@ -57,8 +59,6 @@ export async function openWorld(
     // The core looks at another world by now, and the opening that made it do so is under way.
     if (!snapshot?.ok || isSuperseded()) return;
     const rows = rowsOf(snapshot.entries, isOtherWorld ? [] : get().entries);
-    await prepareRows(rows, {}, () => !isSuperseded());
-    if (isSuperseded()) return;
     const opened = worldStateOf(rows);
     await schemasRead;
 
@@ -69,7 +69,7 @@ export async function openWorld(
 
     void useGitStore.getState().load();
     set({ ...opened, status: "ready", path, errorMessage: undefined });
-    void readReferenceData(get);
+    void prepareFindings(get);
   } catch (error) {
     if (!isSuperseded()) set({ status: "error", errorMessage: messageOf(error) });
   }
@@ -91,7 +91,7 @@ async function resolveIdentities(
     }
     setReport(report);
   } catch (error) {
-    if (!isNotBuiltYet(error)) console.warn("[devadidov] duplicate identity check failed:", error);
+    console.warn("[devadidov] duplicate identity check failed:", error);
   }
   return true;
 }
@@ -108,11 +108,12 @@ function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): 
 }
 
 /**
- * What the rules check entries against from the first save on. The rows are checked against it beforehand, so that
- * this save takes no longer than any other.
+ * Works out the findings and links once the cards are there, so that the first entry page finds them ready. Then reads
+ * what the rules check entries against from the first save on, and checks the rows against that beforehand, so that this
+ * save takes no longer than any other.
  */
-async function readReferenceData(get: StoreAccess["get"]): Promise<void> {
-  const { loadGeneration, entries } = get();
+async function prepareFindings(get: StoreAccess["get"]): Promise<void> {
+  const { loadGeneration, entries, report, backlinks } = get();
   const stores = [
     useEnumListsStore,
     useEventTypesStore,
@@ -123,7 +124,22 @@ async function readReferenceData(get: StoreAccess["get"]): Promise<void> {
   ];
   await Promise.all(stores.map((store) => store.getState().load()));
   const isWanted = (): boolean => get().loadGeneration === loadGeneration && get().entries === entries;
+  await idleMoment();
+  if (isWanted()) await prepareRows(entries, {}, isWanted);
+  for (const map of [report?.warningsByEntryId, backlinks]) {
+    await idleMoment();
+    // Any look into it has it made.
+    if (isWanted()) map?.has("");
+  }
   if (isWanted()) await prepareRows(entries, currentReferenceData(), isWanted);
+}
+
+function idleMoment(): Promise<unknown> {
+  return new Promise((resolve) =>
+    typeof requestIdleCallback === "function"
+      ? requestIdleCallback(resolve, { timeout: 2000 })
+      : setTimeout(resolve),
+  );
 }
 
 type RecoveryProblem = Exclude<WorldRecoveryOutcome, { state: "nothing-to-do" | "recovered" }>;

@@ -1,6 +1,6 @@
 /**
  * What the window knows of a world beside its rows: the findings of the rules, the links back, the count of files
- * that could not be parsed. All of it follows from the rows, and is made anew after every save.
+ * that could not be parsed. All of it follows from the rows, and is made anew, when first asked for, after every save.
  */
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { EnumList } from "../../common/one-file.ts";
@@ -11,7 +11,8 @@ import { useCalendarsStore } from "./calendars-store.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { duplicateObjectUids, useIdentityReportStore } from "./identity-report.ts";
-import type { LoadedEntry } from "./loaded-entry.ts";
+import { lazyMap } from "./lazy-map.ts";
+import { fileIdOf, type LoadedEntry } from "./loaded-entry.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
@@ -61,9 +62,10 @@ export function worldStateOf(
   for (const row of entries) parseErrorCount += row.parseErrors.length;
   return {
     entries,
-    report: buildWorldReport(entries, references),
+    // No card waits for these two.
+    report: { warningsByEntryId: lazyMap(() => buildWorldReport(entries, references).warningsByEntryId) },
     parseErrorCount,
-    backlinks: computeBacklinks(entries),
+    backlinks: lazyMap(() => computeBacklinks(entries)),
   };
 }
 
@@ -203,7 +205,12 @@ function checkRow(row: LoadedEntry, surroundings: Surroundings): readonly EntryW
   }
   const { options, schemas, references } = surroundings;
   const schema = schemas.get(row.type);
-  const findings = validateEntry(row.entry, { ...options, body: row.body, ...(schema && { schema }) });
+  const findings = validateEntry(row.entry, {
+    ...options,
+    filenameId: fileIdOf(row),
+    body: row.body,
+    ...(schema && { schema }),
+  });
   const uid = row.entry["object_uid"];
   if (typeof uid === "string" && references.duplicateObjectUids?.has(uid))
     findings.push(duplicateFinding(row));

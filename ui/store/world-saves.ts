@@ -15,7 +15,7 @@ import {
 import { bridge } from "../bridge/devadidov.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
-import { entryKey, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { listOrNone } from "./rules/stored-values.ts";
 import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
@@ -369,12 +369,6 @@ export function entryMember({ row, expected, derivation, causedByIndex }: SaveRo
     derivation,
     ...(causedByIndex !== undefined && { causedByIndex }),
   };
-}
-
-/** A file keeps its name even when the id written inside it is another one. */
-export function fileIdOf(row: LoadedEntry): string {
-  const fileName = row.relativePath.split("/").at(-1);
-  return fileName?.endsWith(".md") ? fileName.slice(0, -".md".length) : row.entry.id;
 }
 
 function writtenFrontmatter(entry: EntryRecord): FrontMatter {

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithRef, ReactNode } from "react";
+import { useState, type ComponentPropsWithRef, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { Icon, type IconName } from "./icon.tsx";
 import { Spinner } from "./spinner.tsx";
@@ -46,16 +46,27 @@ export interface ButtonProps extends ButtonDress, ComponentPropsWithRef<"button"
 
 export function Button(props: ButtonProps) {
   const { look, size, icon, busy = false, busyLabel, pressed, className, children, onClick, ...rest } = props;
+  const [hasFocus, setHasFocus] = useState(false);
+  // Not `disabled` under the keyboard: that would throw its focus away, in the middle of a save or after it.
+  const rests = busy || (hasFocus && rest.disabled === true);
   return (
     <button
       type="button"
       {...rest}
+      disabled={rest.disabled && !hasFocus}
+      onFocus={(event) => {
+        setHasFocus(true);
+        rest.onFocus?.(event);
+      }}
+      onBlur={(event) => {
+        setHasFocus(false);
+        rest.onBlur?.(event);
+      }}
       className={buttonClass(look, size, className)}
-      // Not `disabled`: that would throw the keyboard's focus away in the middle of a save.
       aria-busy={busy || undefined}
-      aria-disabled={busy || rest["aria-disabled"]}
+      aria-disabled={rests || rest["aria-disabled"]}
       aria-pressed={pressed ?? rest["aria-pressed"]}
-      onClick={busy ? (event) => event.preventDefault() : onClick}
+      onClick={rests ? (event) => event.preventDefault() : onClick}
     >
       {busy ? <Spinner /> : icon && <Icon name={icon} />}
       {busy ? (busyLabel ?? children) : children}

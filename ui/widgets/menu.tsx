@@ -14,6 +14,8 @@ export type MenuLine =
       entryType?: string | undefined;
       /** Keys that do the same, or a short note. */
       shortcut?: string | undefined;
+      /** Shown under the pointer. */
+      title?: string | undefined;
       danger?: boolean | undefined;
       disabled?: boolean | undefined;
       /** For lines that are on or off; the menu then stays open. */

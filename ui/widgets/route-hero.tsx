@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 
 export interface RouteHeroProps {
@@ -5,6 +6,8 @@ export interface RouteHeroProps {
   eyebrow?: string | undefined;
   /** Drawn whenever it is given, even empty: the line then keeps its height. */
   subtitle?: string | undefined;
+  /** Stand at the right of the title, the main button last. */
+  actions?: ReactNode;
   size?: "standard" | "large" | undefined;
   eyebrowColor?: string | undefined;
   titleColor?: string | undefined;
@@ -14,12 +17,16 @@ export interface RouteHeroProps {
   "data-testid"?: string | undefined;
 }
 
-/** The title of a screen. */
+/** The head of every screen that is neither a canvas nor an entry. */
 export function RouteHero(props: RouteHeroProps) {
   const { title, eyebrow, subtitle, size = "standard", "data-testid": testId = "route-hero" } = props;
   return (
     <header
-      className={classNames("hvk-route-hero", props.className)}
+      className={classNames(
+        "hvk-route-hero",
+        Boolean(props.actions) && "hvk-route-hero--actions",
+        props.className,
+      )}
       data-testid={testId}
       data-route-hero-size={size}
     >
@@ -39,6 +46,11 @@ export function RouteHero(props: RouteHeroProps) {
         <p className="hvk-subtitle" data-testid={`${testId}-subtitle`} style={{ color: props.subtitleColor }}>
           {subtitle}
         </p>
+      )}
+      {props.actions && (
+        <div className="hvk-actions" data-testid={`${testId}-actions`}>
+          {props.actions}
+        </div>
       )}
     </header>
   );

@@ -14,3 +14,6 @@ export function highscribeHubPath(query: string): string {
 
 export const packBrowserPath = (packId: string): string =>
   `/browser?world=${encodeURIComponent(`pack/${packId}`)}`;
+
+/** Where a world's lists of members are turned into offices. */
+export const FACTION_MIGRATION_ROUTE = "/faction-update";

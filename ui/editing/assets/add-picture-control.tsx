@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { messageOf } from "../../store/world-data.ts";
@@ -42,7 +43,10 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
     const id = wikiLinkTarget(link);
     if (field) patch(field.id, link);
     else if (id)
-      addPicturesToImages({ images: [], onImagesChange: (images) => patch("images", images) }, [id]);
+      addPicturesToImages(
+        { images: listOrNone(row.entry["images"]), onImagesChange: (images) => patch("images", images) },
+        [id],
+      );
   };
   return (
     <div className={variant === "hero" ? "hvk-add-picture" : undefined}>

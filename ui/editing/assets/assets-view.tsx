@@ -1,8 +1,13 @@
 import { useMemo, useState } from "react";
+
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
+import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CardGrid } from "../../widgets/card-grid.tsx";
@@ -10,11 +15,10 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { SelectionDock } from "../../widgets/selection-dock.tsx";
 import { Toolbar } from "../../widgets/toolbar.tsx";
-import { wordsIn } from "../../store/rules/stored-values.ts";
-import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
 import { BulkAddTagsDialog } from "./asset-dialogs.tsx";
 import { slashedPath } from "./asset-entries.ts";
 import { importAttachmentAsset, importImageAsset } from "./asset-import.ts";
@@ -27,10 +31,13 @@ import {
   type AssetKind,
 } from "./asset-kinds.ts";
 import { bringInFiles, reasonIn, tell } from "./file-drop.ts";
+import { needsOtherProgram, OpenAssetButton } from "./open-asset-button.tsx";
 import { PageFileDrop } from "./page-file-drop.tsx";
 
 const kindOf = ({ entry }: LoadedEntry) =>
   assetKindOf(entry["kind"], slashedPath(entry["file_path"] ?? entry["filename"]));
+
+const HEAD = { eyebrow: "Tools", title: "Assets", subtitle: "The pictures and files of this world." };
 
 /** The pictures and other files of the world. */
 export function AssetsView() {
@@ -49,12 +56,14 @@ export function AssetsView() {
     return assets.filter((row) => (kind === null || kindOf(row) === kind) && matches(row));
   }, [assets, kind, search]);
 
+  const threshold = useSpoilerThreshold();
   const dropPlace = (
     <PageFileDrop onFiles={(paths) => void bringInFiles(paths)}>Drop to add to this world</PageFileDrop>
   );
   if (assets.length === 0) {
     return (
       <Page data-testid="assets-view">
+        <RouteHero {...HEAD} />
         {dropPlace}
         <EmptyState
           icon="images"
@@ -74,6 +83,19 @@ export function AssetsView() {
   const rows = assets.filter(({ entry }) => chosen?.has(entry.id));
   return (
     <Page data-testid="assets-view">
+      <RouteHero
+        {...HEAD}
+        actions={
+          <>
+            <Button icon="file-plus" onClick={() => void addFile(importAttachmentAsset)}>
+              Add a file
+            </Button>
+            <Button look="primary" icon="image-plus" onClick={() => void addFile(importImageAsset)}>
+              Add a picture
+            </Button>
+          </>
+        }
+      />
       {dropPlace}
       <Toolbar
         label="Assets"
@@ -92,12 +114,6 @@ export function AssetsView() {
             >
               Choose several
             </Button>
-            <Button icon="file-plus" onClick={() => void addFile(importAttachmentAsset)}>
-              Add a file
-            </Button>
-            <Button look="primary" icon="image-plus" onClick={() => void addFile(importImageAsset)}>
-              Add a picture
-            </Button>
           </>,
           ASSET_KINDS.filter((one) => counts.has(one)).map((one) => (
             <FilterButton
@@ -114,20 +130,39 @@ export function AssetsView() {
       {shown.length === 0 && <p className="hvk-text">No asset matches.</p>}
       <CardGrid className="hvk-grid hvk-assets">
         {shown.map((row) => (
-          <EntryCard
-            key={row.entry.id}
-            type="asset"
-            typeLabel={assetKindLabel(kindOf(row))}
-            name={row.entry.name}
-            excerpt={wordsIn(row.entry["tags"]).join(", ")}
-            picture={isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null}
-            href={`#/entries/${encodeURIComponent(row.entry.id)}?type=asset`}
-            selection={
-              chosen
-                ? { checked: chosen.has(row.entry.id), onChange: (checked) => toggle(row.entry.id, checked) }
-                : undefined
-            }
-          />
+          <div key={row.entry.id} className="asset-card">
+            <EntryCard
+              type="asset"
+              typeLabel={assetKindLabel(kindOf(row))}
+              name={row.entry.name}
+              excerpt={
+                isEntryHidden(row, threshold)
+                  ? ""
+                  : wordsIn(entryForThreshold(row, threshold).entry["tags"]).join(", ")
+              }
+              picture={
+                isImageKind(kindOf(row)) && !isEntryHidden(row, threshold)
+                  ? worldAssetUrlFor(slashedPath(row.entry["file_path"]))
+                  : null
+              }
+              href={`#/entries/${encodeURIComponent(row.entry.id)}?type=asset`}
+              selection={
+                chosen
+                  ? {
+                      checked: chosen.has(row.entry.id),
+                      onChange: (checked) => toggle(row.entry.id, checked),
+                    }
+                  : undefined
+              }
+            />
+            {!chosen && needsOtherProgram(kindOf(row)) && !isEntryHidden(row, threshold) && (
+              <OpenAssetButton
+                size="small"
+                path={slashedPath(row.entry["file_path"])}
+                name={row.entry.name}
+              />
+            )}
+          </div>
         ))}
       </CardGrid>
       {rows.length > 0 && (

@@ -9,6 +9,7 @@ import { BrandIcon } from "../../widgets/brand-icon.tsx";
 import { entryTypeIcon } from "../../widgets/entry-types.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { pluralNameOf } from "./table-fields.ts";
 
 /** Asks which kind of entry to lay out. */
@@ -21,13 +22,11 @@ export function DataTableLanding({ addressOf }: { addressOf: (type: string) => s
   }, [schemas, entries]);
   return (
     <Page className="data-table-landing">
-      <header>
-        <p className="hvk-eyebrow">Data table</p>
-        <h1 className="hvk-title">What would you like to lay out?</h1>
-        <p className="hvk-text">
-          Choose a kind of entry to see them all in one table. A change you make here is saved to the entry.
-        </p>
-      </header>
+      <RouteHero
+        eyebrow="Data table"
+        title="What would you like to lay out?"
+        subtitle="Choose a kind of entry to see them all in one table. A change you make here is saved to the entry."
+      />
       {types.length === 0 ? (
         <p className="hvk-text">No entry types loaded yet.</p>
       ) : (

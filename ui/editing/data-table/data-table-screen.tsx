@@ -13,6 +13,7 @@ import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
+import { LockIcon } from "../../widgets/lock-icon.tsx";
 import { SelectionDock } from "../../widgets/selection-dock.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
 import { EntryLockToggle } from "../form/entry-lock-toggle.tsx";
@@ -103,7 +104,11 @@ function TypeTable({ schema }: { schema: Schema }) {
           {pluralNameOf(schema)}
           <span className="hvk-count">{rows.length.toLocaleString("en-GB")}</span>
         </h1>
-        {isLocked && <span className="hvk-note">Editing is locked</span>}
+        {isLocked && (
+          <span className="hvk-note">
+            <LockIcon /> Editing is locked
+          </span>
+        )}
         <EntryLockToggle testId="data-table-lock" />
         <Button
           icon="table-2"

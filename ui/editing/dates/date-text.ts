@@ -9,6 +9,7 @@ import {
   type CalendarDate,
   type DatePrecision,
 } from "../../store/rules/calendar.ts";
+import { withDateAsText } from "../../store/rules/stored-values.ts";
 
 /** As a person would write it, where that can be read back; a month called "High Sun" has to go by its number. */
 export function dateText(date: CalendarDate, calendar: CalendarDefinition): string {
@@ -33,9 +34,8 @@ export function roundedDateText(
 }
 
 /** What a stored value looks like in a text field. */
-export function shownDateValue(value: unknown): string {
-  // An unquoted 1204-03-15 reaches us as a date of the file format.
-  if (value instanceof Date && !Number.isNaN(value.getTime())) return value.toISOString().slice(0, 10);
+export function shownDateValue(stored: unknown): string {
+  const value = withDateAsText(stored);
   return typeof value === "string" || typeof value === "number" ? String(value) : "";
 }
 

@@ -25,20 +25,8 @@ export function EntryTypeList() {
   const error = useSchemasStore((state) => state.error);
   const schemas = useSchemasStore((state) => state.schemas);
   const builtIn = useBuiltInTypes(schemas);
-  const [isMaking, setMaking] = useState(false);
-  const [presetId, setPresetId] = useState<string | null>(null);
   return (
     <div className="entry-types__part">
-      <header className="hvk-group-head">
-        <p className="hvk-text">What kinds of things this world is made of, and what is asked about each.</p>
-        <div className="hvk-actions">
-          <PresetMenu onChoose={setPresetId} />
-          <Button look="primary" onClick={() => setMaking(true)} data-testid="schemas-new-type">
-            <Icon name="plus" size={15} />
-            New entry type
-          </Button>
-        </div>
-      </header>
       {status === "error" && (
         <SeverityNotice
           severity="danger"
@@ -48,11 +36,28 @@ export function EntryTypeList() {
         </SeverityNotice>
       )}
       <TypeTable schemas={schemas} builtIn={builtIn} />
+    </div>
+  );
+}
+
+/** The ways to more types, for the head of the screen. */
+export function EntryTypeActions() {
+  const schemas = useSchemasStore((state) => state.schemas);
+  const builtIn = useBuiltInTypes(schemas);
+  const [isMaking, setMaking] = useState(false);
+  const [presetId, setPresetId] = useState<string | null>(null);
+  return (
+    <>
+      <PresetMenu onChoose={setPresetId} />
+      <Button look="primary" onClick={() => setMaking(true)} data-testid="schemas-new-type">
+        <Icon name="plus" size={15} />
+        New entry type
+      </Button>
       {isMaking && (
         <NewEntryTypeDialog schemas={schemas} builtIn={builtIn} onClose={() => setMaking(false)} />
       )}
       {presetId !== null && <ApplyPresetDialog presetId={presetId} onClose={() => setPresetId(null)} />}
-    </div>
+    </>
   );
 }
 

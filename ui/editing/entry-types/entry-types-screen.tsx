@@ -1,8 +1,9 @@
 import { useSearchParams } from "react-router";
 
 import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
-import { EntryTypeList } from "./entry-type-list.tsx";
+import { EntryTypeActions, EntryTypeList } from "./entry-type-list.tsx";
 import { PickLists } from "./pick-lists.tsx";
 
 type Tab = "types" | "enums";
@@ -13,6 +14,12 @@ export function EntryTypesScreen() {
   const tab: Tab = query.get("tab") === "enums" ? "enums" : "types";
   return (
     <Page className="entry-types" data-testid="schemas-screen">
+      <RouteHero
+        eyebrow="Tools"
+        title="Entry types"
+        subtitle="What kinds of things this world is made of, and what is asked about each."
+        actions={tab === "types" && <EntryTypeActions />}
+      />
       <Tabs<Tab>
         label="Entry types and pick lists"
         value={tab}

@@ -9,6 +9,7 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Table } from "../../widgets/table.tsx";
 
@@ -40,10 +41,11 @@ export function PersonalDefaultsScreen() {
   };
   return (
     <Page narrow className="entry-types">
-      <h1 className="hvk-title">Personal defaults</h1>
-      <p className="hvk-text">
-        New worlds get these types as you shaped them. Worlds that you already have stay as they are.
-      </p>
+      <RouteHero
+        eyebrow="Settings"
+        title="Personal defaults"
+        subtitle="New worlds get these types as you shaped them. Worlds that you already have stay as they are."
+      />
       {read && "problem" in read && (
         <SeverityNotice severity="danger" actions={<RetryButton onRetry={load} />}>
           Your personal defaults could not be read. {read.problem}

@@ -14,6 +14,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
@@ -34,19 +35,20 @@ export function SchemaPresetsScreen() {
   const bringIn = () => sayProblem("Import a preset", importFile);
   return (
     <Page narrow className="entry-types">
-      <header className="hvk-group-head">
-        <h1 className="hvk-title">Presets</h1>
-        <div className="hvk-actions">
-          <Button onClick={() => void bringIn()}>Import…</Button>
-          <Button look="primary" onClick={() => setOpen({ kind: "save" })} data-testid="presets-save">
-            <Icon name="plus" size={15} />
-            Save entry types
-          </Button>
-        </div>
-      </header>
-      <p className="hvk-text">
-        A preset carries entry types and their pick lists from one world to another, or to somebody else.
-      </p>
+      <RouteHero
+        eyebrow="Entry types"
+        title="Presets"
+        subtitle="A preset carries entry types and their pick lists from one world to another, or to somebody else."
+        actions={
+          <>
+            <Button onClick={() => void bringIn()}>Import…</Button>
+            <Button look="primary" onClick={() => setOpen({ kind: "save" })} data-testid="presets-save">
+              <Icon name="plus" size={15} />
+              Save entry types
+            </Button>
+          </>
+        }
+      />
       {status === "error" && (
         <SeverityNotice severity="danger" actions={<RetryButton onRetry={refresh} />}>
           The presets could not be read. {error}

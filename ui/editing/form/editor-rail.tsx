@@ -1,6 +1,7 @@
 import type { Schema } from "../../../common/schemas.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { HistoryButton } from "../../entries/history-button.tsx";
+import { useEntry } from "../../store/world-store.ts";
 import { EntryPageActions } from "../entry-page-actions.tsx";
 import { FileNamePanel } from "../rename/file-name-panel.tsx";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
@@ -13,11 +14,15 @@ export interface EditorRailProps {
   controller: EntryEditController;
   schema: Schema;
   showActions: boolean;
+  /** False where the form itself has a place for it. */
+  showFileName?: boolean;
 }
 
 /** Beside the form: what belongs to the entry but is not written in it. */
-export function EditorRail({ controller, schema, showActions }: EditorRailProps) {
-  const draft = useEditState(controller, (state) => state.draft);
+export function EditorRail({ controller, schema, showActions, showFileName = true }: EditorRailProps) {
+  const images = useEditState(controller, (state) => state.draft["images"]);
+  const relationships = useEditState(controller, (state) => state.draft["relationships"]);
+  const path = useEntry(controller.id, controller.type)?.relativePath;
   const isReadOnly = useIsReadOnly(controller);
   return (
     <>
@@ -30,22 +35,24 @@ export function EditorRail({ controller, schema, showActions }: EditorRailProps)
       <div inert={isReadOnly}>
         <PictureListField
           label="Pictures"
-          values={listOrNone(draft["images"])}
-          onChange={(images) => controller.patch("images", images.length === 0 ? undefined : images)}
+          values={listOrNone(images)}
+          onChange={(next) => controller.patch("images", next.length === 0 ? undefined : next)}
           entryId={controller.id}
         />
       </div>
       {schema.supports_relationships && (
-        <RelationshipsPanel entryId={controller.id} draft={draft} isReadOnly={isReadOnly} />
+        <RelationshipsPanel entryId={controller.id} relationships={relationships} isReadOnly={isReadOnly} />
       )}
-      <section>
-        <h2 className="hvk-eyebrow">File name</h2>
-        <p>
-          <code className="hvk-code">{`${schema.folder}/${controller.id}.md`}</code>
-        </p>
-        <p className="hvk-note">Links to this entry use its file name.</p>
-        <FileNamePanel id={controller.id} type={controller.type} />
-      </section>
+      {showFileName && (
+        <section>
+          <h2 className="hvk-eyebrow">File name</h2>
+          <p>
+            <code className="hvk-code">{path ?? `${schema.folder}/${controller.id}.md`}</code>
+          </p>
+          <p className="hvk-note">Links to this entry use its file name.</p>
+          <FileNamePanel id={controller.id} type={controller.type} />
+        </section>
+      )}
     </>
   );
 }

@@ -21,6 +21,12 @@ export interface EntryEditorFrameProps {
   schema: Schema;
   rail: ReactNode;
   testIdPrefix?: string | undefined;
+  /** Fills the window in place of the fields and the rail. */
+  workspace?: ReactNode;
+  /** At the right end of the bar with Save. */
+  footerEnd?: ReactNode;
+  /** The children keep hands off a locked entry themselves, as tabs must that can still be turned. */
+  locksItself?: boolean;
   children: ReactNode;
 }
 
@@ -30,29 +36,39 @@ export function EntryEditorFrame({
   schema,
   rail,
   testIdPrefix,
+  workspace,
+  footerEnd,
+  locksItself = false,
   children,
 }: EntryEditorFrameProps) {
   const isReadOnly = useIsReadOnly(controller);
-  const isGone = useEditState(controller, (state) => state.isGone);
   return (
     <EditControllerProvider value={controller}>
       <FieldFrameProvider value={useHiddenFields(controller)}>
-        {isGone && (
-          <SeverityNotice severity="warn" variant="banner" live>
-            The file of this entry is not there any more. What you see is still here; save to write it again.
-          </SeverityNotice>
-        )}
+        <EntryGoneNotice controller={controller} />
         <EditConflictNotice controller={controller} schema={schema} />
-        <Page>
-          <SplitPage rail={rail}>
-            <div className="editing-form" inert={isReadOnly} onKeyDown={passFieldTools}>
-              {children}
-            </div>
-          </SplitPage>
-        </Page>
-        <EntryFooter controller={controller} testIdPrefix={testIdPrefix} />
+        {workspace || (
+          <Page>
+            <SplitPage rail={rail}>
+              <div className="editing-form" inert={isReadOnly && !locksItself} onKeyDown={passFieldTools}>
+                {children}
+              </div>
+            </SplitPage>
+          </Page>
+        )}
+        <EntryFooter controller={controller} testIdPrefix={testIdPrefix} end={footerEnd} />
       </FieldFrameProvider>
     </EditControllerProvider>
+  );
+}
+
+export function EntryGoneNotice({ controller }: { controller: EntryEditController }) {
+  const isGone = useEditState(controller, (state) => state.isGone);
+  if (!isGone) return null;
+  return (
+    <SeverityNotice severity="warn" variant="banner" live>
+      The file of this entry is not there any more. What you see is still here; save to write it again.
+    </SeverityNotice>
   );
 }
 

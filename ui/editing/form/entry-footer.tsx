@@ -1,5 +1,7 @@
-import { Button } from "../../widgets/button.tsx";
+import type { ReactNode } from "react";
+
 import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
+import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import type { EntryEditController, SaveState } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
@@ -7,10 +9,11 @@ import { useEditState } from "./use-edit-controller.ts";
 export interface EntryFooterProps {
   controller: EntryEditController;
   testIdPrefix?: string | undefined;
+  end?: ReactNode;
 }
 
 /** What acts on the whole entry, always in view under its form. */
-export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: EntryFooterProps) {
+export function EntryFooter({ controller, testIdPrefix = "entry-footer", end }: EntryFooterProps) {
   const dirty = useEditState(controller, (state) => state.dirty || state.isGone);
   const save = useEditState(controller, (state) => state.save);
   const isSaving = save.kind === "saving";
@@ -60,6 +63,7 @@ export function EntryFooter({ controller, testIdPrefix = "entry-footer" }: Entry
           {save.kind === "saved" ? "Saved ✓" : save.kind === "idle" && dirty ? "Unsaved changes" : ""}
         </span>
         <NewEntryMenu beforeOpen={() => controller.beforeNewEntry()} openUp compact />
+        {end}
       </footer>
     </>
   );
@@ -69,7 +73,7 @@ interface SaveProblemProps extends EntryFooterProps {
   save: Extract<SaveState, { kind: "error" }>;
 }
 
-function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps) {
+export function SaveProblem({ save, controller, testIdPrefix }: SaveProblemProps) {
   return (
     <SeverityNotice
       severity="danger"

@@ -15,10 +15,12 @@ export interface ExtraSchemaFieldsProps {
   patchKey: PatchKey;
   /** The fields that the editor around it shows in its own way. */
   covered: ReadonlySet<string>;
+  /** One message a field, by field id. */
+  warnings: ReadonlyMap<string, string>;
 }
 
 /** For an editor made for one entry type: the fields that this world's version of the type has beyond the editor's own. */
-export function ExtraSchemaFields({ entry, draft, patchKey, covered }: ExtraSchemaFieldsProps) {
+export function ExtraSchemaFields({ entry, draft, patchKey, covered, warnings }: ExtraSchemaFieldsProps) {
   const schemas = useSchemasStore((state) => state.schemas);
   const schema = schemaOf(schemas, entry.type);
   const fields = useMemo(() => schema?.fields.filter(({ id }) => !covered.has(id)) ?? [], [schema, covered]);
@@ -34,6 +36,7 @@ export function ExtraSchemaFields({ entry, draft, patchKey, covered }: ExtraSche
       entryId={entry.entry.id}
       restTitle="Other fields"
       restDescription={`From this world's ${schema.name} schema`}
+      warnings={warnings}
       allEntryTypes={types}
       inherited={inherited}
     />

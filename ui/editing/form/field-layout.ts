@@ -1,4 +1,5 @@
 /** Where the fields of an entry type stand in its form. */
+import { STAT_BLOCK_GROUP } from "../../../common/schemas.ts";
 import type { NumberField, SchemaFieldDef, SchemaStatGrid } from "../../../common/schemas.ts";
 
 export interface StatBlock {
@@ -16,8 +17,8 @@ export interface FieldLayout {
   rest: SchemaFieldDef[];
 }
 
-/** The group that game systems give a type's statistics. */
-export const STAT_BLOCK_GROUP = "stat_block";
+export { STAT_BLOCK_GROUP };
+
 const HEADLINE_VALUES = 3;
 
 export function layOutFields(

@@ -1,30 +1,25 @@
-import { useCallback, useMemo, useState, type ReactNode } from "react";
+import { useCallback, useMemo, type ReactNode } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
-import { listOrNone, ownValue } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { ChipListField } from "../../widgets/chip-list-field.tsx";
-import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { EntryPictureDrop } from "../assets/entry-picture-drop.tsx";
 import { WikiLinkTextField } from "../rich-text/wiki-link-text-field.tsx";
 import { EditorRail } from "./editor-rail.tsx";
 import { EntryEditorFrame } from "./entry-editor-frame.tsx";
+import { EntryHeroPicture } from "./entry-hero-picture.tsx";
 import { useInheritedStats } from "./extra-schema-fields.tsx";
 import { fieldHint } from "./field-hint.tsx";
 import { splitAtText } from "./field-layout.ts";
 import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
+import { BodyField, FormHead, StrandedFields, TextListField } from "./form-parts.tsx";
 import { SchemaFacts } from "./schema-facts.tsx";
-import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
-import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
-import { textOf, textsOf } from "./stored-shapes.ts";
-import { TitleInput } from "./title-input.tsx";
+import { textOf } from "./stored-shapes.ts";
 import {
   useEditController,
   useEditState,
@@ -40,13 +35,15 @@ export interface GenericEntryFormProps {
   showActions?: boolean | undefined;
   /** Front matter keys that the screen around the form edits itself. */
   managedKeys?: readonly string[] | undefined;
+  /** Stands in the place of the body's editor, for a text that is written elsewhere. */
+  text?: ReactNode;
 }
 
 const noKeys: readonly string[] = [];
 
 /** Edits an entry of any type by what the world's schema says about it. */
 export function GenericEntryForm(props: GenericEntryFormProps) {
-  const { entry, schema, showActions = true, managedKeys = noKeys } = props;
+  const { entry, schema, showActions = true, managedKeys = noKeys, text } = props;
   const controller = useEntryEditController(entry, { externallyManagedKeys: managedKeys });
   const isReadOnly = useIsReadOnly(controller);
   return (
@@ -56,62 +53,21 @@ export function GenericEntryForm(props: GenericEntryFormProps) {
       testIdPrefix="generic-entry"
       rail={<EditorRail controller={controller} schema={schema} showActions={showActions} />}
     >
+      <EntryHeroPicture entry={entry} offerAdd={!isReadOnly} />
       <FormHead schema={schema} />
       <div className="hvk-fields">
         <TextListField label="Aliases" fieldKey="aliases" placeholder="alternative name" />
         <TextListField label="Tags" fieldKey="tags" placeholder="tag" />
       </div>
       <SchemaFields schema={schema} managedKeys={managedKeys}>
-        <BodyField />
+        {text ?? (
+          <BodyField label="Body" rows={12} hint={fieldHint("Long-form content. Links resolve to chips.")} />
+        )}
       </SchemaFields>
       <UniversalFields />
       <StrandedFields schema={schema} managedKeys={managedKeys} />
       {!isReadOnly && <EntryPictureDrop entry={entry} form={controller} />}
     </EntryEditorFrame>
-  );
-}
-
-function FormHead({ schema }: { schema: Schema }) {
-  const controller = useEditController();
-  const name = useEditState(controller, (state) => state.draft.name);
-  return (
-    <header className="editing-head">
-      <div className="editing-head__type">
-        <EntryTypeLabel type={schema.id} label={schema.name} />
-        {schema.custom && (
-          <SeverityNotice severity="warn" variant="badge" glyph="" title={schema.description}>
-            custom
-          </SeverityNotice>
-        )}
-      </div>
-      <TitleInput
-        value={textOf(name) ?? ""}
-        placeholder={controller.id}
-        onChange={(text) => controller.patch("name", text)}
-      />
-    </header>
-  );
-}
-
-function TextListField({
-  label,
-  fieldKey,
-  placeholder,
-}: {
-  label: string;
-  fieldKey: string;
-  placeholder: string;
-}) {
-  const controller = useEditController();
-  const stored = useEditState(controller, (state) => state.draft[fieldKey]);
-  return (
-    <ChipListField
-      label={label}
-      fieldKey={fieldKey}
-      placeholder={placeholder}
-      values={textsOf(stored) ?? []}
-      onChange={(values) => controller.patch(fieldKey, values.length === 0 ? undefined : values)}
-    />
   );
 }
 
@@ -149,34 +105,6 @@ function SchemaFields({ schema, managedKeys, children }: SchemaPartProps & { chi
         inherited={useInheritedStats(controller.type, draft)}
       />
     </>
-  );
-}
-
-function BodyField() {
-  const controller = useEditController();
-  const body = useEditState(controller, (state) => state.body);
-  const images = useEditState(controller, (state) => state.draft["images"]);
-  const pictures = useMemo(
-    () => ({
-      images: listOrNone(images),
-      onChange: (next: readonly unknown[]) =>
-        controller.patch("images", next.length === 0 ? undefined : next),
-    }),
-    [controller, images],
-  );
-  return (
-    <div className="editing-body">
-      <WikiLinkTextField
-        label="Body"
-        rows={12}
-        hint={fieldHint("Long-form content. Links resolve to chips.")}
-        value={body}
-        onChange={(text) => controller.setBody(text)}
-        entryId={controller.id}
-        pictures={pictures}
-        data-testid="generic-entry-body"
-      />
-    </div>
   );
 }
 
@@ -219,28 +147,5 @@ function UniversalFields() {
         />
       </div>
     </CollapsibleSection>
-  );
-}
-
-function StrandedFields({ schema, managedKeys }: SchemaPartProps) {
-  const controller = useEditController();
-  const draft = useEditState(controller, (state) => state.draft);
-  const [cleared, setCleared] = useState<readonly (StrandedField & { value: unknown })[]>([]);
-  const stranded = useMemo(
-    () => strandedFieldsOf(draft, schema.fields, managedKeys),
-    [draft, schema, managedKeys],
-  );
-  // A field that came back in another way, as by Cancel, is not cleared any more.
-  const stillCleared = cleared.filter(({ key }) => ownValue(draft, key) === undefined);
-  return (
-    <StrandedFieldsSection
-      stranded={stranded}
-      cleared={stillCleared}
-      onClear={(field) => {
-        setCleared([...stillCleared, { ...field, value: ownValue(draft, field.key) }]);
-        controller.patch(field.key, undefined);
-      }}
-      onUndo={({ key }) => controller.patch(key, cleared.findLast((field) => field.key === key)?.value)}
-    />
   );
 }

@@ -1,13 +1,16 @@
-import { useMemo } from "react";
+import { useCallback, useMemo } from "react";
 
-import type { FrontMatter } from "../../../common/entries.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
+import { isNonEmptyText, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Tooltip } from "../../widgets/tooltip.tsx";
@@ -21,19 +24,45 @@ const FAMILY_TREE_ROUTE = "/family-tree";
 
 export interface RelationshipsPanelProps {
   entryId: string;
-  draft: FrontMatter;
+  /** As the draft holds them. */
+  relationships: unknown;
   isReadOnly: boolean;
+  /** Outside the entry's form: leaves out how it stands to entries that the reader chose not to see. */
+  isMasked?: boolean | undefined;
 }
 
 /** How the entry stands to others, in the rail. Family is part of the entry; all else is saved by itself, at once. */
-export function RelationshipsPanel({ entryId, draft, isReadOnly }: RelationshipsPanelProps) {
+export function RelationshipsPanel({
+  entryId,
+  relationships,
+  isReadOnly,
+  isMasked,
+}: RelationshipsPanelProps) {
   useLoaded(useRelationshipEdgesStore);
   const edges = useRelationshipEdgesStore((state) => state.edges);
-  const groups = useMemo(() => groupEntryEdges(edges, entryId), [edges, entryId]);
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  const isShown = useCallback(
+    (id: string) => {
+      const other = isMasked && findEntryById(entries, id);
+      return !other || !isEntryHidden(other, threshold);
+    },
+    [isMasked, entries, threshold],
+  );
+  const groups = useMemo(
+    () =>
+      groupEntryEdges(
+        edges.filter((edge) => isShown(edge.from_entry_id) && isShown(edge.to_entry_id)),
+        entryId,
+      ),
+    [edges, entryId, isShown],
+  );
   const shared = { entryId, isReadOnly };
-  const kin = listOrNone(draft["relationships"])
+  const kin = listOrNone(relationships)
     .filter(isPlainRecord)
-    .filter(({ type }) => connectionVisual(type) === "family");
+    .filter(
+      ({ type, person }) => connectionVisual(type) === "family" && isShown(linkedId(textOrEmpty(person))),
+    );
   return (
     <>
       <section>

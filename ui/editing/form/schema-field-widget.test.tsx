@@ -100,8 +100,42 @@ test("a number can be typed with a comma and through half-finished states; other
   type(input, "1,5");
   expect([input.value, field.stored()]).toEqual(["1,5", 1.5]);
   type(input, "about two");
-  expect([input.value, field.stored()]).toEqual(["about two", undefined]);
+  expect([input.value, field.stored()]).toEqual(["about two", 3]);
   expect(screen.getByText("This is not a number, so it will not be saved.")).toBeTruthy();
+});
+
+/** Typed key by key in place of a stored 5. */
+test.each([
+  ["12,000", 12_000],
+  ["-1,234,567.5", -1_234_567.5],
+  ["12 000", 12_000],
+  ["12,5", 12.5],
+  ["1,2345", 1.2345],
+  ["-7", -7],
+  ["0,125", 5],
+  ["1234,567", 5],
+  ["5 t", 5],
+  ["2d6", 5],
+])("%s leaves the number %d", (text, stored) => {
+  const field = show({ id: "a", name: "A", type: "number" }, 5);
+  const input = screen.getByRole<HTMLInputElement>("textbox");
+  type(input, "");
+  for (const key of text) type(input, input.value + key);
+  expect([input.value, field.stored()]).toEqual([text, stored]);
+});
+
+test("a slip after a save falls back on what was saved, not on what was there before", () => {
+  const field = show({ id: "a", name: "A", type: "number" }, 5);
+  const input = screen.getByRole<HTMLInputElement>("textbox");
+  type(input, "7");
+  fireEvent.keyDown(input, { key: "s", ctrlKey: true });
+  type(input, "7x");
+  expect(field.stored()).toBe(7);
+});
+
+test("a yes that is only the field's default is not drawn as if the entry said it", () => {
+  show({ id: "a", name: "A", type: "boolean", default: true }, undefined);
+  expect(screen.getByRole<HTMLInputElement>("checkbox").checked).toBe(false);
 });
 
 test("a value that the control cannot show is kept until it is cleared", () => {

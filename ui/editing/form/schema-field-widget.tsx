@@ -108,7 +108,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
     case "date":
       return <DateField {...words} value={value} onChange={onChange} />;
     case "boolean":
-      return <YesField {...words} checked={isYes(value ?? field.default)} onChange={onChange} />;
+      return <YesField {...words} checked={isYes(value)} onChange={onChange} />;
     case "choice":
       return field.multiple ? (
         <SeveralChoicesField

@@ -92,9 +92,9 @@ const AbilityField = memo(function AbilityField({ field, value, inherited, patch
         placeholder={isInherited ? (textOf(inherited) ?? undefined) : undefined}
         value={own ?? ""}
         onChange={(event) => {
-          const typed = event.target.value === "" ? undefined : readNumber(event.target.value);
-          const isCleared = event.target.value === "" && !event.target.validity.badInput;
-          patchKey(field.id, typed ?? (isCleared && field.required ? 0 : undefined));
+          // What is no number leaves the score as it is.
+          if (event.target.validity.badInput) return;
+          patchKey(field.id, readNumber(event.target.value) ?? (field.required ? 0 : undefined));
         }}
       />
       <span className="hvk-note">{counts === null ? "–" : abilityModifier(counts)}</span>

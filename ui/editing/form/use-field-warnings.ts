@@ -19,16 +19,17 @@ export function useFieldWarnings(
   const entries = useDoverodizStore((world) => world.entries);
   const draft = useDeferredValue(useEditState(controller, (state) => state.draft));
   const idToType = useMemo(() => typesById(entries, controller), [entries, controller]);
+  const knownIds = useMemo(() => new Set(idToType.keys()), [idToType]);
   return useMemo(() => {
     const findings = validateEntry(draft, {
       schema,
       idToType,
-      knownIds: new Set(idToType.keys()),
+      knownIds,
       ...(calendar && { calendar }),
     });
     // The first finding of a field is the one to begin with.
     return new Map(findings.toReversed().map(({ field, message }) => [field, message]));
-  }, [draft, schema, idToType, calendar]);
+  }, [draft, schema, idToType, knownIds, calendar]);
 }
 
 function typesById(

@@ -3,13 +3,24 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { AssetEmbed } from "../assets/asset-embed.tsx";
 import { assetKindOfPath } from "../assets/asset-kinds.ts";
+import { needsOtherProgram, OpenAssetButton } from "../assets/open-asset-button.tsx";
 
-/** The file that an entry stands for, where it can be looked at or played in a page. */
+/** The file that an entry stands for, to look at or play in the page, or to open outside it. */
 export function AssetFile({ entry: { entry } }: { entry: LoadedEntry }) {
   const path = entry["file_path"];
   if (!isNonEmptyText(path)) return null;
   const kind = assetKindOfPath(path);
-  if (kind === "pdf") return <AssetEmbed path={path} alt={entry.name} />;
+  if (needsOtherProgram(kind)) {
+    return (
+      <>
+        <p className="hvk-actions read-open-file">
+          <OpenAssetButton path={path} name={entry.name} />
+          <span className="hvk-note">In the program that your computer has for it.</span>
+        </p>
+        {kind === "pdf" && <AssetEmbed path={path} alt={entry.name} />}
+      </>
+    );
+  }
   const player = {
     className: "read-media",
     src: worldAssetAddressFor(path),

@@ -1,14 +1,17 @@
 /** What an entry is linked with, as far as the reader may know. */
+import type { FrontMatter } from "../../../common/entries.ts";
 import type { Backlink } from "../../store/backlinks.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   entryFieldsForThreshold,
   spoilerVisible,
-  stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
+import { textsIn } from "../../store/rules/stored-values.ts";
+import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
+import { pickExcerpt } from "./pick-excerpt.ts";
 
 export interface LinkedEntry {
   id: string;
@@ -17,16 +20,8 @@ export interface LinkedEntry {
   name: string;
   /** The reader chose not to see this entry; its name and type are not to be drawn. */
   hidden: boolean;
-}
-
-/** The entry without the fields and passages that the reader chose not to see. */
-export function entryForThreshold(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
-  const { id, name, entry_type } = row.entry;
-  return {
-    ...row,
-    entry: { ...entryFieldsForThreshold(row.entry, threshold), id, name, entry_type },
-    body: stripSpoilerBlocks(row.body, threshold),
-  };
+  /** The passage of one of its long texts in which it names the entry at hand. */
+  passage?: string | undefined;
 }
 
 /** The entries that this one links to, by name. */
@@ -62,11 +57,23 @@ export function mentionsOf(
   const rows = backlinks.flatMap(({ sourceId, sourceType, sourceName, inBody }) => {
     const source = findEntryById(entries, sourceId, sourceType);
     if (inBody || !source) return [];
-    if (!frontmatterLinkIds(entryFieldsForThreshold(source.entry, threshold)).has(entryId)) return [];
+    const shown = entryFieldsForThreshold(source.entry, threshold);
+    if (!frontmatterLinkIds(shown).has(entryId)) return [];
     const hidden = !spoilerVisible(source.entry["spoiler_level"], threshold);
-    return { id: sourceId, type: sourceType, name: sourceName || sourceId, hidden };
+    const passage = hidden ? undefined : passageNaming(entryId, shown);
+    return { id: sourceId, type: sourceType, name: sourceName || sourceId, hidden, passage };
   });
   return inReadingOrder(rows);
+}
+
+/** A field that holds nothing but the link has no passage. */
+function passageNaming(id: string, fields: FrontMatter): string | undefined {
+  for (const text of textsIn(Object.values(fields))) {
+    const link = extractWikiLinks(text).find((one) => one.id === id);
+    const written = link && text.slice(link.start, link.end);
+    if (written && written !== text.trim()) return pickExcerpt(text, written).text;
+  }
+  return undefined;
 }
 
 const { compare } = new Intl.Collator();

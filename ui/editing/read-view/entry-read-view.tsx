@@ -1,18 +1,22 @@
 import { useMemo, useRef, type ReactNode } from "react";
 
+import type { FrontMatter } from "../../../common/entries.ts";
+import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
+import { EntryBody } from "../../entries/entry-body.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
+import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
-import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
-import { EntryBody } from "../../entries/entry-body.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
@@ -20,7 +24,6 @@ import { SpreadsheetOffer } from "../file-offers/spreadsheet-offer.tsx";
 import { textsOf } from "../form/stored-shapes.ts";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
 import { AssetFile } from "./asset-file.tsx";
-import { entryForThreshold } from "./entry-links.ts";
 import { HiddenBySpoilerFilter } from "./field-value.tsx";
 import { HeroPicture } from "./hero-picture.tsx";
 import { LinksRail, MentionedIn } from "./links-rail.tsx";
@@ -42,15 +45,38 @@ export interface EntryReadViewProps {
   entry: LoadedEntry;
   /** What can be done with the page: the first thing in its rail. */
   actions: ReactNode;
+  /** What only entries of its type have, under the text. */
+  panels?: ReactNode;
 }
 
 /** An entry as a page to read: its text set like a book, its facts and links beside it. */
 export function EntryReadView(props: EntryReadViewProps) {
+  const isHidden = isEntryHidden(props.entry, useSpoilerThreshold());
+  if (isHidden) return <HiddenPage {...props} />;
   // Another entry is another page, which begins at its top.
   return <ReadPage key={rowKey(props.entry)} {...props} />;
 }
 
-function ReadPage({ entry: row, actions }: EntryReadViewProps) {
+/** The library lists a hidden entry by its name and type, and its page says no more. */
+function HiddenPage({ entry: row, actions }: EntryReadViewProps) {
+  const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
+  return (
+    <Page data-testid="entry-read">
+      <SplitPage rail={actions}>
+        <article className="read-page">
+          <EntryTypeLabel type={row.type} label={schema?.name ?? humanizeLabel(row.type)} />
+          <h1 className="hvk-title hvk-title--large">{row.entry.name}</h1>
+          <p className="hvk-text">
+            <HiddenBySpoilerFilter />
+          </p>
+          <p className="hvk-note">Choose how much you see under Settings › World, “Show up to”.</p>
+        </article>
+      </SplitPage>
+    </Page>
+  );
+}
+
+function ReadPage({ entry: row, actions, panels }: EntryReadViewProps) {
   const { schema, fields, pictures, relationships, text, opensLarge } = useReadPage(row);
   const article = useRef<HTMLElement>(null);
   const body = useRef<HTMLDivElement>(null);
@@ -73,7 +99,7 @@ function ReadPage({ entry: row, actions }: EntryReadViewProps) {
               </section>
             ))}
             <Tags row={row} />
-            <CanonIssuesPanel entryId={row.entry.id} entryType={row.type} />
+            <CanonIssuesPanel entryId={row.entry.id} entryType={row.type} isReading />
             <ReadRelationships rows={relationships} />
             <LinksRail entry={row} />
             <MentionedIn entry={row} />
@@ -110,6 +136,7 @@ function ReadPage({ entry: row, actions }: EntryReadViewProps) {
           {isBlank && row.type !== "asset" && <NothingWritten />}
           <ReadLongTexts rows={longTexts} />
           <ReadTables tables={tables} />
+          {panels}
           <div ref={gallery}>
             <PictureGallery
               pictures={pictures.others}
@@ -137,7 +164,8 @@ function useReadPage(row: LoadedEntry) {
   const types = useRelationshipTypesStore((state) => state.types);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
 
-  const fields = useMemo(() => readFields(row.entry, schema, threshold), [row, schema, threshold]);
+  const named = useWithEventTypeName(row);
+  const fields = useMemo(() => readFields(named, schema, threshold), [named, schema, threshold]);
   const pictures = useMemo(
     () => pagePictures(row, { schema, entries, assets, threshold }),
     [row, schema, entries, assets, threshold],
@@ -149,6 +177,13 @@ function useReadPage(row: LoadedEntry) {
   const text = useMemo(() => readingText(row), [row]);
   const opensLarge = useMemo(() => isLongEnoughForLargeLetter(text), [text]);
   return { schema, fields, pictures, relationships, text, opensLarge };
+}
+
+/** An event stores the key of its type; a reader knows the type by its name. */
+function useWithEventTypeName({ type, entry }: LoadedEntry): FrontMatter {
+  useLoaded(useEventTypesStore);
+  const name = useEventTypesStore(({ types }) => types.find(({ id }) => id === entry["type"])?.name);
+  return useMemo(() => (type === "event" && name ? { ...entry, type: name } : entry), [type, entry, name]);
 }
 
 /** Three lines stand beside the large letter. */

@@ -4,6 +4,7 @@ import type { NumberField, SchemaFieldDef } from "../../../common/schemas.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { spoilerVisible } from "../../store/rules/spoilers.ts";
 import { asText, isFiniteNumber, isNonEmptyText } from "../../store/rules/stored-values.ts";
+import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -62,13 +63,13 @@ export function LinkToEntry({ id, label }: LinkToEntryProps) {
 }
 
 export function HiddenEntry() {
-  return <span className="hvk-spoiler">Hidden entry</span>;
+  return <span className="hvk-spoiler">{HIDDEN_ENTRY}</span>;
 }
 
 export function HiddenBySpoilerFilter() {
   return (
     <span className="hvk-spoiler" title="Hidden by spoiler filter">
-      ■ hidden by spoiler filter
+      {HIDDEN_BY_FILTER}
     </span>
   );
 }

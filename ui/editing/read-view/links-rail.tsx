@@ -1,5 +1,6 @@
-import { useMemo } from "react";
+import { Fragment, useMemo } from "react";
 
+import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -37,23 +38,31 @@ export function MentionedIn({ entry }: { entry: LoadedEntry }) {
 
 /** `isTyped`: the type goes into the address, because another entry may have the same id. */
 function LinkRows({ links, isTyped }: { links: readonly LinkedEntry[]; isTyped?: boolean }) {
-  return links.map(({ id, type, name, hidden }) =>
+  return links.map(({ id, type, name, hidden, passage }) =>
     hidden ? (
       <span key={`${type}|${id}`} className="hvk-rail-link">
         <HiddenEntry />
       </span>
     ) : (
-      <a
-        key={`${type}|${id}`}
-        className="hvk-rail-link"
-        href={isTyped && type ? `${entryAddress(id)}?type=${encodeURIComponent(type)}` : entryAddress(id)}
-        data-entry-type={type ?? undefined}
-      >
-        <span className="hvk-dot" />
-        <span className="hvk-clip" title={name}>
-          {name}
-        </span>
-      </a>
+      <Fragment key={`${type}|${id}`}>
+        <a
+          className="hvk-rail-link"
+          href={isTyped && type ? `${entryAddress(id)}?type=${encodeURIComponent(type)}` : entryAddress(id)}
+          data-entry-type={type ?? undefined}
+        >
+          <span className="hvk-dot" />
+          <span className="hvk-clip" title={name}>
+            {name}
+          </span>
+        </a>
+        {passage && <Passage text={passage} />}
+      </Fragment>
     ),
   );
+}
+
+function Passage({ text }: { text: string }) {
+  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const words = useDoverodizStore(({ entries }) => maskedExcerpt(text, { entries, threshold }));
+  return <p className="hvk-note read-mention">{words}</p>;
 }

@@ -1,10 +1,11 @@
 import { useId, useState } from "react";
 
+import { hasText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { Icon } from "../../widgets/icon.tsx";
-import { packDisplayName } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { PackChip } from "./pack-chip.tsx";
 import { readProvenance, type ProvenanceFields, type ProvenanceSource } from "./provenance.ts";
 
 const CONFIDENCE: Record<NonNullable<ProvenanceFields["confidence"]>, { label: string; tone: ChipTone }> = {
@@ -22,7 +23,7 @@ export function ProvenanceSection({ entry }: { entry: LoadedEntry }) {
   return (
     <section className="read-provenance" data-testid="provenance">
       <h2 className="hvk-eyebrow">Provenance</h2>
-      {pack_origin && <p>{packOriginText(pack_origin)}</p>}
+      {pack_origin && <PackOrigin origin={pack_origin} />}
       {confidence && (
         <p>
           Confidence: <Chip tone={CONFIDENCE[confidence].tone}>{CONFIDENCE[confidence].label}</Chip>
@@ -57,9 +58,18 @@ export function ProvenanceSection({ entry }: { entry: LoadedEntry }) {
   );
 }
 
-function packOriginText({ pack_id: id, pack_version: version }: Readonly<Record<string, unknown>>): string {
-  const pack = `Content pack: ${typeof id === "string" ? packDisplayName(id) : "unknown"}`;
-  return typeof version === "string" && version ? `${pack}, version ${version}` : pack;
+function PackOrigin({ origin }: { origin: Readonly<Record<string, unknown>> }) {
+  const { pack_id: id, pack_version: version } = origin;
+  return (
+    <p>
+      Content pack:{" "}
+      {hasText(id) ? (
+        <PackChip key={id} packId={id} version={hasText(version) ? version : undefined} />
+      ) : (
+        "unknown"
+      )}
+    </p>
+  );
 }
 
 function Sources({ sources }: { sources: readonly ProvenanceSource[] }) {

@@ -9,6 +9,7 @@ import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
@@ -166,6 +167,7 @@ async function refreshChangedStores({ plan, worldFiles }: EntryRenamePreview): P
   if (plan.edgeEdits.length > 0) reads.push(useRelationshipEdgesStore.getState().refresh());
   if (plan.entryTypeEdits.length > 0) reads.push(useSchemasStore.getState().refresh());
   if (hasChanged("variables")) reads.push(useVariablesStore.getState().refresh());
+  if (hasChanged("name-patterns")) reads.push(useNamePatternsStore.getState().refresh());
   if (hasChanged("sim-presets")) reads.push(useSimPresetsStore.getState().refresh());
   if (hasChanged("ignores:lore-review")) reads.push(useLoreReviewIgnoresStore.getState().refresh());
   if (hasChanged("ignores:rule-integrity")) reads.push(useRuleIntegrityIgnoresStore.getState().refresh());

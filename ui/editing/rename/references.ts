@@ -57,7 +57,7 @@ export function rewriteReferences<Value>(
     if (typeof part === "string") return rewriteText(part, types, rename, count);
     if (Array.isArray(part)) return mapItems(part, rewrite);
     if (!isPlainRecord(part)) return part;
-    const bare = bareReferencesOf(part);
+    const bare = bareReferencesOf(part, types);
     return mapFields(part, (inner, key) =>
       Object.hasOwn(bare, key) ? rewriteIds(inner, bare[key] ?? null, rename, count) : rewrite(inner),
     );
@@ -111,14 +111,22 @@ export function mapFields<Fields extends object>(
 }
 
 /** The keys of a record that hold plain ids instead of links, as graphs and maps do, with what they point at. */
-function bareReferencesOf(record: Readonly<Record<string, unknown>>): Record<string, PossibleTypes> {
+function bareReferencesOf(
+  record: Readonly<Record<string, unknown>>,
+  typesOfField: PossibleTypes,
+): Record<string, PossibleTypes> {
   const { kind, from, to, field, targetEntry, targetEntryType } = record;
   const keys: Record<string, PossibleTypes> = {
     linked_entry: null,
     linked_entries: null,
     class: ["class"],
     person: ["character"],
+    entry_refs: null,
+    speaker: null,
   };
+  // A row of a relationship list. The edges of a graph have a target too, which is one of its nodes.
+  if (typeof record["score"] === "number" && typeof record["type"] === "string")
+    keys["target"] = typesOfField;
   if (kind === "quest-state") keys["quest"] = ["quest"];
   if (kind === "tag-mutate") keys["entry"] = null;
   const isComparison = kind === undefined && [from, to, field].every((part) => typeof part === "string");

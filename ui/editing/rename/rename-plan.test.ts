@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import type { InstalledPackRecord } from "../../../common/packs/installed.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { fakeSchema } from "../../store/testing/fake-bridge.ts";
@@ -55,6 +56,25 @@ test.each<{ name: string; fields?: object; body?: string; after: { fields?: obje
     name: "link fields, also when the brackets were left out by hand",
     fields: { home: "mill", near: ["[[inn]]", "mill"], title: "mill" },
     after: { fields: { home: "old-mill", near: ["[[inn]]", "old-mill"], title: "mill" } },
+  },
+  {
+    name: "rows of a relationship list, the entries of a beat and the speaker of a line, but no edge of a graph",
+    fields: {
+      ties: [{ id: "e1", target: "mill", type: "near", score: 0 }],
+      graph: {
+        nodes: [{ data: { entry_refs: ["mill", "inn"] } }, { data: { speaker: "mill" } }],
+        edges: [{ type: "step", target: "mill" }],
+      },
+    },
+    after: {
+      fields: {
+        ties: [{ id: "e1", target: "old-mill", type: "near", score: 0 }],
+        graph: {
+          nodes: [{ data: { entry_refs: ["old-mill", "inn"] } }, { data: { speaker: "old-mill" } }],
+          edges: [{ type: "step", target: "mill" }],
+        },
+      },
+    },
   },
   {
     name: "pins of a map, pictures and the steps of a graph",
@@ -144,6 +164,7 @@ test("a damaged file is left alone and holds up nothing", () => {
 
 test("variables, presets and name patterns follow, each under the token it was read with", () => {
   const files: WorldFiles = {
+    "installed-packs": { token: "absent", items: [] },
     variables: {
       token: "v",
       items: [
@@ -192,6 +213,16 @@ test("variables, presets and name patterns follow, each under the token it was r
     relationships: { "old-mill::inn": { type: "near", score: 1 } },
   });
 
+  const ofPack = (entry_type: string) => {
+    const items = [{ entries: [{ key: "k", entry_type, entry_id: "mill" }] } as InstalledPackRecord];
+    return planWorldFiles({ ...files, "installed-packs": { token: "i", items } }, rename).changes.at(-1);
+  };
+  expect(ofPack("place")).toMatchObject({
+    action: { family: "installed-packs", renameEntry: { type: "place", from: "mill", to: "old-mill" } },
+    expected: "i",
+  });
+  expect(ofPack("character")?.family).toBe("sim-presets");
+
   const ambiguous = planWorldFiles(files, { ...rename, clashTypes: ["character"] });
   expect(ambiguous.leftAlone).toBe(1);
   const culture = planWorldFiles(files, { ...rename, renamedType: "culture" });
@@ -208,6 +239,7 @@ test("what was ignored about an entry stays ignored under its new name", () => {
     items: ids.map((id) => ({ kind: "finding" as const, finding_id: id, ignored_at: "now" })),
   });
   const files: WorldFiles = {
+    "installed-packs": { token: "absent", items: [] },
     variables: none,
     "sim-presets": none,
     "name-patterns": { token: "absent", items: {} },

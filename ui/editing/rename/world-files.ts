@@ -1,6 +1,7 @@
 /** The settings files of a world that name entries, and how each follows a new file name. */
 import type { SingletonAction } from "../../../common/cross-family.ts";
 import type { SingletonFamily, SingletonListing } from "../../../common/one-file.ts";
+import { type InstalledPackRecord, trackedEntriesOf } from "../../../common/packs/installed.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import type {
   NamePatterns,
@@ -22,6 +23,7 @@ import {
 } from "./references.ts";
 
 export interface WorldFiles {
+  "installed-packs": SingletonListing<InstalledPackRecord[]>;
   variables: SingletonListing<Variable[]>;
   "sim-presets": SingletonListing<SimPreset[]>;
   "name-patterns": SingletonListing<NamePatterns>;
@@ -37,7 +39,8 @@ export interface WorldFileChange {
 }
 
 export async function readWorldFiles(): Promise<WorldFiles> {
-  const [variables, presets, patterns, loreIgnores, ruleIgnores] = await Promise.all([
+  const [installed, variables, presets, patterns, loreIgnores, ruleIgnores] = await Promise.all([
+    fetchSingletonWithToken<InstalledPackRecord[]>("installed-packs"),
     fetchSingletonWithToken<Variable[]>("variables"),
     fetchSingletonWithToken<SimPreset[]>("sim-presets"),
     fetchSingletonWithToken<NamePatterns>("name-patterns"),
@@ -45,6 +48,7 @@ export async function readWorldFiles(): Promise<WorldFiles> {
     fetchSingletonWithToken<FindingIgnore[]>("ignores:rule-integrity"),
   ]);
   return {
+    "installed-packs": installed,
     variables,
     "sim-presets": presets,
     "name-patterns": patterns,
@@ -82,6 +86,12 @@ export function planWorldFiles(
   if (renamedType === "culture" && namesCulture(files["name-patterns"].items, from)) {
     change("name-patterns", { renameCulture: { from, to } });
   }
+
+  // A pack finds its entries by type and file name, and would take this one for deleted.
+  const isOfAPack = files["installed-packs"].items
+    .flatMap(trackedEntriesOf)
+    .some(({ entry_type, entry_id }) => entry_type === renamedType && entry_id === from);
+  if (isOfAPack) change("installed-packs", { renameEntry: { type: renamedType, from, to } });
 
   // The id of a finding says which entry it is about; a finding whose id changes would show up again.
   for (const [family, followed] of [

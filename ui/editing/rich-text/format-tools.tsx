@@ -1,3 +1,4 @@
+import { memo } from "react";
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -75,7 +76,7 @@ const TOOLS: readonly Tool[] = [
 ];
 
 /** The buttons that give words their form. Those that apply to the selection look pressed. */
-export function FormatTools({ editor }: { editor: Editor }) {
+export const FormatTools = memo(function FormatTools({ editor }: { editor: Editor }) {
   const on = useEditorState({
     editor,
     selector: ({ editor: current }) => TOOLS.map((tool) => tool.isOn?.(current) ?? false),
@@ -97,4 +98,4 @@ export function FormatTools({ editor }: { editor: Editor }) {
       ))}
     </div>
   );
-}
+});

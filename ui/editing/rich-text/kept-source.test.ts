@@ -7,6 +7,7 @@ import { expect, test } from "vitest";
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { openText, withEditedDocument } from "./kept-source.ts";
+import { blockToMarkdown } from "./markdown-out.ts";
 
 const schema = getSchema(documentNodes);
 const parse = (html: string) => parseEditorHtml(schema, html);
@@ -82,6 +83,11 @@ const SHAPES: Readonly<Record<string, string>> = {
   links: 'See [the site](https://a.b/c_d "Title") WORD <https://x.y> https://a.b/_c_ (www.x.y) a@b.cd\n',
   "links with spaces": "[a](<b c.md>) [b](c\\_d.md) [](e) WORD\n",
   "named links": "See [text][ref] and [ref] WORD.\n\n[ref]: https://a.b 'T'\n[other]:\n  https://c.d\n",
+  "named links with emphasis":
+    "[*foo* bar] **WORD** ![foo *bar*][x] [*foo* bar][]\n\n[*foo* bar]: /url\n[x]: x.png\n",
+  "named links beside escapes": "\\*a\\* [ref] WORD\n\n[ref]: /url\n",
+  "code that ends in a blank line": "```\nWORD\n\n```\n",
+  "indented code at the end": "Text.\n\n    WORD\n",
   footnotes: "A claim[^1] WORD.[^long]\n\n[^1]: Note.\n[^long]: Longer note.\n\n    Second part.\n",
   pictures: '![A ship](ship.png "T") WORD ![[embed]] ![x][y]\n',
   "wiki links": "[[ anna ]] met [[bert|the *old* man]] WORD [[c|  ]] [[d|]] [[]] **[[e]]**\n",
@@ -99,6 +105,15 @@ const SHAPES: Readonly<Record<string, string>> = {
 test.each(Object.entries(SHAPES))("%s: changing a word changes that word alone", (_name, text) => {
   expect(open(text).kept.text).toBe(text);
   expect(replaceWord(text, "WORD", "Sword")).toBe(text.replace("WORD", "Sword"));
+});
+
+/** What is written after an edit that leaves too little of the old source to keep. */
+test.each([
+  ["[*foo* bar] **WORD** ![foo *bar*][x]", "\n\n[*foo* bar]: /url\n[x]: x.png\n"],
+  ["\\*a\\* [ref] WORD", "\n\n[ref]: /url\n"],
+  ["```\nWORD\n\n```", "\n"],
+])("the writer gives back what it read of %j", (block, rest) => {
+  expect(blockToMarkdown(open(block + rest).document.child(0))).toBe(block);
 });
 
 const SIGNS = "*_`~[]()<>#-+=|\\!&:.\n\n\n    ".split("");

@@ -10,6 +10,8 @@ import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 const WIKI_LINK = /^\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/;
 /** A named or numbered character, such as `&nbsp;`. */
 const CHARACTER_REFERENCE = /&(?:#\d{1,7}|#[xX][\da-fA-F]{1,6}|[A-Za-z][A-Za-z\d]{1,31});/g;
+/** What a link by reference names: the last pair of brackets with something in it. */
+const REFERENCE_LABEL = /\[(?:\\.|[^[\]\\])+\](?![[(](?!\]))/g;
 const STYLE_ATTRIBUTE = / data-style-[a-z]+="[^"]*"/g;
 const FENCE_LINE = /^ {0,3}(`{3,}|~{3,})([^\n]*)/;
 
@@ -36,10 +38,6 @@ const markdown = new Marked({
       },
     },
   ],
-  tokenizer: {
-    // A link that names its address elsewhere in the text stays as it is written: its parts belong to two blocks.
-    reflink: () => undefined,
-  },
 });
 
 /** One block of a text, with what stands between it and the block before. */
@@ -106,6 +104,13 @@ export function markdownToEditorHtml(text: string): string {
   return markdown.lexer(text).map(blockHtml).join("");
 }
 
+/** One block as it reads inside its text, which defines the links by reference among these literal pieces of it. */
+export function blockToEditorHtml(block: string, literals: readonly string[]): string {
+  const labels = literals.flatMap((literal) => literal.match(REFERENCE_LABEL) ?? []);
+  const definitions = labels.map((label) => `${label}: #\n\n`).join("");
+  return markdownToEditorHtml(definitions + block).slice(markdownToEditorHtml(definitions).length);
+}
+
 /** Whether two texts are the same to a reader, however they are written. */
 export function meansTheSame(one: string, other: string): boolean {
   return one === other || meaningOf(one) === meaningOf(other);
@@ -142,7 +147,9 @@ function blockHtml(token: Token): string {
 function codeHtml({ raw, text }: Tokens.Code): string {
   const [, fence = "", information = ""] = FENCE_LINE.exec(raw) ?? [];
   const language = escapeHtml(information.trim());
-  return `<pre data-language="${language}" data-style-fence="${fence}"><code>${escapeHtml(text)}</code></pre>`;
+  // Where the code ends in a line break, the lexer has left the one that only ends its last line.
+  const code = text.replace(/\n$/, "");
+  return `<pre data-language="${language}" data-style-fence="${fence}"><code>${escapeHtml(code)}</code></pre>`;
 }
 
 /** The editor's list items begin with a paragraph. */
@@ -201,6 +208,8 @@ function inlinePieceHtml(token: Token): string {
     case "link": {
       // A link without words has no text that could carry it.
       if (piece.autolink || piece.text.trim() === "") return literalText(piece.raw);
+      // A link that names its address elsewhere in the text stays as it is written: its parts belong to two blocks.
+      if (piece.raw.endsWith("]")) return literalText(piece.raw);
       const title = piece.title ? ` title="${escapeHtml(piece.title)}"` : "";
       return `<a data-href="${escapeHtml(piece.href)}"${title}>${inlineHtml(piece.tokens)}</a>`;
     }

@@ -3,7 +3,7 @@
  * that would otherwise read back as something else.
  */
 import type { Mark, Node } from "@tiptap/pm/model";
-import { markdownToEditorHtml } from "./markdown-in.ts";
+import { blockToEditorHtml } from "./markdown-in.ts";
 import { wikiLinkMarkdown, type WikiLinkAttributes } from "./wiki-link-node.ts";
 
 /** The blocks of a document or quote, with blank lines between them. Empty paragraphs write nothing. */
@@ -134,11 +134,15 @@ export function inlineToMarkdown(block: Node): string {
   if (known !== undefined) return known;
   const isHeading = block.type.name === "heading";
   const wanted = plainText(block, isHeading);
+  const literals = block.children.flatMap(({ marks, text = "" }) =>
+    marks.some((mark) => mark.type.name === "markdownText") ? text : [],
+  );
   let markdown = "";
   for (const manner of MANNERS) {
     const pieces = piecesOf(block);
     markdown = writePieces(manner.plain ? joinCode(pieces) : pieces, manner, isHeading);
-    if (readsAs(isHeading ? `# ${markdown}` : markdown, isHeading ? "h1" : "p", wanted)) break;
+    const html = blockToEditorHtml(isHeading ? `# ${markdown}` : markdown, literals);
+    if (readsAs(html, isHeading ? "h1" : "p", wanted)) break;
   }
   writtenBefore.set(block, markdown);
   return markdown;
@@ -158,9 +162,8 @@ function tidyLines(text: string): string {
   return text.replace(/[ \t]*\n[ \t]*/g, "\n").replace(/^[ \t\n]+|[ \t\n]+$/g, "");
 }
 
-function readsAs(markdown: string, tag: string, wanted: string): boolean {
+function readsAs(html: string, tag: string, wanted: string): boolean {
   if (wanted === "") return true;
-  const html = markdownToEditorHtml(markdown);
   if (!html.startsWith(`<${tag}>`) || html.indexOf(`</${tag}>`) !== html.length - tag.length - 3)
     return false;
   const text = html

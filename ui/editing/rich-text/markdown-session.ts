@@ -15,6 +15,7 @@ import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages } from "./hidden-passages.ts";
 import { openText, withEditedDocument, type KeptText } from "./kept-source.ts";
+import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { withMarkdownTables } from "./pasted-tables.ts";
 import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
@@ -34,6 +35,10 @@ export interface SessionOwner extends WikiLinkSuggestionOptions {
 /** More changes than this are never on their way to the form and back. */
 const MOST_UNANSWERED = 50;
 
+/** In a text this long, drawing the form at every key makes typing lag. */
+const LONG_TEXT = 20_000;
+const REPORT_EVERY_MS = 250;
+
 /** Until the component has been drawn for the first time. */
 const NOBODY: Omit<SessionOwner, "attributes"> = {
   onChange: () => {},
@@ -50,6 +55,12 @@ export class MarkdownSession {
   #kept: KeptText | null = null;
   /** Texts that were reported and have not come back from the form yet. */
   #unanswered: string[] = [];
+  /** The text as the form last heard it, while it has not heard of the latest letters. */
+  #lastHeard: string | null = null;
+  /** Runs while letters typed into a long text are held back. */
+  #holding: ReturnType<typeof setTimeout> | undefined;
+  /** Only plain typing is held back; a command may be a save, or be followed by one at once. */
+  #isTyping = false;
 
   constructor(text: string, attributes: SessionOwner["attributes"]) {
     this.#firstText = text;
@@ -84,6 +95,14 @@ export class MarkdownSession {
       clipboardTextSerializer: markdownFromSlice,
       transformPastedHTML: withMarkdownTables,
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
+      handleDOMEvents: {
+        keydown: (_view: EditorView, { ctrlKey, metaKey, altKey }: KeyboardEvent) => {
+          if (ctrlKey || metaKey || altKey) this.flush();
+          else this.#isTyping = true;
+        },
+        blur: () => this.flush(),
+        mousedown: () => this.flush(),
+      },
     },
     onBeforeCreate: ({ editor }) => {
       const { document, kept } = readInto(editor, this.#kept?.text ?? this.#firstText);
@@ -111,8 +130,30 @@ export class MarkdownSession {
     if (!this.#kept || transaction.getMeta("loaded")) return;
     const before = this.#kept.text;
     this.#kept = withEditedDocument(this.#kept, editor.state.doc);
+    if (this.#kept.text === before) return;
+    this.#lastHeard ??= before;
+    if (this.#holding === undefined) this.#tellAndHold();
+  }
+
+  /** The first letter is told at once, so the form knows that there is something to save. */
+  #tellAndHold(): void {
+    const isHeld = this.#lastHeard !== null && this.#isTyping && this.#lastHeard.length > LONG_TEXT;
+    this.#holding = isHeld ? setTimeout(() => this.#tellAndHold(), REPORT_EVERY_MS) : undefined;
+    this.#tell();
+  }
+
+  /** Tells the form what was held back: before a command, and when the text is left. */
+  flush(): void {
+    clearTimeout(this.#holding);
+    this.#holding = undefined;
+    this.#isTyping = false;
+    this.#tell();
+  }
+
+  #tell(): void {
+    if (this.#lastHeard === null || !this.#kept) return;
+    this.#lastHeard = null;
     const { text } = this.#kept;
-    if (text === before) return;
     this.#unanswered = [...this.#unanswered, text].slice(-MOST_UNANSWERED);
     this.#owner.onChange(text);
   }
@@ -122,7 +163,13 @@ export class MarkdownSession {
     // An earlier text may arrive while the next letters are typed already; it must not undo them.
     const answered = this.#unanswered.lastIndexOf(text);
     this.#unanswered = this.#unanswered.slice(answered + 1);
-    if (answered < 0 && text !== this.#kept?.text) this.#kept = replaceText(editor, text);
+    if (answered >= 0 || !this.#kept || text === this.#kept.text) return;
+    // Whoever changed the text did not know of the letters that were held back.
+    const both =
+      this.#lastHeard === null ? text : (mergeText(this.#lastHeard, this.#kept.text, text) ?? text);
+    this.#kept = replaceText(editor, both);
+    this.#lastHeard = both === text ? null : text;
+    this.#tell();
   }
 }
 

@@ -109,7 +109,7 @@ function stubFor(
 }
 
 /** Below the line, or above it where the window ends too soon. */
-function placeAt({ left, top, bottom }: SuggestionPopupProps["caret"]): React.CSSProperties {
+export function placeAt({ left, top, bottom }: SuggestionPopupProps["caret"]): React.CSSProperties {
   const below = window.innerHeight - bottom - 12;
   const x = Math.max(8, Math.min(left, window.innerWidth - 328)) + window.scrollX;
   if (below >= 180 || below >= top) return { left: x, top: bottom + window.scrollY + 4, maxHeight: below };

@@ -19,6 +19,8 @@ export interface WikiLinkEditorHandle {
   /** Puts pictures into the text, each on its own line below the caret's block. */
   insertPictures: (assetIds: readonly string[]) => void;
   focus: () => void;
+  /** As a new `value`, for an owner that is not drawn at every key: React reads the whole text whenever it draws. */
+  receive: (markdown: string) => void;
   /** For tools that stand outside the surface. */
   editor: Editor;
 }
@@ -79,6 +81,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
     onKey: (key) => popup.current?.onKey(key) === true,
   };
   useLayoutEffect(() => session.connect(owner));
+  useLayoutEffect(() => () => session.flush(), [session]);
   useEffect(() => session.receive(editor, value), [session, editor, value]);
   useEffect(() => editor.setEditable(!readOnly, false), [editor, readOnly]);
   // The element takes its attributes over when the view is told anything.
@@ -92,8 +95,9 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
       editor,
       insertPictures: (assetIds) => insertPictures(editor, assetIds),
       focus: () => editor.commands.focus(),
+      receive: (markdown) => session.receive(editor, markdown),
     }),
-    [editor],
+    [editor, session],
   );
 
   const link = (target: WikiLinkAttributes) => {
@@ -147,8 +151,11 @@ function attributesOf(props: WikiLinkEditorProps): Record<string, string> {
 /** Findings come and go without an edit. */
 function useRedrawnMarks(editor: Editor, entryId: string | undefined, checks: readonly WritingCheck[]) {
   const issues = useNamingIssuesStore((state) => state.issues);
+  const hadMarks = useRef(false);
   useEffect(() => {
-    if (issues.length > 0 || checks.length > 0) editor.view.dispatch(editor.state.tr);
+    const hasMarks = issues.length > 0 || checks.length > 0;
+    if (hasMarks || hadMarks.current) editor.view.dispatch(editor.state.tr);
+    hadMarks.current = hasMarks;
   }, [editor, entryId, issues, checks]);
 }
 

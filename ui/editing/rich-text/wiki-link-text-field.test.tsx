@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { Editor } from "@tiptap/core";
 import { useState } from "react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { resetWorldStores } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -80,4 +80,39 @@ test("a pasted table is kept as one", () => {
     "<table><tr><th>Day</th><th>Tide</th></tr><tr><td>First</td><td>Low | slack</td></tr></table>";
   act(() => void editor.view.pasteHTML(`<p>Tides</p>${table}`));
   expect(reported.at(-1)).toBe("Tides\n\n| Day | Tide |\n| --- | --- |\n| First | Low \\| slack |");
+});
+
+test("letters typed into a long text reach the form in a moment, and at once before a command or when it is left", () => {
+  const long = "A long line.\n\n".repeat(2000);
+  const editor = open(`${long}End`);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const press = (key: string) => {
+    fireEvent.keyDown(editor.view.dom, { key });
+    act(() => editor.view.dispatch(editor.state.tr.insertText(key, editor.state.doc.content.size - 1)));
+  };
+  const heard = () => reported.at(-1)?.slice(long.length);
+  press("a");
+  press("b");
+  expect(heard()).toBe("Enda");
+  act(() => void vi.advanceTimersByTime(250));
+  expect(heard()).toBe("Endab");
+  press("c");
+  fireEvent.keyDown(editor.view.dom, { key: "s", ctrlKey: true });
+  expect(heard()).toBe("Endabc");
+  press("d");
+  press("e");
+  fireEvent.blur(editor.view.dom);
+  expect(heard()).toBe("Endabcde");
+
+  press("f");
+  press(" ");
+  press("g");
+  fireEvent.click(screen.getByText("Dictate"));
+  expect(heard()).toBe("Endabcdef g\nspoken");
+
+  press("h");
+  press("i");
+  cleanup();
+  expect(heard()).toBe("Endabcdef g\nspokenhi");
 });

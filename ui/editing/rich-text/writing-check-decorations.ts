@@ -15,10 +15,12 @@ export interface WritingCheck {
   scope: string;
   /** Draws it highlighted, to lead the eye there. */
   flash?: boolean;
+  /** Where it stands in the document now, for a checker that knows. That spares searching a long text at every key. */
+  place?: { from: number; to: number };
 }
 
 /** More marks than this help nobody. */
-const MOST_CHECKS = 300;
+export const MOST_CHECKS = 300;
 
 export const writingCheckDecorations = Extension.create<{ getChecks: () => readonly WritingCheck[] }>({
   name: "writingCheckDecorations",
@@ -27,6 +29,7 @@ export const writingCheckDecorations = Extension.create<{ getChecks: () => reado
     let seen: readonly WritingCheck[] = [];
     let search = phraseSearch([]);
     return [
+      placedChecks(() => this.options.getChecks()),
       new Plugin({
         props: {
           decorations: ({ doc }) => {
@@ -43,8 +46,32 @@ export const writingCheckDecorations = Extension.create<{ getChecks: () => reado
   },
 });
 
+/** These marks move with the text until other checks come. */
+function placedChecks(getChecks: () => readonly WritingCheck[]) {
+  return new Plugin<{ checks: readonly WritingCheck[]; marks: DecorationSet }>({
+    state: {
+      init: () => ({ checks: [], marks: DecorationSet.empty }),
+      apply({ doc, mapping }, before) {
+        const checks = getChecks();
+        if (checks === before.checks) return { checks, marks: before.marks.map(mapping, doc) };
+        const marks = checks
+          .slice(0, MOST_CHECKS)
+          .flatMap((check) =>
+            check.place && check.place.to < doc.content.size ? (markOf(doc, check, check.place) ?? []) : [],
+          );
+        return { checks, marks: DecorationSet.create(doc, marks) };
+      },
+    },
+    props: {
+      decorations(state) {
+        return this.getState(state)?.marks;
+      },
+    },
+  });
+}
+
 function phrasesOf(checks: readonly WritingCheck[]): string[] {
-  const phrases = checks.slice(0, MOST_CHECKS).map(({ phrase }) => phrase);
+  const phrases = checks.slice(0, MOST_CHECKS).map(({ phrase, place }) => (place ? "" : phrase));
   return [...new Set(phrases)].filter((phrase) => phrase !== "");
 }
 
@@ -62,18 +89,23 @@ export function markChecks(
     const occurrence = counted.get(phrase) ?? 0;
     counted.set(phrase, occurrence + 1);
     const check = wanted.get(`${occurrence} ${phrase}`);
-    if (!check) continue;
-    const attributes = {
-      class: `hvk-editor__check${check.flash ? " hvk-editor__check--flash" : ""}`,
-      "data-writing-check": check.id,
-      "data-writing-rule": check.rule,
-    };
-    const place = document.resolve(from);
-    marks.push(
-      check.scope === "block"
-        ? Decoration.node(place.before(), place.after(), attributes)
-        : Decoration.inline(from, to, attributes),
-    );
+    const mark = check && markOf(document, check, { from, to });
+    if (mark) marks.push(mark);
   }
   return marks;
+}
+
+function markOf(
+  document: Node,
+  check: WritingCheck,
+  { from, to }: { from: number; to: number },
+): Decoration | null {
+  const attributes = {
+    class: `hvk-editor__check${check.flash ? " hvk-editor__check--flash" : ""}`,
+    "data-writing-check": check.id,
+    "data-writing-rule": check.rule,
+  };
+  if (check.scope !== "block") return Decoration.inline(from, to, attributes);
+  const place = document.resolve(from);
+  return place.depth === 0 ? null : Decoration.node(place.before(), place.after(), attributes);
 }

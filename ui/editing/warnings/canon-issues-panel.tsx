@@ -1,13 +1,13 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
 import { alertDialog } from "../../services/dialogs.tsx";
-import { findEntryById } from "../../store/entry-index.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { messageOf } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -15,18 +15,24 @@ import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { LinkToEntry } from "../read-view/field-value.tsx";
 import { canBeIgnored, setWarningIgnored, useEntryIssues } from "./entry-issues.ts";
+import { isFindingMasked } from "./masked-findings.ts";
 
 export interface CanonIssuesPanelProps {
   entryId: string;
   entryType: string;
+  /** Leaves out what was found in the passages and fields that the reader chose not to see. */
+  isReading?: boolean | undefined;
 }
 
 /** What the rules and the reviews have found about an entry; nothing when all is well. */
-export function CanonIssuesPanel({ entryId, entryType }: CanonIssuesPanelProps) {
-  const { open, ignored } = useEntryIssues(entryId, entryType);
-  const isStub = useDoverodizStore(
-    (world) => findEntryById(world.entries, entryId, entryType)?.entry["stub"] === true,
-  );
+export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesPanelProps) {
+  const issues = useEntryIssues(entryId, entryType);
+  const row = useEntry(entryId, entryType);
+  const threshold = useSpoilerThreshold();
+  const isShown = (finding: EntryWarning) => !isReading || !row || !isFindingMasked(finding, row, threshold);
+  const open = issues.open.filter(isShown);
+  const ignored = issues.ignored.filter(isShown);
+  const isStub = row?.entry["stub"] === true;
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, entryType));
   if (open.length === 0 && ignored.length === 0 && !isStub) return null;
 

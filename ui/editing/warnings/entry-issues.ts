@@ -1,22 +1,22 @@
 import { useMemo } from "react";
 
-import { crossRefIgnoreKey, findingIgnoreKey } from "../../../common/review-findings.ts";
-import type { CrossRefIgnore } from "../../../common/review-findings.ts";
+import { crossRefIgnoreKey, findingIgnoreKey, type CrossRefIgnore } from "../../../common/review-findings.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
+import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
-import { useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { findingToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";
+import { findingToWarning, issueToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";
 import {
   useCrossRefIgnoresStore,
   useLoreReviewFindingsStore,
   useLoreReviewIgnoresStore,
   useRuleContradictionFindingsStore,
   useRuleIntegrityIgnoresStore,
+  type IgnoresStore,
 } from "./finding-stores.ts";
-import type { IgnoresStore } from "./finding-stores.ts";
 import { ruleIntegrityWarnings } from "./rule-integrity.ts";
 
 export interface EntryIssues {
@@ -59,6 +59,7 @@ function useReviewWarnings(entryId: string, entryType: string): readonly EntryWa
   const schemas = useSchemasStore((state) => state.schemas);
   const lore = useLoreReviewFindingsStore((state) => state.findings);
   const contradictions = useRuleContradictionFindingsStore((state) => state.findings);
+  const naming = useNamingIssuesStore((state) => state.issues);
 
   return useMemo(() => {
     const rows = entryIndexOf(entries).byId.get(entryId) ?? [];
@@ -73,10 +74,14 @@ function useReviewWarnings(entryId: string, entryType: string): readonly EntryWa
     const isMeant = (finding: { entry_id: string }): boolean => finding.entry_id === entryId;
     return [
       ...ofRule,
+      // A name that is like no other is most often meant so; only the naming panel lists those.
+      ...naming
+        .filter(({ source, candidates, ignored }) => isMeant(source) && candidates.length > 0 && !ignored)
+        .map((issue) => issueToWarning(issue, byId)),
       ...lore.filter(isMeant).map((finding) => findingToWarning(finding, byId)),
       ...contradictions.filter(isMeant).map((finding) => ruleContradictionToWarning(finding, byId)),
     ];
-  }, [entryId, entryType, entries, schemas, lore, contradictions]);
+  }, [entryId, entryType, entries, schemas, lore, contradictions, naming]);
 }
 
 /** Null until the list has been read. One that cannot be read hides nothing. */

@@ -5,6 +5,7 @@ import type {
   FindingIgnore,
   FindingsFile,
   LoreReviewFinding,
+  NamingIgnore,
   NewIgnore,
   RuleContradictionFinding,
 } from "../../../common/review-findings.ts";
@@ -86,6 +87,8 @@ interface IgnoresActions<Ignore extends { ignored_at: string }> {
   /** Throws the refusal, as does `deleteIgnore`; the list is read again then. */
   upsertIgnore(ignore: NewIgnore<Ignore>): Promise<void>;
   deleteIgnore(key: string): Promise<void>;
+  /** For a change that only one of the lists has a channel for. */
+  change(request: (token: ByteToken) => Promise<unknown>): Promise<void>;
 }
 
 export type IgnoresStore<Ignore extends { ignored_at: string }> = ReturnType<
@@ -124,6 +127,7 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
         return changing;
       }
       return {
+        change,
         upsertIgnore: (ignore) => change((token) => channels.save(ignore, token)),
         deleteIgnore: (key) => change((token) => channels.remove(key, token)),
       };
@@ -135,6 +139,12 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
 export const useCrossRefIgnoresStore = createIgnoresStore<CrossRefIgnore>("ignores:crossref", {
   save: (ignore, token) => bridge().crossrefIgnoresSave(ignore, token),
   remove: (key, token) => bridge().crossrefIgnoresDelete(key, token),
+});
+
+/** Names that the naming check leaves alone. */
+export const useNamingIgnoresStore = createIgnoresStore<NamingIgnore>("ignores:naming", {
+  save: (ignore, token) => bridge().namingIgnoresSave(ignore, token),
+  remove: (key, token) => bridge().namingIgnoresDelete(key, token),
 });
 
 export const useLoreReviewIgnoresStore = createIgnoresStore<FindingIgnore>("ignores:lore-review", {

@@ -8,6 +8,7 @@ import { Icon } from "../../widgets/icon.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { SelectionDock } from "../../widgets/selection-dock.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -27,6 +28,22 @@ export function BinScreen() {
   const { status, rows, total, chosen, busy, report } = bin;
   return (
     <Page data-testid="bin-screen">
+      <RouteHero
+        title="Bin"
+        subtitle="What you removed, and can still bring back."
+        actions={
+          total > 0 && (
+            <Button
+              look="danger"
+              disabled={busy !== null}
+              onClick={() => void bin.emptyBin()}
+              data-testid="bin-empty"
+            >
+              Empty the Bin…
+            </Button>
+          )
+        }
+      />
       {report && <Report {...report} />}
       {status === "error" && (
         <SeverityNotice severity="danger" live actions={<RetryButton onRetry={() => void bin.refresh()} />}>
@@ -38,24 +55,14 @@ export function BinScreen() {
           <Toolbar
             label="The Bin"
             rows={[
-              <>
-                <SearchInput
-                  label="Search the Bin"
-                  placeholder={`Search ${countOf(total)}`}
-                  value={bin.search}
-                  onChange={bin.setSearch}
-                  data-testid="bin-search"
-                />
-                <Button
-                  look="danger"
-                  className="hvk-end"
-                  disabled={busy !== null}
-                  onClick={() => void bin.emptyBin()}
-                  data-testid="bin-empty"
-                >
-                  Empty the Bin…
-                </Button>
-              </>,
+              <SearchInput
+                label="Search the Bin"
+                placeholder={`Search ${countOf(total)}`}
+                value={bin.search}
+                onChange={bin.setSearch}
+                data-testid="bin-search"
+                key="search"
+              />,
             ]}
           />
           {rows.length > 0 ? <BinTable {...bin} /> : <NothingFound onClear={() => bin.setSearch("")} />}

@@ -1,22 +1,50 @@
-import type { ReactElement } from "react";
+import { Suspense, type ComponentType, type ReactElement } from "react";
 
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { rowKey } from "../../store/loaded-entry.ts";
+import { DocumentDetails } from "../../documents/desk/document-details.tsx";
+import { GenericEntryForm } from "../../editing/form/generic-form.tsx";
+import { ArtifactEditor } from "../../editors/artifact-editor.tsx";
+import { CharacterEditor } from "../../editors/character/character-editor.ts";
+import { ClassEditor } from "../../editors/classes/class-editor.tsx";
+import { CultureEditor } from "../../editors/culture-editor.tsx";
+import { EventEditor } from "../../editors/event-editor.tsx";
+import { FactionEditor } from "../../editors/factions/faction-editor.ts";
+import { LanguageEditor } from "../../editors/language-editor.ts";
+import { PlaceEditor } from "../../editors/place-editor.tsx";
+import { RuleEditor } from "../../editors/rule-editor.ts";
+import { SpeciesEditor } from "../../editors/species-editor.ts";
+import { SpellEditor } from "../../editors/spell-editor.ts";
+import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Page } from "../../widgets/page.tsx";
-import { GenericEntryForm } from "../../editing/form/generic-form.tsx";
 
 /** An editor reads everything beyond the entry itself from the stores. */
-type EntryEditor = (props: { entry: LoadedEntry }) => ReactElement | null;
+type EntryEditor = ComponentType<{ entry: LoadedEntry }>;
 
 /** The editors made for one entry type. Every other type is edited by what its schema says. */
-const DEDICATED_EDITORS: ReadonlyMap<string, EntryEditor> = new Map();
+export const DEDICATED_EDITORS: ReadonlyMap<string, EntryEditor> = new Map<string, EntryEditor>([
+  ["rule", RuleEditor],
+  ["character", CharacterEditor],
+  ["species", SpeciesEditor],
+  ["culture", CultureEditor],
+  ["place", PlaceEditor],
+  ["spell", SpellEditor],
+  ["faction", FactionEditor],
+  ["artifact", ArtifactEditor],
+  ["event", EventEditor],
+  ["language", LanguageEditor],
+  ["class", ClassEditor],
+  ["document", DocumentDetails],
+]);
 
 export function dispatchEditor(entry: LoadedEntry): ReactElement {
   const Editor = DEDICATED_EDITORS.get(entry.type) ?? NoSchemaFallback;
   // Each entry has an editor of its own: nothing half done is carried from one to the next.
-  return <Editor key={rowKey(entry)} entry={entry} />;
+  return (
+    <Suspense key={rowKey(entry)}>
+      <Editor entry={entry} />
+    </Suspense>
+  );
 }
 
 function NoSchemaFallback({ entry }: { entry: LoadedEntry }) {

@@ -1,24 +1,29 @@
-import { useState } from "react";
-import { useParams, useSearchParams } from "react-router";
+import { Navigate, useLocation, useParams, useSearchParams } from "react-router";
 
-import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
-import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { useEntry } from "../../store/world-store.ts";
-import { EmptyState } from "../../widgets/empty-state.tsx";
-import { HistoryButton } from "../../entries/history-button.tsx";
-import { Page } from "../../widgets/page.tsx";
 import { EntryPictureDrop } from "../../editing/assets/entry-picture-drop.tsx";
-import { dispatchEditor } from "./dispatch-editor.tsx";
 import { EntryPageActions } from "../../editing/entry-page-actions.tsx";
 import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
+import { useEntryWhileEdited } from "../../editing/form/use-entry-while-edited.ts";
 import { EntryPageReveal } from "../../editing/read-view/entry-page-reveal.tsx";
 import { EntryReadView } from "../../editing/read-view/entry-read-view.tsx";
+import { DedicatedReadPanels } from "../../editors/read-panels.tsx";
+import { HistoryButton } from "../../entries/history-button.tsx";
+import { EntryAiMenu } from "../../ai/entry-ai-menu.tsx";
+import { LanguageLinks } from "../../languages/language-links.tsx";
+import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
+import { deskRoute } from "../../store/entry-route.ts";
+import { rowKey } from "../../store/loaded-entry.ts";
+import { useEntry } from "../../store/world-store.ts";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { Page } from "../../widgets/page.tsx";
+import { dispatchEditor } from "./dispatch-editor.tsx";
 import { useTurnedPage } from "./turned-page.ts";
 
 /** One entry of the world, for reading or for writing. */
 export function EntryPage() {
   const { id = "" } = useParams();
   const [search] = useSearchParams();
+  const location = useLocation();
   const found = useEntry(id, search.get("type") ?? undefined);
   const entry = useEntryWhileEdited(id, found);
   const mode = useEntryModeStore((state) => state.mode);
@@ -26,10 +31,13 @@ export function EntryPage() {
 
   // Unsaved work stays on screen, whoever turned the page. A file that cannot be understood could not be saved.
   const isReadable = entry?.parseErrors.length === 0;
-  const shown = isDirty ? "edit" : isReadable ? mode : "read";
+  const isDocument = isReadable && entry.type === "document";
+  const shown = isDirty || isDocument ? "edit" : isReadable ? mode : "read";
   useTurnedPage(entry, shown);
 
   if (!entry) return <EntryMissing id={id} />;
+  if (isDocument && !search.has("details"))
+    return <Navigate replace to={deskRoute(id)} state={location.state as unknown} />;
   return (
     <>
       <EntryRecoveryBanner entry={entry} />
@@ -40,10 +48,19 @@ export function EntryPage() {
           <>
             <EntryReadView
               entry={entry}
+              panels={
+                isReadable && (
+                  <>
+                    <DedicatedReadPanels entry={entry} />
+                    <LanguageLinks row={entry} />
+                  </>
+                )
+              }
               actions={
                 isReadable && (
                   <EntryPageActions mode="read">
                     <HistoryButton id={entry.entry.id} type={entry.type} />
+                    <EntryAiMenu row={entry} />
                   </EntryPageActions>
                 )
               }
@@ -54,14 +71,6 @@ export function EntryPage() {
       </EntryPageReveal>
     </>
   );
-}
-
-/** The entry, or its last known version while there are unsaved changes to it: its file may be removed meanwhile. */
-function useEntryWhileEdited(id: string, found: LoadedEntry | undefined): LoadedEntry | undefined {
-  const [last, setLast] = useState(found);
-  if (found && found !== last) setLast(found);
-  const isEdited = useUnsavedEntriesStore(({ dirty }) => last !== undefined && dirty.has(rowKey(last)));
-  return found ?? (isEdited && last?.entry.id === id ? last : undefined);
 }
 
 function EntryMissing({ id }: { id: string }) {

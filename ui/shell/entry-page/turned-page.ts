@@ -10,6 +10,8 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 const READ_TEXT = ".read-page .hvk-entry-body";
 const WRITTEN_TEXT = ".editing-body [contenteditable=true]";
 
+const LINE_HEIGHT = 40;
+
 /** The first paragraph in sight. Both sides of the page have it, at different heights. */
 interface Place {
   text: string;
@@ -83,6 +85,11 @@ function takeCaretTo(paragraph: Element | null): void {
   if (document.activeElement?.closest(".editing-form")) return;
   const editor = document.querySelector<TiptapEditorHTMLElement>(WRITTEN_TEXT)?.editor;
   if (paragraph) editor?.commands.setTextSelection(editor.view.posAtDOM(paragraph, 0));
-  // Does not scroll: the page stays as it was left.
+  // Does not scroll: the page stays as it was left, unless the caret would stand where nobody sees it.
   editor?.view.focus();
+  const line = paragraph ?? editor?.view.dom.firstElementChild;
+  const view = line?.closest(".hvk-scroll")?.getBoundingClientRect();
+  if (line && view && line.getBoundingClientRect().top > view.bottom - LINE_HEIGHT) {
+    line.closest(".hvk-scroll")?.scrollBy(0, line.getBoundingClientRect().top - view.top - view.height * 0.6);
+  }
 }

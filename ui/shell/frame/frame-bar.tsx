@@ -1,5 +1,6 @@
 import { useLocation, useMatch, useNavigate } from "react-router";
 
+import { AccountAvatar } from "../../account/account-avatar.tsx";
 import { EntryBackButton } from "../../editing/read-view/entry-back-button.tsx";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -18,7 +19,8 @@ import { UpdateReadyCue } from "../update-cues.tsx";
 export function FrameBar() {
   const { pathname } = useLocation();
   const screen = screenAt(pathname);
-  const entryId = useMatch("/entries/:id")?.params.id;
+  const deskId = useMatch("/documents/:id")?.params.id;
+  const entryId = useMatch("/entries/:id")?.params.id ?? deskId;
   const openSidebarDrawer = useUiStore((state) => state.openSidebarDrawer);
   const toggleCommandPalette = useUiStore((state) => state.toggleCommandPalette);
   const isFocusMode = useSettingsStore((settings) => settings.accessibility.focusMode);
@@ -45,6 +47,7 @@ export function FrameBar() {
       )}
       <JumpButton onClick={toggleCommandPalette} keys={keysText("K")} />
       <NotificationCentre />
+      <AccountAvatar />
     </TopBar>
   );
 }

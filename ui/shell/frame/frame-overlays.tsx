@@ -1,10 +1,11 @@
+import { NamingOverlay } from "../../editors/naming/naming-overlay.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
 import { AboutBox } from "../app-about.tsx";
 import { BinToast } from "../bin/bin-toast.tsx";
-import { useUiStore } from "../../services/frame-state.ts";
 import { CreateEntryDialog } from "../library/create-entry-dialog.tsx";
 import { CommandPalette } from "../palette/palette.tsx";
-import { ShortcutSheet } from "./shortcuts-sheet.tsx";
 import { Tour } from "../tour/tour.tsx";
+import { ShortcutSheet } from "./shortcuts-sheet.tsx";
 
 /** What opens over any screen. */
 export function FrameOverlays() {
@@ -15,6 +16,7 @@ export function FrameOverlays() {
       <CommandPalette />
       <ShortcutSheet />
       <AboutBox />
+      <NamingOverlay />
       <Tour />
       <BinToast />
       {newEntry && <CreateEntryDialog {...newEntry} onClose={endNewEntry} />}

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
-import { useLocation } from "react-router";
+import { useLocation, useMatch } from "react-router";
 
+import { entryRoute } from "../../store/entry-route.ts";
 import { useRouteTrailStore, type TrailOrigin } from "../../store/route-trail.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { screenAt } from "../routes.tsx";
@@ -10,16 +11,18 @@ import { ENTRY_PAGES } from "../../entries/way-back.ts";
 /** Remembers from which screen and through which entries a person came, for the way back. */
 export function useVisits(): void {
   const { pathname, search } = useLocation();
+  const deskId = useMatch("/documents/:id")?.params.id;
   const world = useDoverodizStore((state) => state.path);
   // Who starts on an entry's page, as after a reload, gets back to the library from there.
   const before = useRef<TrailOrigin>({ route: LIBRARY_ROUTE, label: screenAt(LIBRARY_ROUTE)?.title ?? "" });
   useEffect(() => {
-    const route = pathname + search;
-    if (pathname.startsWith(ENTRY_PAGES)) {
+    // A document on the desk is an entry like any other on the way back.
+    const route = deskId === undefined ? pathname + search : entryRoute(deskId, "document");
+    if (route.startsWith(ENTRY_PAGES)) {
       useRouteTrailStore.getState().recordVisit(route, world, before.current);
     }
     before.current = { route, label: screenAt(pathname)?.title ?? "" };
-  }, [pathname, search, world]);
+  }, [pathname, search, deskId, world]);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, type ReactNode } from "react";
 import {
+  NavigationType,
   Outlet,
   useBlocker,
   useNavigate,
@@ -8,18 +9,20 @@ import {
   type Location,
 } from "react-router";
 
+import { useAccountStandingNotices } from "../../account/standing-notices.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { useViewMemoryScope } from "../../store/view-memory.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppFrame } from "../../widgets/app-frame.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
 import { LinkTargetsProvider, linkTargetsOf } from "../../widgets/link-targets.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
 import { confirmLeave, hasLeaveGuard } from "../../services/close-guard.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
 import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
-import { visitedEntry } from "../../entries/way-back.ts";
+import { ENTRY_PAGES, visitedEntry } from "../../entries/way-back.ts";
 import { useSpellCheckerWorldNames } from "./frame-words.ts";
 import { IdentityBanners } from "../identity-banners.tsx";
 import { KeptDraftsNotice } from "../kept-drafts-notice.tsx";
@@ -38,7 +41,9 @@ export function Frame() {
   useViewMemoryScope();
   useVisits();
   useFocusAfterLeaving();
+  useEffect(keepKeyboardPlace, []);
   useSpellCheckerWorldNames();
+  useAccountStandingNotices();
   return (
     <WorldLinkTargets>
       <AppFrame sidebar={<Sidebar />}>
@@ -73,9 +78,9 @@ function UnsavedWorkQuestion() {
   const world = useDoverodizStore((state) => state.path);
   const blocker = useBlocker(
     useCallback<BlockerFunction>(
-      ({ currentLocation, nextLocation }) =>
+      ({ currentLocation, nextLocation, historyAction }) =>
         hasLeaveGuard() &&
-        !isSamePlace(currentLocation, nextLocation) &&
+        !isSamePlace(currentLocation, nextLocation, historyAction) &&
         // Whoever opens another world has been asked before.
         useDoverodizStore.getState().path === world,
       [world],
@@ -95,14 +100,22 @@ function UnsavedWorkQuestion() {
   return null;
 }
 
-/** A screen's filters stand in its address too; only on an entry's page can they lead to another entry. */
-function isSamePlace(one: Location, other: Location): boolean {
+/** The parts of an address that say which of a screen's forms is shown. */
+const FORM_KEYS = ["tab", "topic"];
+
+/** A screen notes its filters by replacing its address, and keeps its form. Any other change may take the form away. */
+function isSamePlace(one: Location, other: Location, how: NavigationType): boolean {
   if (one.pathname !== other.pathname) return false;
-  const { entries } = useDoverodizStore.getState();
-  const [before, after] = [one, other].map(({ pathname, search }) =>
-    visitedEntry(entries, pathname + search),
-  );
-  return before === after;
+  if (one.pathname.startsWith(ENTRY_PAGES)) {
+    const { entries } = useDoverodizStore.getState();
+    return (
+      visitedEntry(entries, one.pathname + one.search) ===
+      visitedEntry(entries, other.pathname + other.search)
+    );
+  }
+  if (one.search === other.search) return true;
+  const [before, after] = [new URLSearchParams(one.search), new URLSearchParams(other.search)];
+  return how === NavigationType.Replace && FORM_KEYS.every((key) => before.get(key) === after.get(key));
 }
 
 async function mayLeave(): Promise<boolean> {

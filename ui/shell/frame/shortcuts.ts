@@ -62,7 +62,8 @@ export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
     if (/^[1-6]$/.test(key)) return goTo(key, isQuiet);
   }
   if (isTyping) return NONE;
-  if (key === "ArrowLeft" && alt && !mod && !shift && isEntry) return { kind: "entry-back" };
+  const hasWayBack = isEntry || path.startsWith("/documents/");
+  if (key === "ArrowLeft" && alt && !mod && !shift && hasWayBack) return { kind: "entry-back" };
   if (key === "?") return unless(isQuiet, "cheatsheet");
   if (key === "/") return { kind: "focus-search" };
   if (key === "f" && !shift && !alt && !mod) return unless(isQuiet, "focus-mode");

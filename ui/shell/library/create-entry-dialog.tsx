@@ -3,6 +3,8 @@ import { useNavigate } from "react-router";
 import { entryRoute } from "../../store/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { defaultFieldsOf } from "../../store/rules/field-defaults.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 
@@ -20,7 +22,12 @@ export function CreateEntryDialog({ type, name, copyOf, onClose }: CreateEntryDi
   const createEntry = useDoverodizStore((world) => world.createEntry);
 
   async function create({ type: chosenType, id, name: chosenName }: NamedEntry): Promise<void> {
-    const begun = copyOf ? copiedFields(copyOf.entry) : { spoiler_level: "public" };
+    const begun = copyOf
+      ? copiedFields(copyOf.entry)
+      : {
+          spoiler_level: "public",
+          ...defaultFieldsOf(schemaOf(useSchemasStore.getState().schemas, chosenType)),
+        };
     await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
     onClose();
     useEntryModeStore.getState().setMode("edit");

@@ -19,6 +19,7 @@ import { NewEntryMenu } from "../../entries/new-entry-menu.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import type { Narrowing } from "../../entries/apply-filters.ts";
 import { ChoiceFilter, TagFilter, toggled } from "./filter-menus.tsx";
+import { SavedFilters } from "./saved-filters.tsx";
 import { BrowserSortControl } from "./sort-control.tsx";
 import type { Library } from "./use-library.ts";
 
@@ -49,6 +50,12 @@ export function LibraryToolbar(props: LibraryToolbarProps) {
     <div ref={toolbar} className="hvk-toolbar hvk-library-tools" role="group" aria-label="Search and filters">
       <div>
         <LibrarySearch total={total} search={search} onSearch={changeSearch} onEnterGrid={onEnterGrid} />
+        <SavedFilters
+          search={search}
+          filters={filters}
+          changeSearch={changeSearch}
+          changeFilters={changeFilters}
+        />
         <FilterControls
           entries={entries}
           filters={filters}

@@ -42,6 +42,7 @@ export function paletteActions(query: string, navigate: (route: string) => void)
       meta: "?",
       run: ui.toggleCheatsheet,
     },
+    { kind: "action", group: "Actions", icon: "spell-check", label: "Naming check", run: ui.openNamingPanel },
     { kind: "action", group: "Actions", icon: "compass", label: "Take the tour", run: ui.startTour },
     { kind: "action", group: "Actions", icon: "info", label: "About Tavro", run: ui.openAbout },
     ...(query === ""

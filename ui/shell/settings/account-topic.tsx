@@ -1,14 +1,18 @@
 import { useState } from "react";
 
+import { AccountPanel } from "../../account/account-panel.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { buildInfoRows, readBuildInfo } from "./build-info.ts";
+import { CostRateRow } from "./cost-rate-row.tsx";
 import { CrashReportsToggle } from "./crash-reports-toggle.tsx";
 
 export function AccountTopic() {
   return (
     <>
+      <AccountPanel />
       <CrashReportsToggle />
+      <CostRateRow />
       <BuildSection />
     </>
   );

@@ -13,7 +13,7 @@ import { BUILTIN_THEMES, builtinTheme, type BuiltinTheme } from "./themes-tokens
 import { chooseTheme, useThemeChoice } from "./use-theme-choice.ts";
 
 export function AppearanceTopic() {
-  const { chosen, chosenCustom, customThemes, news, makeTheme, importTheme } = useThemeChoice();
+  const { chosen, chosenCustom, customThemes, news, makeTheme, importTheme, moveToBin } = useThemeChoice();
   const navigate = useNavigate();
 
   const tile = (slug: string) => ({
@@ -72,6 +72,9 @@ export function AppearanceTopic() {
           </Button>
           <Button look="quiet" onClick={() => exportTheme(chosenCustom)}>
             Export it
+          </Button>
+          <Button look="danger" onClick={() => void moveToBin(chosenCustom)} data-testid="theme-move-to-bin">
+            Move to Bin
           </Button>
         </div>
       )}

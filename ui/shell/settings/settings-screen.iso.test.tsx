@@ -82,12 +82,3 @@ test("a refused type and genre show what the file holds now", async () => {
   expect(screen.getByTestId("world-profile-type-storytelling").getAttribute("aria-checked")).toBe("true");
   expect(screen.queryByTestId("world-profile-undo")).toBeNull();
 });
-
-test("going to another topic does not drop a changed genre without asking", async () => {
-  show("/settings?topic=world");
-  fireEvent.click(await screen.findByTestId("world-profile-genre-horror"));
-  fireEvent.click(screen.getByTestId("settings-topic-writing"));
-  fireEvent.click(await screen.findByRole("button", { name: "Keep editing" }));
-  await waitFor(() => expect(screen.queryByRole("alertdialog")).toBeNull());
-  expect(screen.getByTestId("world-profile-genre-horror").getAttribute("aria-checked")).toBe("true");
-});

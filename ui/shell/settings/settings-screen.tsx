@@ -3,8 +3,8 @@ import { useNavigate, useSearchParams } from "react-router";
 
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
-import { confirmLeave } from "../../services/close-guard.ts";
 import { AccessibilityTopic } from "./accessibility-topic.tsx";
 import { AccountTopic } from "./account-topic.tsx";
 import { AppearanceTopic } from "./appearance-topic.tsx";
@@ -41,11 +41,6 @@ export function SettingsScreen() {
     settings.customThemes.find(({ id }) => id === address.get("theme")),
   );
 
-  async function show(next: SettingsTopicId): Promise<void> {
-    // The frame asks only when the path changes, and here it stays.
-    if (await confirmLeave()) await navigate(settingsTopicRoute(next), { replace: true });
-  }
-
   return (
     <Page>
       <Tabs
@@ -54,7 +49,7 @@ export function SettingsScreen() {
         className="settings"
         tabs={tabs}
         value={topic}
-        onChange={(next) => void show(next)}
+        onChange={(next) => void navigate(settingsTopicRoute(next), { replace: true })}
       >
         {themeInStudio && topic === "appearance" ? (
           <ThemeStudio key={themeInStudio.id} theme={themeInStudio} />
@@ -67,12 +62,11 @@ export function SettingsScreen() {
 }
 
 function Topic({ id }: { id: SettingsTopicId }) {
-  const { label, summary } = SETTINGS_TOPICS.find((topic) => topic.id === id) ?? {};
+  const { label = "", summary } = SETTINGS_TOPICS.find((topic) => topic.id === id) ?? {};
   const Content = CONTENT[id];
   return (
     <>
-      <h1 className="hvk-title">{label}</h1>
-      <p className="hvk-text settings__lead">{summary}</p>
+      <RouteHero className="settings__lead" title={label} subtitle={summary} />
       <Content />
     </>
   );

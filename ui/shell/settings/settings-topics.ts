@@ -20,7 +20,7 @@ export const SETTINGS_TOPICS: readonly SettingsTopic[] = [
     label: "Accessibility",
     summary: "Fonts, spacing, text size, motion and focus mode. Changes preview immediately.",
   },
-  { id: "writing", label: "Writing", summary: "Spelling and the tutorial." },
+  { id: "writing", label: "Writing", summary: "Naming checks, spelling and the tutorial." },
   {
     id: "world",
     label: "World",
@@ -29,7 +29,8 @@ export const SETTINGS_TOPICS: readonly SettingsTopic[] = [
   {
     id: "account",
     label: "Account",
-    summary: "The crash reports Tavro sends, and which build you are running.",
+    summary:
+      "Your Tavro account, the crash reports Tavro sends, how AI costs are shown, and which build you are running.",
   },
 ];
 

@@ -5,6 +5,7 @@ import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Range } from "../../widgets/range.tsx";
+import { sanctumAttributes } from "../../widgets/sanctum-theme.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
@@ -16,12 +17,16 @@ import { useThemeDraft } from "./theme-draft.ts";
 import { exportTheme } from "./themes-export.ts";
 import { findHardToRead } from "./themes-legibility.ts";
 import { readTokenValue, scrollRowIntoView } from "./themes-studio.ts";
-import { BUILTIN_THEMES, builtinTheme, THEME_TOKENS, themeToken, TOKEN_GROUPS } from "./themes-tokens.ts";
+import {
+  BUILTIN_THEMES,
+  builtinTheme,
+  THEME_TOKENS,
+  themeToken,
+  type ThemeToken,
+  TOKEN_GROUPS,
+} from "./themes-tokens.ts";
 import { validateThemeName } from "./themes.ts";
 
-/** Until there is a scene to ask Tavro in, its colours would change nothing. */
-const GROUPS = TOKEN_GROUPS.filter(({ id }) => id !== "sanctum");
-const TOKENS = THEME_TOKENS.filter(({ group }) => group !== "sanctum");
 const OPEN_AT_FIRST: readonly string[] = ["surfaces", "text", "accent"];
 
 const baseChoices = (["dark", "light"] as const).map((mode) => ({
@@ -36,12 +41,14 @@ const baseChoices = (["dark", "light"] as const).map((mode) => ({
 export function ThemeStudio({ theme: stored }: { theme: CustomTheme }) {
   const [theme, change] = useThemeDraft(stored);
   const sheet = useRef<HTMLDivElement>(null);
+  const sanctum = useRef<HTMLDivElement>(null);
   const [colours, setColours] = useState<Readonly<Record<string, string>>>({});
   // After the draft's own effect, which paints what is read here.
   useEffect(() => {
-    const { current: element } = sheet;
-    if (!element) return;
-    setColours(Object.fromEntries(TOKENS.map((token) => [token.id, readTokenValue(element, token)])));
+    const [page, room] = [sheet.current, sanctum.current];
+    if (!page || !room) return;
+    const read = (token: ThemeToken) => readTokenValue(token.group === "sanctum" ? room : page, token);
+    setColours(Object.fromEntries(THEME_TOKENS.map((token) => [token.id, read(token)])));
   }, [theme]);
 
   const base = builtinTheme(theme.base);
@@ -54,6 +61,8 @@ export function ThemeStudio({ theme: stored }: { theme: CustomTheme }) {
 
   return (
     <div ref={sheet} className="studio" data-testid="theme-studio">
+      {/* The Ask screen's colours are read from an element that is dressed like it. */}
+      <div ref={sanctum} hidden className="hvk-sanctum" {...sanctumAttributes(theme.base)} />
       <header className="studio__head">
         <h1 className="hvk-title hvk-clip">{theme.name}</h1>
         <Button look="quiet" onClick={() => exportTheme(theme)}>
@@ -83,7 +92,7 @@ export function ThemeStudio({ theme: stored }: { theme: CustomTheme }) {
         }}
       />
       <Legibility colours={colours} />
-      {GROUPS.map(({ id, label, description }) => (
+      {TOKEN_GROUPS.map(({ id, label, description }) => (
         <CollapsibleSection
           key={id}
           title={label}
@@ -91,7 +100,7 @@ export function ThemeStudio({ theme: stored }: { theme: CustomTheme }) {
           defaultOpen={OPEN_AT_FIRST.includes(id)}
         >
           <div className="studio__colours">
-            {TOKENS.filter(({ group }) => group === id).map((token) => (
+            {THEME_TOKENS.filter(({ group }) => group === id).map((token) => (
               <ThemeColourRow
                 key={token.id}
                 token={token}

@@ -2,6 +2,8 @@ import { useState } from "react";
 import { useNavigate } from "react-router";
 
 import type { CustomTheme } from "../../../common/settings.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { promptDialog } from "../../services/dialogs.tsx";
 import { sayIfNotKept } from "./settings-saving.ts";
@@ -9,7 +11,7 @@ import { themeStudioRoute } from "./settings-topics.ts";
 import { builtinTheme } from "./themes-tokens.ts";
 import { newCustomTheme, parseThemeFile, validateThemeName } from "./themes.ts";
 
-/** What became of the last file that was brought in. */
+/** What became of the last file that was brought in, or of a theme that could not go. */
 type ImportNews = { severity: "danger" | "warn"; sentences: readonly string[] };
 
 /** The theme that is on, the person's own ones, and how to come by more. */
@@ -47,7 +49,24 @@ export function useThemeChoice() {
     await addTheme(parsed.theme);
   }
 
-  return { chosen, chosenCustom, customThemes, news, makeTheme, importTheme };
+  /** First the copy to the Bin, then the shorter list: if either fails, the theme is still there. */
+  async function moveToBin(theme: CustomTheme): Promise<void> {
+    setNews(undefined);
+    try {
+      if (!(await bridge().trashTheme(theme)).ok) throw new Error("No copy of it could be kept there.");
+      const { customThemes: themes, setCustomThemes } = useSettingsStore.getState();
+      await setCustomThemes(themes.filter(({ id }) => id !== theme.id));
+    } catch (error) {
+      return setNews({
+        severity: "danger",
+        sentences: [`The theme was not moved to the Bin. ${messageOf(error)}`],
+      });
+    }
+    if (useSettingsStore.getState().accessibility.theme === `custom:${theme.id}`)
+      chooseTheme(builtinTheme(theme.base).slug);
+  }
+
+  return { chosen, chosenCustom, customThemes, news, makeTheme, importTheme, moveToBin };
 }
 
 export function chooseTheme(theme: string): void {

@@ -19,7 +19,7 @@ export function WorldHistorySection() {
   useEffect(() => void useGitStore.getState().refresh(), []);
   return (
     <section className="settings__part" data-testid="settings-history">
-      <h2 className="hvk-heading">History</h2>
+      <h2 className="hvk-heading">Earlier versions</h2>
       {status?.isRepo ? (
         <>
           <p className="hvk-note">{describe(status)}</p>

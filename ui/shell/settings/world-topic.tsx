@@ -1,4 +1,6 @@
 import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
+import { RevisionHistorySection } from "../../history/revision-history-section.tsx";
+import { WorldIdentityCard } from "../../history/world-identity-card.tsx";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -19,6 +21,8 @@ export function WorldTopic() {
       <GameSystemSection />
       <SpoilersSection />
       <WorldHistorySection />
+      <WorldIdentityCard />
+      <RevisionHistorySection />
       <ManageLinks />
     </>
   );

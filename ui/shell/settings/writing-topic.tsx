@@ -2,17 +2,19 @@ import { useEffect, useState } from "react";
 
 import type { SpellStatus } from "../../../common/bridge/settings.ts";
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
+import { NamingSettingRows } from "../../editors/naming/naming-settings.tsx";
+import { useUiStore } from "../../services/frame-state.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select, type ChoiceGroup } from "../../widgets/select.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
-import { useUiStore } from "../../services/frame-state.ts";
 import { sayIfNotKept } from "./settings-saving.ts";
 
 export function WritingTopic() {
   const tutorialCompleted = useSettingsStore((settings) => settings.tutorialCompleted);
   return (
     <>
+      <NamingSettingRows onSave={(saving) => sayIfNotKept("The naming check’s setting", saving)} />
       <SpellingRow />
       <SettingRow
         title="Tutorial"

@@ -60,6 +60,12 @@ const steps = (): (ListedStep | false)[] => [
     body: "The world’s name opens your other worlds, and this tour whenever you want it back.",
     targets: ['[data-testid="world-menu"]'],
   },
+  isBuilt("/marketplace") && {
+    part: "market",
+    title: "You need not invent everything",
+    body: "The Marketplace, under Tools, has packs of places, peoples and creatures. Installed, they are entries like your own, and an update never replaces your edits unasked.",
+    targets: ['[data-testid="sidebar-marketplace"]'],
+  },
   {
     part: "end",
     title: "That is all you need",

@@ -30,7 +30,7 @@ test("whoever goes to write meanwhile is not called back, and the tour ends by i
   await goTo("/entries/low-bridge");
   expect(title()).toBe("Find it again");
   expect(router.state.location.pathname).toBe("/entries/low-bridge");
-  for (const path of ["/calendar", "/trash", "/schemas", "/assets"]) await goTo(path);
+  for (const path of ["/calendar", "/trash", "/schemas", "/assets", "/timeline"]) await goTo(path);
   expect(title()).toBeUndefined();
   expect(core.requestsOf("setTutorialCompleted")).toEqual([[true]]);
 });

@@ -112,7 +112,7 @@ test("a stored value spans all the days it can mean", () => {
   for (const nothing of [undefined, null, "  "]) expect(spanOf(nothing)).toEqual({ state: "absent" });
   expect(spanOf(0)).toEqual({ state: "unresolved", raw: "0" });
   expect(spanOf(" soon")).toEqual({ state: "unresolved", raw: " soon" });
-  expect(spanOf(new Date("1204-03-15"))).toEqual({ state: "unresolved", raw: "1204-03-15" });
+  expect(spanOf(new Date("0987-03-15"))).toEqual(["day", on(987, 3, 15), on(987, 3, 15)]);
   expect(spanOf({ year: 3 })).toEqual({ state: "unresolved", raw: '{"year":3}' });
 });
 

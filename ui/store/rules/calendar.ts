@@ -8,6 +8,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EntryWarning } from "./entry-warning.ts";
+import { asText, withDateAsText } from "./stored-values.ts";
 
 export interface CalendarDate {
   /** Negative before the era; 0 only where the calendar has a year 0. */
@@ -296,7 +297,8 @@ function yearWithEra(year: number, { era_markers }: CalendarDefinition): string 
 }
 
 /** A stored value as the date text it stands for: a whole number is a year. Null when it stands for none. */
-export function normaliseDateValue(value: unknown, calendar: CalendarDefinition): string | null {
+export function normaliseDateValue(stored: unknown, calendar: CalendarDefinition): string | null {
+  const value = withDateAsText(stored);
   if (typeof value === "string") {
     const text = value.trim();
     return /^-?\d+$/.test(text) ? normaliseDateValue(Number(text), calendar) : text || null;
@@ -309,7 +311,7 @@ export function resolveDateValue(value: unknown, calendar: CalendarDefinition): 
   if (value === undefined || value === null) return { state: "absent" };
   if (typeof value === "string" && value.trim() === "") return { state: "absent" };
   const read = readDateText(normaliseDateValue(value, calendar), calendar);
-  if (!read) return { state: "unresolved", raw: textOfValue(value) };
+  if (!read) return { state: "unresolved", raw: asText(value) };
 
   const { date, precision } = read;
   const last = { ...date };
@@ -320,13 +322,6 @@ export function resolveDateValue(value: unknown, calendar: CalendarDefinition): 
   return { state: "resolved", precision, minDays, maxDays, date };
 }
 
-function textOfValue(value: unknown): string {
-  if (typeof value === "string") return value;
-  // An unquoted 1204-03-15 reaches us as a date of the file format.
-  if (value instanceof Date && !Number.isNaN(value.getTime())) return value.toISOString().slice(0, 10);
-  return typeof value === "number" ? String(value) : JSON.stringify(value);
-}
-
 export function unreadableDateMessage(text: string, calendar: CalendarDefinition): string {
   return `the date "${text}" cannot be read with the active calendar "${calendar.name}". Switch to a calendar with matching era markers and month names, or re-enter the date in the current calendar's format.`;
 }
@@ -335,10 +330,11 @@ export function unreadableDateMessage(text: string, calendar: CalendarDefinition
 export function checkDateField(
   entry: FrontMatter,
   field: string,
-  value: unknown,
+  stored: unknown,
   calendar: CalendarDefinition | undefined,
   warnings: EntryWarning[],
 ): void {
+  const value = withDateAsText(stored);
   if (!calendar || value === "" || (typeof value !== "string" && typeof value !== "number")) return;
   const text = String(value);
   if (parseCalendarDate(text, calendar)) return;

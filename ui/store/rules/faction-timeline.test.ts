@@ -1,13 +1,15 @@
 import { expect, test } from "vitest";
+import {
+  isWellFormedRoleId,
+  isWellFormedTenureId,
+  mintRoleId,
+  mintTenureId,
+} from "../../../common/organisation-ids.ts";
 import { calendarDayNumber } from "./calendar.ts";
 import type { ResolvedDate } from "./calendar.ts";
 import {
   buildOrganisationTimeline,
   checkOrganisationSpan,
-  isWellFormedRoleId,
-  isWellFormedTenureId,
-  mintRoleId,
-  mintTenureId,
   organisationOnDay,
   resolveOrganisationDate,
 } from "./faction-timeline.ts";

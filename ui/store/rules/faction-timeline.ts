@@ -8,8 +8,9 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { resolveDateValue, unreadableDateMessage } from "./calendar.ts";
 import type { DateResolution, ResolvedDate } from "./calendar.ts";
 import type { EntryWarning } from "./entry-warning.ts";
-import { mintHexId } from "./hex-ids.ts";
-import { recordsIn, textOrEmpty } from "./stored-values.ts";
+import { isPlainRecord } from "./plain-record.ts";
+import { isNonEmptyText, listOrNone, recordsIn, textOrEmpty } from "./stored-values.ts";
+import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
 
 /** One office of a faction. */
 export interface FactionRole {
@@ -19,6 +20,7 @@ export interface FactionRole {
   order?: number;
   /** The role this one reports to. */
   parent_role_id?: string;
+  description?: unknown;
   active_from?: unknown;
   active_to?: unknown;
   image_asset?: unknown;
@@ -291,24 +293,41 @@ export function checkOrganisationSpan(
   });
 }
 
-export function mintRoleId(idsInUse: Iterable<string>): string {
-  return mintOrganisationId("role", idsInUse);
-}
-
-export function mintTenureId(idsInUse: Iterable<string>): string {
-  return mintOrganisationId("tenure", idsInUse);
-}
-
-function mintOrganisationId(prefix: "role" | "tenure", idsInUse: Iterable<string>): string {
-  const id = mintHexId(`${prefix}_`, new Set(idsInUse));
-  if (id === null) throw new Error(`mintOrganisationId: exhausted candidates for "${prefix}"`);
-  return id;
-}
-
-export function isWellFormedRoleId(value: unknown): value is string {
-  return typeof value === "string" && /^role_[0-9a-f]{6,32}$/.test(value);
-}
-
-export function isWellFormedTenureId(value: unknown): value is string {
-  return typeof value === "string" && /^tenure_[0-9a-f]{6,32}$/.test(value);
+/** The dates of a faction's offices and holders that cannot be read, or that lie outside its life. */
+export function organisationProblems(
+  faction: FrontMatter,
+  calendar: CalendarDefinition,
+): OrganisationProblem[] {
+  const problems: OrganisationProblem[] = [];
+  // The faction's own dates have their own rule.
+  const [founded = null, dissolved = null] = ["founded", "dissolved"].map((key) =>
+    resolveOrganisationDate(key, faction[key], calendar, []),
+  );
+  const limits = { founded, dissolved, closing: "Check the dates, unless this is meant.", problems };
+  const check = (
+    path: string,
+    label: string,
+    record: Readonly<Record<string, unknown>>,
+    keys: readonly string[],
+  ) => {
+    const [from = null, to = null] = keys.map((key) =>
+      resolveOrganisationDate(`${path}.${key}`, record[key], calendar, problems),
+    );
+    checkOrganisationSpan(path, label, from, to, limits);
+  };
+  const titleOf = (title: unknown) =>
+    isNonEmptyText(title) ? `the office “${title}”` : "an untitled office";
+  const titles = new Map<unknown, unknown>();
+  listOrNone(faction["roles"]).forEach((role, index) => {
+    if (!isPlainRecord(role)) return;
+    titles.set(role["id"], role["title"]);
+    check(`roles[${index}]`, `The time of ${titleOf(role["title"])}`, role, ["active_from", "active_to"]);
+  });
+  listOrNone(faction["tenures"]).forEach((tenure, index) => {
+    if (!isPlainRecord(tenure)) return;
+    const holder = wikiLinkTarget(tenure["character"]);
+    const label = `The time of ${holder ? wikiLink(holder) : "a holder"} in ${titleOf(titles.get(tenure["role_id"]))}`;
+    check(`tenures[${index}]`, label, tenure, ["start", "end"]);
+  });
+  return problems;
 }

@@ -1,7 +1,7 @@
 /** How the values of a world's pick lists are compared, weighted, named and added. */
 
 import type { EnumList, EnumListValue } from "../../../common/one-file.ts";
-import { mintHexId } from "./hex-ids.ts";
+import { mintHexId } from "../../../common/hex-ids.ts";
 
 export const ENUM_LIST_ID_PATTERN = /^[a-z0-9][a-z0-9_-]*$/;
 

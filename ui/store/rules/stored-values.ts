@@ -14,8 +14,14 @@ export function kindOf(value: unknown): string {
   return Array.isArray(value) ? "array" : typeof value;
 }
 
+/** A day written without quotes, such as 1204-03-15, reaches us as a date of the file format. This is its text again. */
+export function withDateAsText(value: unknown): unknown {
+  return value instanceof Date && !Number.isNaN(value.getTime()) ? value.toISOString().slice(0, 10) : value;
+}
+
 /** A value as a sentence can quote it. */
-export function asText(value: unknown): string {
+export function asText(stored: unknown): string {
+  const value = withDateAsText(stored);
   // Turning a mapping into text directly fails when the file gives it a key called `toString`.
   return typeof value === "object"
     ? JSON.stringify(value)

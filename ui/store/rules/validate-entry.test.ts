@@ -4,6 +4,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import type { DeclaredVariable } from "./graphs/expression-checks.ts";
+import { GREGORIAN } from "./testing/calendars.ts";
 import { MAX_ALIAS_LENGTH, validateEntry } from "./validate-entry.ts";
 import type { EntryValidationOptions } from "./validate-entry.ts";
 
@@ -306,5 +307,23 @@ test("a caller that can reach the disk is told of missing files", () => {
   expect(findings("asset", entry, options)).toEqual([
     "file_path file-missing",
     "images[1].path file-missing",
+  ]);
+});
+
+test("offices and their holders are held against the life of their faction", () => {
+  const faction = {
+    founded: "1200-1-1",
+    dissolved: "1300-1-1",
+    roles: [
+      { id: "a", title: "Keeper", active_from: 1250 },
+      "no office",
+      { id: "b", title: "Ghost", active_from: 1350 },
+    ],
+    tenures: [{ id: "t", role_id: "a", character: "[[ann]]", start: 1100, end: "soon" }],
+  };
+  expect(findings("faction", faction, { calendar: GREGORIAN })).toEqual([
+    "roles[2] faction-organisation-outside-faction-span",
+    "tenures[0].end date-format",
+    "tenures[0] faction-organisation-outside-faction-span",
   ]);
 });

@@ -6,6 +6,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
 import { checkDateField } from "./calendar.ts";
 import type { ClassContext } from "./classes/class-data.ts";
@@ -61,6 +62,10 @@ export function validateEntry(entry: FrontMatter, options: EntryValidationOption
     checkDateField(entry, field, value, calendar, warnings);
   }
   if (entryType === "event" && eventTypeIds) checkEventType(entry, eventTypeIds, report);
+  if (entryType === "faction" && calendar) {
+    for (const problem of organisationProblems(entry, calendar))
+      warnings.push({ entryId, entryType, ...problem });
+  }
   if (knownIds) checkLinks(entry, body, knownIds, report);
   if (schema) checkSchemaFields(entry, schema, idToType, report);
   if (entryType === "quest") checkQuest(entry, report);

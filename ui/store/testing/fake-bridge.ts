@@ -241,6 +241,8 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     updateCustomThemes: setting("customThemes"),
     setTutorialCompleted: setting("tutorialCompleted"),
     setHasUnsavedChanges: () => false,
+    accountStatus: () => ({ configured: false, canPersistSession: false, runtime: "desktop" }),
+    accountRestoreSession: () => ({ status: "not-configured" }),
     openEntryLinkReady: () => ({ outcome: "ok" }),
 
     setDoverodizFolder: (path: string) => {
@@ -256,6 +258,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     },
     recentFoldersList: () =>
       [...allWorlds.keys()].map((path) => ({ path, opened_at: "2026-01-01T00:00:00.000Z" })),
+    worldHistoryStatus: () => ({ state: "off" }),
     recoverInterruptedSaves: (path: string) =>
       path === settings.doverodizPath
         ? { state: "nothing-to-do", lease: { root: path, epoch } }

@@ -9,6 +9,7 @@ import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { ReportProblem } from "../../widgets/report-problem.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
@@ -120,7 +121,7 @@ function CalendarEditor({ opened }: { opened: OpenedCalendar | null }) {
   );
   return (
     <Page narrow foot={footer} className="hvk-calendar-editor">
-      <h1 className="hvk-title">{opened ? opened.calendar.name : "New calendar"}</h1>
+      <RouteHero eyebrow="Calendars" title={opened ? opened.calendar.name : "New calendar"} />
       {error && (
         <SeverityNotice severity="danger" live>
           {error}

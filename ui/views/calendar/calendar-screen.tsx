@@ -5,12 +5,13 @@ import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
 import type { DatedItem } from "../../store/rules/dated-items.ts";
 import { useSelectedDayStore } from "../../store/selected-day-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { Page } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { moveBetweenDays } from "../../editing/dates/day-keys.ts";
 import { MonthChooser, type ShownMonth } from "../../editing/dates/month-chooser.tsx";
@@ -25,7 +26,7 @@ export function CalendarScreen() {
   const math = useCalendarMath();
   const { calendar } = math;
   useLoaded(useEventTypesStore);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const selected = useSelectedDayStore((state) => state.day);
   const selectDay = useSelectedDayStore((state) => state.selectDay);
   const [wanted, setMonth] = useState<ShownMonth>(selected ?? { year: 1, monthIndex: 0 });
@@ -40,10 +41,10 @@ export function CalendarScreen() {
   const isShown = selected?.year === year && selected.monthIndex === monthIndex;
   return (
     <Page className="hvk-calendar">
-      <header className="hvk-group-head">
-        <h1 className="hvk-title">{calendarMonthTitle(month, calendar)}</h1>
-        <MonthChooser month={month} onChange={setMonth} math={math} />
-      </header>
+      <RouteHero
+        title={calendarMonthTitle(month, calendar)}
+        actions={<MonthChooser month={month} onChange={setMonth} math={math} />}
+      />
       {byDay.size === 0 && <EmptyMonth month={month} math={math} onGo={setMonth} />}
       <MonthGrid
         month={month}
@@ -66,7 +67,7 @@ export function CalendarScreen() {
 
 function EmptyMonth(props: { month: ShownMonth; math: CalendarMath; onGo: (month: ShownMonth) => void }) {
   const { month, math, onGo } = props;
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const { before, after } = useMemo(
     () => nearestDates(entries, month, math.calendar),
     [entries, month, math.calendar],

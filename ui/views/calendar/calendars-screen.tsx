@@ -7,6 +7,7 @@ import { Chip } from "../../widgets/chip.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { Table } from "../../widgets/table.tsx";
@@ -22,17 +23,17 @@ export function CalendarsScreen() {
   const { chooseActive, refresh } = useCalendarsStore.getState();
   return (
     <Page narrow className="hvk-calendar-editor">
-      <header className="hvk-group-head">
-        <h1 className="hvk-title">Calendars</h1>
-        <Button look="primary" onClick={() => void navigate("/new-calendar")}>
-          <Icon name="plus" size={15} />
-          New calendar
-        </Button>
-      </header>
-      <p className="hvk-text">
-        Every date of this world is read and written in its active calendar. A date that was written in
-        another one stays as it is.
-      </p>
+      <RouteHero
+        eyebrow="Calendar"
+        title="Calendars"
+        subtitle="Every date of this world is read and written in its active calendar. A date that was written in another one stays as it is."
+        actions={
+          <Button look="primary" onClick={() => void navigate("/new-calendar")}>
+            <Icon name="plus" size={15} />
+            New calendar
+          </Button>
+        }
+      />
       {status === "error" && (
         <SeverityNotice severity="danger" actions={<RetryButton onRetry={refresh} />}>
           The calendars could not be read. {error}

@@ -9,6 +9,7 @@ import { Icon } from "../../widgets/icon.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { Table, type TableColumn } from "../../widgets/table.tsx";
@@ -26,7 +27,7 @@ export function EventTypesScreen() {
   if (hasList) return <EventTypesForm />;
   return (
     <Page narrow className="hvk-event-types">
-      <h1 className="hvk-title">Event types</h1>
+      <RouteHero eyebrow="Settings" title="Event types" />
       {status === "error" ? (
         <SeverityNotice
           severity="danger"
@@ -71,17 +72,17 @@ function EventTypesForm() {
   );
   return (
     <Page narrow foot={footer} className="hvk-event-types">
-      <header className="hvk-group-head">
-        <h1 className="hvk-title">Event types</h1>
-        <Button onClick={() => void list.add()}>
-          <Icon name="plus" size={15} />
-          Add a type
-        </Button>
-      </header>
-      <p className="hvk-text">
-        The kinds of event in this world. Timeline and calendar draw each in its own colours. Events keep
-        their type when you rename it; those whose type is no longer in the list show up as Unspecified.
-      </p>
+      <RouteHero
+        eyebrow="Settings"
+        title="Event types"
+        subtitle="The kinds of event in this world. Timeline and calendar draw each in its own colours."
+        actions={
+          <Button onClick={() => void list.add()}>
+            <Icon name="plus" size={15} />
+            Add a type
+          </Button>
+        }
+      />
       {refusal && (
         <SeverityNotice
           severity="danger"
@@ -106,11 +107,18 @@ function EventTypesForm() {
         rowKey={({ index }) => String(index)}
         columns={columnsOf(list, counts)}
       />
+      <p className="hvk-note">
+        Events keep their type when you rename it; those whose type is no longer in the list show up as
+        Unspecified.
+      </p>
     </Page>
   );
 }
 
 type ListRow = { type: ReturnType<typeof useEventTypeList>["types"][number]; index: number };
+
+/** As wide as what is in the column, at any size of text; the names get the rest. */
+const FITTED = "1%";
 
 function columnsOf(
   { types, edit, swap, remove }: ReturnType<typeof useEventTypeList>,
@@ -135,7 +143,7 @@ function columnsOf(
     {
       key: "fill",
       head: "Fill",
-      width: "128px",
+      width: FITTED,
       cell: ({ type, index }) => (
         <ColourInput
           label={`Fill of ${type.name}`}
@@ -147,7 +155,7 @@ function columnsOf(
     {
       key: "stroke",
       head: "Outline",
-      width: "128px",
+      width: FITTED,
       cell: ({ type, index }) => (
         <ColourInput
           label={`Outline of ${type.name}`}
@@ -160,13 +168,13 @@ function columnsOf(
       key: "events",
       head: "Events",
       number: true,
-      width: "64px",
+      width: FITTED,
       cell: ({ type }) => counts.get(type.id) ?? 0,
     },
     {
       key: "tools",
       head: <span className="hvk-hidden">Order</span>,
-      width: "104px",
+      width: FITTED,
       cell: ({ type, index }) => (
         <span className="hvk-rows__tools">
           <IconButton

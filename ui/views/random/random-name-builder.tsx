@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
+import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -10,7 +11,6 @@ import { Menu } from "../../widgets/menu.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { CopyButton } from "./copy-button.tsx";
-import { useNamePatternsStore } from "./name-patterns-store.ts";
 import { buildRandomName, nameStepProblem, type CultureNameList, type RandomName } from "./random-name.ts";
 
 export interface RandomNameBuilderProps {

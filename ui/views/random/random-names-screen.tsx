@@ -1,10 +1,11 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo } from "react";
 import { useSearchParams } from "react-router";
 
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
@@ -14,7 +15,6 @@ import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { CultureNames } from "./culture-names.tsx";
-import { useNamePatternsStore } from "./name-patterns-store.ts";
 import { RandomNameBuilder } from "./random-name-builder.tsx";
 import { cultureNameSources } from "./random-name.ts";
 
@@ -46,17 +46,9 @@ export function RandomNames() {
 
 function NamesOf({ subject }: { subject: LoadedEntry }) {
   const listsStatus = useLoaded(useEnumListsStore);
-  const patternsStatus = useNamePatternsStore((state) => state.status);
+  const patternsStatus = useLoaded(useNamePatternsStore);
   const lists = useEnumListsStore((state) => state.lists);
   const patterns = useNamePatternsStore((state) => state.patterns);
-  const [arePatternsFresh, setFresh] = useState(false);
-  // A culture's new file name is written into them without a word to this store.
-  useEffect(() => {
-    void useNamePatternsStore
-      .getState()
-      .refresh()
-      .then(() => setFresh(true));
-  }, []);
   const all = useEntriesOfType("culture");
   const cultures = useMemo(
     () => culturesOf(subject).flatMap((id) => all.find(({ entry }) => entry.id === id) ?? []),
@@ -83,7 +75,7 @@ function NamesOf({ subject }: { subject: LoadedEntry }) {
   if (listsStatus === "error" || patternsStatus === "error") {
     return <SeverityNotice severity="danger">The world’s name lists could not be read.</SeverityNotice>;
   }
-  if (!arePatternsFresh) return null;
+  if (patternsStatus !== "ready") return null;
   const { id, name } = first.entry;
   return (
     <>

@@ -4,7 +4,6 @@ import { useSearchParams } from "react-router";
 import { useUiStore } from "../../services/frame-state.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -97,9 +96,7 @@ function WebScreen({ view }: { view: WebView }) {
   );
 
   const [selectedId, select] = useState<string | null>(null);
-  const selected = useDoverodizStore(({ entries }) =>
-    selectedId === null ? undefined : findEntryById(entries, selectedId),
-  );
+  const selected = selectedId === null ? undefined : findEntryById(world.entries, selectedId);
   const isEmpty = useMemo(
     () =>
       nodes.length === 0 &&

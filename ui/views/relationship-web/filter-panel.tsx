@@ -3,7 +3,7 @@ import { useMemo, type ReactNode } from "react";
 import type { RelationshipCategory } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -101,7 +101,7 @@ function EntryTypesMenu(props: {
 }) {
   const { hiddenTypes, onChange } = props;
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const types = [...entryIndexOf(entries).byType.keys()];
   const toggle = (type: string) => {
     const next = new Set(hiddenTypes);

@@ -3,8 +3,8 @@ import { useNavigate } from "react-router";
 
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import {
   GRAPH_LAYERS,
   NEUTRAL_STROKE,
@@ -21,7 +21,7 @@ import type { WebEdge, WebNode } from "./web-content.ts";
 export function useGraphLayerContext(nodeIds: ReadonlySet<string>): GraphLayerContext {
   useLoaded(useRelationshipEdgesStore);
   useLoaded(useRelationshipTypesStore);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const relationshipEdges = useRelationshipEdgesStore((state) => state.edges);
   const relationshipTypes = useRelationshipTypesStore((state) => state.types);
   return useMemo(

@@ -109,8 +109,12 @@ export function RelationshipWeb(props: RelationshipWebProps) {
           if (id !== null) onOpen(id);
         }}
         onPointerMove={(move) => {
-          if (move.buttons === 0) move.currentTarget.toggleAttribute("data-over", nodeUnder(move) !== null);
+          if (move.buttons !== 0) return;
+          const id = nodeUnder(move);
+          move.currentTarget.toggleAttribute("data-over", id !== null);
+          scene.current?.pointAt(id);
         }}
+        onPointerLeave={() => scene.current?.pointAt(null)}
         data-testid="relationship-web"
       >
         <canvas ref={canvas} aria-hidden />

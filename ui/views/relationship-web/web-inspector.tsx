@@ -2,15 +2,16 @@ import { useMemo } from "react";
 
 import { RelationshipsPanel } from "../../editing/form/relationships-panel.tsx";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
-import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { CanvasInspector } from "../timeline/canvas-inspector.tsx";
 import { linkedIdsOf } from "./graph-layers.ts";
 
@@ -44,20 +45,31 @@ export function WebInspector({ row, isFocus, onFocus, onSelect, onClose }: WebIn
           </Button>
         )}
       </div>
-      <RelationshipsPanel entryId={id} draft={row.entry} isReadOnly={isLocked} />
+      <RelationshipsPanel
+        entryId={id}
+        relationships={row.entry["relationships"]}
+        isReadOnly={isLocked}
+        isMasked
+      />
       <LinkedEntries row={row} onSelect={onSelect} />
     </CanvasInspector>
   );
 }
 
 function LinkedEntries({ row, onSelect }: { row: LoadedEntry; onSelect: (id: string) => void }) {
-  const targets = useLinkTargets();
+  const entries = useMaskedEntries();
   const backlinks = useDoverodizStore((world) => world.backlinksFor(row.entry.id));
   const linked = useMemo(() => {
-    const ids = new Set([...linkedIdsOf(row), ...backlinks.map(({ sourceId }) => sourceId)]);
-    ids.delete(row.entry.id);
-    return [...ids].flatMap((id) => targets.get(id) ?? []).toSorted((a, b) => a.name.localeCompare(b.name));
-  }, [row, backlinks, targets]);
+    // A link that stands in a hidden passage of the other entry is hidden here too.
+    const sources = backlinks
+      .flatMap(({ sourceId, sourceType }) => findEntryById(entries, sourceId, sourceType) ?? [])
+      .filter((source) => [...linkedIdsOf(source)].includes(row.entry.id));
+    const targets = [...linkedIdsOf(row)].flatMap((id) => findEntryById(entries, id) ?? []);
+    return [...new Set([...targets, ...sources])]
+      .filter(({ entry }) => entry.id !== row.entry.id)
+      .map(({ type, entry: { id, name } }) => ({ id, type, name }))
+      .toSorted((a, b) => a.name.localeCompare(b.name));
+  }, [row, backlinks, entries]);
   if (linked.length === 0) return null;
   return (
     <section>
@@ -66,7 +78,7 @@ function LinkedEntries({ row, onSelect }: { row: LoadedEntry; onSelect: (id: str
       </h2>
       <div className="canvas-list">
         {linked.map(({ id, type, name }) => (
-          <button key={id} type="button" data-entry-type={type} onClick={() => onSelect(id)}>
+          <button key={`${type}|${id}`} type="button" data-entry-type={type} onClick={() => onSelect(id)}>
             <span className="hvk-clip">{name || id}</span>
             <i className="hvk-dot" />
           </button>

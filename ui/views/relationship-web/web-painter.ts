@@ -1,6 +1,7 @@
 import { humanizeLabel } from "../../widgets/labels.ts";
 import type { ProjectedPoint } from "./web-camera.ts";
 import type { WebEdge, WebNode } from "./web-content.ts";
+import type { NameBox } from "./web-names.ts";
 
 export interface PaintedNode {
   node: WebNode;
@@ -17,18 +18,29 @@ export interface PaintedEdge {
   opacity: number;
 }
 
+export interface PaintedName {
+  of: PaintedNode;
+  box: NameBox;
+  /** Whether the name has the entry's type under it. */
+  isTyped: boolean;
+  /** It may lie over something else, and then brings its own ground. */
+  isWanted: boolean;
+}
+
 export interface WebPicture {
   edges: readonly PaintedEdge[];
   /** The farthest first. */
   nodes: readonly PaintedNode[];
-  isNamed: (node: PaintedNode) => boolean;
-  /** Whether the name has the entry's type under it. */
-  isTyped: (node: PaintedNode) => boolean;
+  names: readonly PaintedName[];
   selectedId: string | null;
 }
 
 /** Lines of about the same strength are drawn in one go. */
 const SHADES = 12;
+/** Of a name, in pixels. */
+const STANDARD_SIZE = 12;
+/** In sizes of a name. */
+const [LINE_HEIGHT, TYPE_SIZE] = [1.25, 0.85];
 
 /** Puts one picture of a web on a canvas, in the theme's colours. */
 export class WebPainter {
@@ -36,12 +48,16 @@ export class WebPainter {
   private readonly pen: CanvasRenderingContext2D | null;
   private readonly themes: MutationObserver;
   private colours = new Map<string, string>();
+  private readonly widths = new Map<string, number>();
+  private font: { family: string; size: number } | null = null;
 
   constructor(canvas: HTMLCanvasElement, onNewColours: () => void) {
     this.canvas = canvas;
     this.pen = canvas.getContext("2d");
     this.themes = new MutationObserver(() => {
       this.colours.clear();
+      this.widths.clear();
+      this.font = null;
       onNewColours();
     });
     this.themes.observe(document.documentElement, { attributes: true });
@@ -63,8 +79,44 @@ export class WebPainter {
     pen.clearRect(0, 0, canvas.clientWidth, canvas.clientHeight);
     this.paintEdges(pen, picture.edges);
     for (const one of picture.nodes) this.paintNode(pen, one, picture.selectedId);
-    this.paintNames(pen, picture);
+    this.paintNames(pen, picture.names);
     pen.globalAlpha = 1;
+  }
+
+  /** 1 at the standard size of text. */
+  get textScale(): number {
+    return this.fontOfNames().size / STANDARD_SIZE;
+  }
+
+  /** The room that a name takes, in the font and the size of text of the moment. */
+  sizeOfName(
+    { name, entryType }: WebNode,
+    { isTyped }: { isTyped: boolean },
+  ): { width: number; height: number } {
+    const line = this.fontOfNames().size * LINE_HEIGHT;
+    const width = this.widthOf(name);
+    if (!isTyped) return { width, height: line };
+    return {
+      width: Math.max(width, this.widthOf(humanizeLabel(entryType)) * TYPE_SIZE),
+      height: line * (1 + TYPE_SIZE),
+    };
+  }
+
+  private widthOf(text: string): number {
+    let width = this.widths.get(text);
+    if (width === undefined) {
+      const { family, size } = this.fontOfNames();
+      if (this.pen) this.pen.font = `500 ${size}px ${family}`;
+      width = this.pen?.measureText(text).width ?? 0;
+      this.widths.set(text, width);
+    }
+    return width;
+  }
+
+  private fontOfNames(): { family: string; size: number } {
+    if (this.font) return this.font;
+    const { fontFamily, fontSize } = getComputedStyle(this.canvas);
+    return (this.font = { family: fontFamily, size: Number.parseFloat(fontSize) || STANDARD_SIZE });
   }
 
   private paintEdges(pen: CanvasRenderingContext2D, edges: readonly PaintedEdge[]): void {
@@ -123,10 +175,11 @@ export class WebPainter {
   }
 
   /** Last, so that no node covers them. */
-  private paintNames(pen: CanvasRenderingContext2D, { nodes, isNamed, isTyped }: WebPicture): void {
-    const { fontFamily, fontSize } = getComputedStyle(this.canvas);
-    const size = Number.parseFloat(fontSize) || 13;
+  private paintNames(pen: CanvasRenderingContext2D, names: readonly PaintedName[]): void {
+    const { family, size } = this.fontOfNames();
+    const line = size * LINE_HEIGHT;
     pen.textAlign = "center";
+    pen.textBaseline = "middle";
     pen.lineJoin = "round";
     pen.lineWidth = 3;
     pen.strokeStyle = this.colour("var(--canvas-bg)");
@@ -135,15 +188,21 @@ export class WebPainter {
       pen.fillStyle = this.colour(colour);
       pen.fillText(text, x, y);
     };
-    for (const one of nodes) {
-      const { node, at, radius, opacity } = one;
-      if (!at || !isNamed(one)) continue;
-      pen.globalAlpha = Math.min(1, opacity + 0.15);
-      pen.font = `500 ${size}px ${fontFamily}`;
-      write(node.name, at.x, at.y + radius + 16, "var(--fg-1)");
-      if (!isTyped(one)) continue;
-      pen.font = `${size * 0.85}px ${fontFamily}`;
-      write(humanizeLabel(node.entryType), at.x, at.y + radius + 16 + size, "var(--fg-3)");
+    for (const {
+      of: { node, opacity },
+      box,
+      isTyped,
+      isWanted,
+    } of names) {
+      const middle = box.left + box.width / 2;
+      pen.globalAlpha = isWanted ? 1 : Math.min(1, opacity + 0.15);
+      pen.fillStyle = this.colour("var(--canvas-bg)");
+      if (isWanted) pen.fillRect(box.left - 2, box.top, box.width + 4, box.height);
+      pen.font = `500 ${size}px ${family}`;
+      write(node.name, middle, box.top + line / 2, "var(--fg-1)");
+      if (!isTyped) continue;
+      pen.font = `${size * TYPE_SIZE}px ${family}`;
+      write(humanizeLabel(node.entryType), middle, box.top + line * (1 + TYPE_SIZE / 2), "var(--fg-3)");
     }
   }
 

@@ -6,7 +6,8 @@
 import { wantsStillness } from "../timeline/canvas-gestures.ts";
 import { projectWebPoint, type ProjectedPoint, type WebCamera, type WebProjection } from "./web-camera.ts";
 import { neighboursOf, type WebEdge, type WebNode } from "./web-content.ts";
-import { WebPainter, type PaintedNode } from "./web-painter.ts";
+import { placeNames } from "./web-names.ts";
+import { WebPainter, type PaintedName, type PaintedNode } from "./web-painter.ts";
 import { firstPlace, stepWebForces, WEB_FORCES, type ForceNode } from "./web-forces.ts";
 
 /** How a web was left. */
@@ -42,7 +43,7 @@ const MOST_FITTED = 5;
 const INSPECTOR_ROOM = 380;
 const HIT_RADIUS = 12;
 const MOST_NAMES = 60;
-const MARGIN = { left: 260, top: 40, right: 60, bottom: 70 };
+const MARGIN = { top: 40, right: 60, bottom: 70 };
 
 export class WebScene {
   private readonly surface: HTMLCanvasElement;
@@ -65,6 +66,7 @@ export class WebScene {
   private stepsLeft = 0;
   /** The nodes whose names are written. */
   private named: ReadonlySet<PaintedNode> = new Set();
+  private pointedId: string | null = null;
   private frame = 0;
 
   constructor(surface: HTMLCanvasElement, memory: WebMemory | undefined) {
@@ -206,7 +208,7 @@ export class WebScene {
     const bottom = this.surface.clientHeight - 50;
     const aside = (place: number, from: number, to: number) =>
       place < from ? from - place : place > to ? to - place : 0;
-    const [x, y] = [aside(at.x, MARGIN.left, right), aside(at.y, 40, bottom)];
+    const [x, y] = [aside(at.x, this.leftMargin, right), aside(at.y, 40, bottom)];
     if (x !== 0 || y !== 0) this.dragBy(x, y, false);
   }
 
@@ -215,6 +217,13 @@ export class WebScene {
       this.frame = 0;
       this.draw();
     });
+  }
+
+  /** The node under the pointer always shows its name. */
+  pointAt(id: string | null): void {
+    if (id === this.pointedId) return;
+    this.pointedId = id;
+    this.request();
   }
 
   stop(): void {
@@ -255,8 +264,8 @@ export class WebScene {
       one.radius = one.baseRadius * Math.max(0.6, Math.min(1.5, size));
       one.opacity = this.nearness(at) * (this.isApart(one.node.id) ? 0.25 : 1);
     }
-    this.named = this.chooseNames();
-    const isSmall = this.nodes.length <= 30;
+    const names = this.chooseNames();
+    this.named = new Set(names.map((name) => name.of));
     this.painter.paint({
       edges: this.edges.flatMap(({ edge, source, target }) =>
         source.at && target.at
@@ -267,11 +276,15 @@ export class WebScene {
       nodes: this.nodes
         .filter(({ at }) => at !== null)
         .toSorted((a, b) => (b.at?.depth ?? 0) - (a.at?.depth ?? 0)),
-      isNamed: (one) => this.named.has(one),
-      isTyped: ({ node }) => isSmall || node.id === this.selectedId || node.isFocusAnchor,
+      names,
       selectedId: this.selectedId,
     });
     if (this.stepsLeft > 0) this.request();
+  }
+
+  /** The panel stands there, which grows with the size of text. */
+  private get leftMargin(): number {
+    return 28 + 232 * this.painter.textScale;
   }
 
   private get shownCamera(): WebCamera {
@@ -289,7 +302,7 @@ export class WebScene {
     }
     if (left > right) return;
     const room = {
-      width: Math.max(100, canvas.width - MARGIN.left - MARGIN.right),
+      width: Math.max(100, canvas.width - this.leftMargin - MARGIN.right),
       height: Math.max(100, canvas.height - MARGIN.top - MARGIN.bottom),
     };
     const zoom = Math.min(
@@ -299,7 +312,7 @@ export class WebScene {
     );
     this.camera = { ...this.camera, zoom };
     this.pan = {
-      x: MARGIN.left + room.width / 2 - canvas.width / 2 - ((left + right) / 2 - canvas.width / 2) * zoom,
+      x: this.leftMargin + room.width / 2 - canvas.width / 2 - ((left + right) / 2 - canvas.width / 2) * zoom,
       y: MARGIN.top + room.height / 2 - canvas.height / 2 - ((top + bottom) / 2 - canvas.height / 2) * zoom,
     };
   }
@@ -316,31 +329,40 @@ export class WebScene {
   }
 
   /** As many names as can be read: those that stood there already, then the best connected and nearest. */
-  private chooseNames(): ReadonlySet<PaintedNode> {
+  private chooseNames(): PaintedName[] {
     const { width, height } = { width: this.surface.clientWidth, height: this.surface.clientHeight };
-    const wishes = this.nodes.flatMap((drawing) => {
-      const { node, at, rank } = drawing;
-      if (!at || at.x < 0 || at.y < 0 || at.x > width || at.y > height) return [];
-      if (this.isApart(node.id)) return [];
-      const isWanted = node.id === this.selectedId || node.isFocusAnchor;
-      const worth =
-        (isWanted ? 10 : 0) + (this.named.has(drawing) ? 0.5 : 0) + this.nearness(at) - rank / 500;
-      return [{ drawing, at, worth }];
+    const inSight = this.nodes.flatMap((of) => {
+      const { at, radius } = of;
+      return at && at.x >= 0 && at.y >= 0 && at.x <= width && at.y <= height
+        ? { of, at, dot: { x: at.x, y: at.y, radius } }
+        : [];
     });
-    const named = new Set<PaintedNode>();
-    const taken: { x: number; y: number; half: number }[] = [];
-    for (const { drawing, at } of wishes.toSorted((a, b) => b.worth - a.worth).slice(0, MOST_NAMES * 3)) {
-      const half = drawing.node.name.length * 3.4 + 6;
-      const y = at.y + drawing.radius;
-      const isFree = taken.every(
-        (other) => Math.abs(other.y - y) > 20 || Math.abs(other.x - at.x) > other.half + half,
-      );
-      if (!isFree) continue;
-      taken.push({ x: at.x, y, half });
-      named.add(drawing);
-      if (named.size === MOST_NAMES) break;
-    }
-    return named;
+    const isSmall = this.nodes.length <= 30;
+    const wishes = inSight
+      .flatMap(({ of, at, dot }) => {
+        const { node, rank } = of;
+        const isChosen = node.id === this.selectedId || Boolean(node.isFocusAnchor);
+        if (this.isApart(node.id) && !isChosen) return [];
+        const worth = (isChosen ? 10 : 0) + (this.named.has(of) ? 0.5 : 0) + this.nearness(at) - rank / 500;
+        return { of, dot, worth, isWanted: isChosen, isTyped: isSmall || isChosen };
+      })
+      .toSorted((a, b) => b.worth - a.worth)
+      .slice(0, MOST_NAMES * 3);
+    // Last, so that pointing moves no other name.
+    const pointed = inSight.find(({ of }) => of.node.id === this.pointedId);
+    const all = [...wishes, ...(pointed ? [{ ...pointed, isWanted: true, isTyped: isSmall }] : [])];
+    // No name runs under the panel, unless dots stand in that strip too.
+    const left = inSight.every(({ at }) => at.x >= this.leftMargin - 1) ? this.leftMargin - 14 : 0;
+    const boxes = placeNames(
+      all.map((wish) => ({ ...wish, ...this.painter.sizeOfName(wish.of.node, wish) })),
+      inSight.map(({ dot }) => dot),
+      { most: MOST_NAMES, room: { left, top: 0, width: width - left, height } },
+    );
+    const written = new Set<PaintedNode>();
+    return all.flatMap(({ of, isTyped, isWanted }, index) => {
+      const box = boxes[index];
+      return box && !written.has(of) && written.add(of) ? { of, box, isTyped, isWanted } : [];
+    });
   }
 
   private edgeOpacity({ source, target }: WebEdge, from: ProjectedPoint, to: ProjectedPoint): number {

@@ -10,6 +10,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -25,7 +26,7 @@ export function SimPresets() {
   if (hasList) return <PresetList key={world} />;
   return (
     <Page narrow className="variables-page">
-      <h1 className="hvk-title">Simulation presets</h1>
+      <RouteHero eyebrow="Settings" title="Simulation presets" />
       {status === "error" ? (
         <SeverityNotice
           severity="danger"
@@ -49,22 +50,22 @@ function PresetList() {
   const close = () => setOpened(null);
   return (
     <Page narrow className="variables-page">
-      <header className="hvk-group-head">
-        <h1 className="hvk-title">Simulation presets</h1>
-        <Button
-          look={opened ? "plain" : "primary"}
-          icon="plus"
-          disabled={opened?.id === ""}
-          onClick={() => void open(NEW_PRESET)}
-          data-testid="preset-add"
-        >
-          New preset
-        </Button>
-      </header>
-      <p className="hvk-text">
-        A preset says how the world stands when a simulation starts: values of its variables, and who thinks
-        what of whom.
-      </p>
+      <RouteHero
+        eyebrow="Settings"
+        title="Simulation presets"
+        subtitle="A preset says how the world stands when a simulation starts: values of its variables, and who thinks what of whom."
+        actions={
+          <Button
+            look={opened ? "plain" : "primary"}
+            icon="plus"
+            disabled={opened?.id === ""}
+            onClick={() => void open(NEW_PRESET)}
+            data-testid="preset-add"
+          >
+            New preset
+          </Button>
+        }
+      />
       {opened?.id === "" && <PresetEditor opened={opened} onClose={close} />}
       <ul className="variables-list">
         {presets.map((preset) => {

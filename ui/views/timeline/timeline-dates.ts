@@ -5,6 +5,7 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { calendarDayNumber, daysInMonth, type CalendarDate } from "../../store/rules/calendar.ts";
+import { withDateAsText } from "../../store/rules/stored-values.ts";
 
 export interface TimelineDate {
   /** Never negative; the era says on which side of the first year it lies. */
@@ -20,7 +21,8 @@ export interface TimelineDate {
 const YEARS_END = 1_000_000_000;
 
 /** Undefined for what names no date. A year without an era is one of the positive era. */
-export function parseTimelineDate(value: unknown, calendar: CalendarDefinition): TimelineDate | undefined {
+export function parseTimelineDate(stored: unknown, calendar: CalendarDefinition): TimelineDate | undefined {
+  const value = withDateAsText(stored);
   const { positive, negative } = calendar.era_markers;
   if (typeof value === "number") {
     return Number.isInteger(value) && value >= 0 ? { year: value, era: positive } : undefined;

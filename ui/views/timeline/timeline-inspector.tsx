@@ -2,7 +2,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { Chip } from "../../widgets/chip.tsx";
 import { EntryBodyLine } from "../../entries/entry-body.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
@@ -18,7 +18,7 @@ interface EventInspectorProps {
 }
 
 export function EventInspector({ event, type, calendar, onClose }: EventInspectorProps) {
-  const row = useDoverodizStore(({ entries }) => findEntryById(entries, event.entryId, "event"));
+  const row = findEntryById(useMaskedEntries(), event.entryId, "event");
   const dates = [row?.entry["date_start"], event.isPoint ? undefined : row?.entry["date_end"]].flatMap(
     (value) => {
       const date = parseTimelineDate(value, calendar);

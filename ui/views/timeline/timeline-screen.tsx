@@ -7,8 +7,8 @@ import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
@@ -33,7 +33,7 @@ export function TimelineScreen() {
   useLoaded(useEventTypesStore);
   const types = useEventTypesStore((state) => state.types);
   const typesById = useMemo(() => new Map(types.map((type) => [type.id, type])), [types]);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
   const events = useMemo(() => buildTimelineEvents(rows, calendar), [rows, calendar]);
   const worlds = useMemo(() => worldsOf(events, entries), [events, entries]);

@@ -1,11 +1,10 @@
 import type { ReactNode } from "react";
 
+import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
-import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -30,7 +29,6 @@ export function EntryInspector(props: EntryInspectorProps) {
   const { row, treePath, isFocus, canPin, arrangement, onClose, children } = props;
   const { id, name } = row.entry;
   const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   const { layout, change } = arrangement;
   const isPinned = layout.pinnedCharacters.includes(id);
   const togglePin = () =>
@@ -48,7 +46,7 @@ export function EntryInspector(props: EntryInspectorProps) {
       ({ nodePositions: { [id]: _own, ...others } }) => ({ nodePositions: others }),
       (core, ...tree) => core.treeLayoutClearNodePosition(...tree, id),
     );
-  const excerpt = plainExcerpt(row.body.trim() || row.entry["summary"], 180, { threshold });
+  const excerpt = useEntryExcerpt(row, { limit: 180 });
   return (
     <>
       <header className="canvas-inspector__head">

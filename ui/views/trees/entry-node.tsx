@@ -2,13 +2,12 @@ import { Handle, Position, type NodeHandle, type NodeProps } from "@xyflow/react
 import { memo, useState } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
-import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
+import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
-import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
-import { entryPicture } from "../../entries/entry-picture.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { DIVIDER_TYPE, ENTRY_NODE } from "./nudge.ts";
@@ -31,7 +30,6 @@ export function entryNode(row: LoadedEntry, position: TreePosition, isFocus: boo
     ...ENTRY_NODE,
     handles: HANDLES,
     ariaRole: "button",
-    ariaLabel: row.entry.name || row.entry.id,
     className: isFocus ? "tree-node--focus" : "",
   };
 }
@@ -39,11 +37,9 @@ export function entryNode(row: LoadedEntry, position: TreePosition, isFocus: boo
 export const EntryNode = memo(function EntryNode({ data }: NodeProps) {
   const row = data as unknown as LoadedEntry;
   const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
-  const assets = useAssetManifestStore((state) => state.assets);
-  const picture = useDoverodizStore(
-    (world) => entryPicture(row, schema, world.entries, world.path, assets).src,
-  );
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const picture = useEntryPicture(row);
+  const excerpt = useEntryExcerpt(row, { prefer: "summary" });
+  const kind = kindOf(entryForThreshold(row, useSpoilerThreshold()));
   const [broken, setBroken] = useState<string | null>(null);
   const hasPicture = picture !== null && picture !== broken;
   return (
@@ -63,14 +59,10 @@ export const EntryNode = memo(function EntryNode({ data }: NodeProps) {
       )}
       <span className="tree-node__kind">
         <EntryTypeIcon type={row.type} size={12} />
-        {kindOf(row) ?? schema?.name ?? humanizeLabel(row.type)}
+        {kind ?? schema?.name ?? humanizeLabel(row.type)}
       </span>
       <b className="tree-node__name">{row.entry.name || row.entry.id}</b>
-      {!hasPicture && (
-        <span className="tree-node__text">
-          {plainExcerpt(row.entry["summary"] ?? row.body, 120, { threshold })}
-        </span>
-      )}
+      {!hasPicture && <span className="tree-node__text">{excerpt}</span>}
       <Handle type="source" id="bottom" position={Position.Bottom} />
     </div>
   );

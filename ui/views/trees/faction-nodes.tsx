@@ -2,7 +2,10 @@ import { Handle, Position, type NodeHandle, type NodeProps } from "@xyflow/react
 import { createContext, memo, useContext } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
-import { useEntry } from "../../store/world-store.ts";
+import { shownEntryName } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import type { FactionMember, ProjectedOffice } from "./faction-organisation.ts";
@@ -43,7 +46,6 @@ export function officeNode(office: ProjectedOffice, position: TreePosition): Tre
     ...OFFICE_CARD,
     handles: OFFICE_HANDLES,
     ariaRole: "button",
-    ariaLabel: `${office.office.title || "Untitled office"}, ${office.vacant ? "vacant" : "occupied"}`,
   };
 }
 
@@ -69,11 +71,10 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
         {vacant && <li className="hvk-note">Vacant</li>}
       </ul>
       {children > 0 && (
-        <button
-          type="button"
+        // For the pointer. The card is a button itself and can hold no other; the keys use the inspector's.
+        <span
           className="office-node__fold nodrag"
-          tabIndex={-1}
-          aria-expanded={!isCollapsed}
+          aria-hidden
           onClick={(event) => {
             event.stopPropagation();
             toggle(id);
@@ -81,7 +82,7 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
         >
           <Icon name={isCollapsed ? "chevron-right" : "chevron-down"} size={14} />
           {isCollapsed ? `Show ${children} below` : "Fold"}
-        </button>
+        </span>
       )}
       <Handle type="source" id="bottom" position={Position.Bottom} isConnectable={false} />
     </div>
@@ -89,9 +90,31 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
 });
 
 export function HolderName({ characterId }: { characterId: string | null }) {
-  const row = useEntry(characterId ?? "", "character");
+  const threshold = useSpoilerThreshold();
+  const name = useDoverodizStore(({ entries }) =>
+    shownEntryName(entries, characterId ?? "", threshold, "character"),
+  );
   if (characterId === null) return "A holder";
-  return row?.entry.name || humanizeLabel(characterId);
+  return name ?? humanizeLabel(characterId);
+}
+
+/** Folds the offices below one away, or shows them again. Nothing for an office with none below it. */
+export function FoldButton({ officeId }: { officeId: string }) {
+  const { childCounts, collapsedIds, toggle } = useContext(OfficeBranchesContext);
+  const children = childCounts.get(officeId) ?? 0;
+  const isCollapsed = collapsedIds.has(officeId);
+  if (children === 0) return null;
+  return (
+    <Button
+      size="small"
+      look="quiet"
+      icon={isCollapsed ? "chevron-right" : "chevron-down"}
+      aria-expanded={!isCollapsed}
+      onClick={() => toggle(officeId)}
+    >
+      {isCollapsed ? `Show ${children} below` : "Fold"}
+    </Button>
+  );
 }
 
 export function memberNode(member: FactionMember, position: TreePosition): TreeNode {
@@ -103,7 +126,6 @@ export function memberNode(member: FactionMember, position: TreePosition): TreeN
     ...ENTRY_NODE,
     handles: MEMBER_HANDLES,
     ariaRole: "button",
-    ariaLabel: humanizeLabel(member.characterId),
   };
 }
 

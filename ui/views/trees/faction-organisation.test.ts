@@ -3,11 +3,13 @@ import { expect, test } from "vitest";
 import { GREGORIAN_DEFINITION as calendar } from "../../../common/built-in-calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { calendarDateOfDay } from "../../store/rules/calendar.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
 import {
   chooseChartDay,
   factionOverview,
   factionRelations,
+  factionSpan,
   filterOffices,
   NO_OFFICE_FILTER,
   projectOffices,
@@ -112,4 +114,19 @@ test("each ally once, and never the faction itself", () => {
     { key: "vey", name: "House Vey", factionId: "vey" },
     { key: "The Widow Anning", name: "The Widow Anning", factionId: null },
   ]);
+});
+
+test.each<[FrontMatter, (number | null)[]]>([
+  [{ founded: 500, dissolved: 700, roles: [office("a", undefined, { active_from: 600 })] }, [500, 700]],
+  [{ roles: [office("a", undefined, { active_from: 600 })] }, [600, null]],
+  [
+    { founded: 700, dissolved: 500, roles: [office("a", undefined, { active_from: 600, active_to: 610 })] },
+    [600, 610],
+  ],
+  [{ founded: 700, dissolved: 500 }, [null, null]],
+])("the faction %j spans the years %j", (faction, years) => {
+  const { startDay, endDay } = factionSpan(faction, buildOrganisationTimeline(faction, calendar));
+  expect(
+    [startDay, endDay].map((day) => (day === null ? null : calendarDateOfDay(day, calendar).year)),
+  ).toEqual(years);
 });

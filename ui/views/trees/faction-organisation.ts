@@ -7,6 +7,8 @@ import { resolveDateValue } from "../../store/rules/calendar.ts";
 import {
   compareRoles,
   organisationOnDay,
+  organisationWindow,
+  type DayWindow,
   type FactionRole,
   type FactionTenure,
   type OrganisationOnDay,
@@ -57,23 +59,53 @@ function ascending(one: number | null, other: number | null): number {
   return (one ?? Infinity) - (other ?? Infinity);
 }
 
-function membershipsIn(faction: FrontMatter, character: FrontMatter): Record<string, unknown>[] {
+export function membershipsIn(faction: FrontMatter, character: FrontMatter): Record<string, unknown>[] {
   return recordsIn(character["faction_memberships"]).filter(
     (row) => wikiLinkTarget(row["faction"]) === faction["id"],
   );
 }
 
-export function factionOverview(faction: FrontMatter, characters: readonly LoadedEntry[]): FactionOverview {
-  const legacyRows =
+/** All that the faction and the character say about one membership; the faction's word holds. */
+export function membershipOf(
+  faction: FrontMatter,
+  characters: readonly LoadedEntry[],
+  characterId: string | null,
+): Record<string, unknown> | null {
+  if (characterId === null) return null;
+  const character = characters.find(({ entry }) => entry.id === characterId);
+  const [own] = character ? membershipsIn(faction, character.entry) : [];
+  const listed = recordsIn(faction["members"]).find(
+    (row) => wikiLinkTarget(row["character"]) === characterId,
+  );
+  return own || listed ? { ...own, ...listed } : null;
+}
+
+export interface FactionOrganisationState {
+  state: "mixed" | "legacy-only" | "new-model-only" | "empty";
+  /** Whether its offices can be changed. */
+  editable: boolean;
+  /** The faction's members, and the memberships in it that characters record. */
+  legacyRowCount: number;
+}
+
+export function factionOrganisationState(
+  faction: FrontMatter,
+  characters: readonly LoadedEntry[],
+): FactionOrganisationState {
+  const legacyRowCount =
     listOrNone(faction["members"]).length +
     characters.reduce((count, { entry }) => count + membershipsIn(faction, entry).length, 0);
   const hasOffices = Object.hasOwn(faction, "roles") || Object.hasOwn(faction, "tenures");
-  if (legacyRows > 0) {
-    return hasOffices
-      ? { presentation: "mixed", summary: "mixed organisation · needs attention" }
-      : { presentation: "legacy-only", summary: counted(legacyRows, "member") };
-  }
-  if (!hasOffices) return { presentation: "empty", summary: null };
+  if (legacyRowCount > 0)
+    return { state: hasOffices ? "mixed" : "legacy-only", editable: false, legacyRowCount };
+  return { state: hasOffices ? "new-model-only" : "empty", editable: true, legacyRowCount };
+}
+
+export function factionOverview(faction: FrontMatter, characters: readonly LoadedEntry[]): FactionOverview {
+  const { state, legacyRowCount } = factionOrganisationState(faction, characters);
+  if (state === "mixed") return { presentation: state, summary: "mixed organisation · needs attention" };
+  if (state === "legacy-only") return { presentation: state, summary: counted(legacyRowCount, "member") };
+  if (state === "empty") return { presentation: state, summary: null };
   const roles = listOrNone(faction["roles"]).length;
   if (roles === 0) return { presentation: "new-model-empty", summary: "no offices defined" };
   const tenures = listOrNone(faction["tenures"]).length;
@@ -134,6 +166,21 @@ export function chooseChartDay(
   const founded = resolveDateValue(faction["founded"], calendar);
   if (founded.state === "resolved") return { source: "founded", day: founded.maxDays };
   return hasOffices(SOME_DAY) ? { source: "date-invariant", day: SOME_DAY } : { source: "unresolved" };
+}
+
+/**
+ * From the faction's founding to its dissolution; where one is not given, the first or last day that an office or a
+ * tenure names. Dates that contradict each other give way to those days altogether.
+ */
+export function factionSpan(faction: FrontMatter, timeline: OrganisationTimeline): DayWindow {
+  const windows = [...timeline.roleWindows, ...[...timeline.tenureWindowsByRole.values()].flat()];
+  const days = windows.flatMap(({ startDay, endDay }) => [startDay, endDay]).filter((day) => day !== null);
+  days.sort((a, b) => a - b);
+  const isOver = windows.length > 0 && timeline.roleWindows.every(({ endDay }) => endDay !== null);
+  const own = { startDay: days[0] ?? null, endDay: isOver ? (days.at(-1) ?? null) : null };
+  const given = organisationWindow(faction["founded"], faction["dissolved"], timeline.calendar);
+  const [startDay, endDay] = [given.startDay ?? own.startDay, given.endDay ?? own.endDay];
+  return startDay !== null && endDay !== null && startDay > endDay ? own : { startDay, endDay };
 }
 
 // ---- The offices of a day --------------------------------------------------------------------------------------
@@ -221,8 +268,8 @@ function drawnUnder(office: FactionRole, isDrawn: (parentId: string) => boolean)
 }
 
 /** The offices whose reporting line leads to no top. */
-function brokenReportingLines(
-  { rolesById }: OrganisationTimeline,
+export function brokenReportingLines(
+  { rolesById }: Pick<OrganisationTimeline, "rolesById">,
   ids: readonly string[],
 ): Map<string, "missing-parent" | "cycle"> {
   const broken = new Map<string, "missing-parent" | "cycle">();

@@ -1,7 +1,11 @@
 import { useState } from "react";
 
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
@@ -33,10 +37,22 @@ export function NeedsAttention({
           ))}
         </ul>
       )}
-      <LinkButton size="small" look="quiet" href={`#${entryRoute(faction.entry.id, "faction")}`}>
-        Open faction to fix
-      </LinkButton>
+      <OpenFactionToFix factionId={faction.entry.id} label="Open faction to fix" />
     </section>
+  );
+}
+
+/** Leads to the offices in the faction's editor, which lists also those that the chart cannot draw. */
+export function OpenFactionToFix({ factionId, label }: { factionId: string; label: string }) {
+  const route = entryRoute(factionId, "faction");
+  return (
+    <LinkButton
+      size="small"
+      href={`#${route}${route.includes("?") ? "&" : "?"}tab=organisation`}
+      onClick={() => useEntryModeStore.getState().setMode("edit")}
+    >
+      {label}
+    </LinkButton>
   );
 }
 
@@ -48,8 +64,16 @@ export interface AlliesAndRivalsProps {
 
 export function AlliesAndRivals({ faction, entries, onShow }: AlliesAndRivalsProps) {
   const [isOpen, setOpen] = useState(false);
-  const allies = factionRelations(faction.entry, "allies", entries);
-  const rivals = factionRelations(faction.entry, "rivals", entries);
+  const threshold = useSpoilerThreshold();
+  const shown = (field: "allies" | "rivals") =>
+    factionRelations(entryForThreshold(faction, threshold).entry, field, entries).map((relation) => {
+      const other = findEntryById(entries, relation.key);
+      return other && isEntryHidden(other, threshold)
+        ? { ...relation, name: HIDDEN_ENTRY, factionId: null }
+        : relation;
+    });
+  const allies = shown("allies");
+  const rivals = shown("rivals");
   const count = allies.length + rivals.length;
   return (
     <section className="faction-relations">

@@ -1,39 +1,45 @@
 import type { Edge } from "@xyflow/react";
 import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
 
+import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
+import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
-import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CardGrid } from "../../widgets/card-grid.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryCard } from "../../widgets/entry-card.tsx";
-import { entryPicture } from "../../entries/entry-picture.ts";
+import { FilterButton } from "../../widgets/filter-button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
+import { Popover } from "../../widgets/popover.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Select } from "../../widgets/select.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { useCalendarMath, type CalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { BranchEdge } from "./branch-edge.tsx";
 import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
 import { FactionCrest, type Crest } from "./faction-crest.tsx";
+import { useFactionCutover } from "./faction-cutover.ts";
 import {
+  HolderName,
   MemberNode,
   memberNode,
   OfficeBranchesContext,
   OfficeNode,
   officeNode,
-  HolderName,
 } from "./faction-nodes.tsx";
 import {
   chooseChartDay,
   factionMembers,
   factionOverview,
+  factionSpan,
   filterOffices,
   NO_OFFICE_FILTER,
   projectOffices,
@@ -41,11 +47,16 @@ import {
   type ChartDay,
   type FactionMember,
   type OfficeFilter,
+  type ProjectedOffice,
 } from "./faction-organisation.ts";
-import { AlliesAndRivals, NeedsAttention } from "./faction-panels.tsx";
+import { AlliesAndRivals, NeedsAttention, OpenFactionToFix } from "./faction-panels.tsx";
+import { MemberTools, NewMemberTools } from "./member-tools.tsx";
+import { MigrationOffer } from "./migration-offer.tsx";
 import { ENTRY_NODE, nudgeOutOfOverlap } from "./nudge.ts";
 import { officeChartLayout } from "./office-chart.ts";
-import { OfficeDialog, OfficeInspector } from "./office-panels.tsx";
+import { OfficeInspector } from "./office-panels.tsx";
+import { OfficeDialog, officeTitle, periodText } from "./organisation-dialogs.tsx";
+import { organisationOf, savingOrganisationOf } from "./organisation-saves.ts";
 import { TreeCanvas, type TreeCanvasHandle, type TreeNode } from "./tree-canvas.tsx";
 import { useTreeEntries } from "./tree-entries.ts";
 import { focusHref, useTreeRoute } from "./tree-route.ts";
@@ -69,15 +80,16 @@ export function FactionTreeScreen() {
 
 /** Until a faction stands in the middle. */
 function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
-  const characters = useEntriesOfType("character");
   const isWorldReady = useDoverodizStore((world) => world.status === "ready");
-  const crestOf = useCrests();
   return (
     <Page>
-      <div className="faction-chooser">
-        <TreeSwitcher type="faction" />
-        {factions.length > 0 && <p className="hvk-text">Whose offices do you want to see?</p>}
-      </div>
+      <RouteHero
+        eyebrow="World"
+        title="Faction tree"
+        subtitle="Whose offices do you want to see?"
+        actions={<TreeSwitcher type="faction" />}
+      />
+      <MigrationOffer />
       {factions.length === 0 && isWorldReady && (
         <EmptyState
           icon="flag"
@@ -90,36 +102,33 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
         />
       )}
       <CardGrid>
-        {factions.map((row) => {
-          const { id, name } = row.entry;
-          const crest = crestOf(row);
-          return (
-            <EntryCard
-              key={id}
-              type="faction"
-              typeLabel="Faction"
-              name={name || id}
-              excerpt={factionOverview(row.entry, characters).summary ?? "no offices or members yet"}
-              picture={crest?.kind === "picture" ? crest.src : null}
-              href={focusHref(PATH, id)}
-            />
-          );
-        })}
+        {factions.map((row) => (
+          <FactionCard key={row.entry.id} row={row} />
+        ))}
       </CardGrid>
     </Page>
   );
 }
 
+function FactionCard({ row }: { row: LoadedEntry }) {
+  const { id, name } = row.entry;
+  const characters = useEntriesOfType("character");
+  return (
+    <EntryCard
+      type="faction"
+      typeLabel="Faction"
+      name={name || id}
+      excerpt={factionOverview(row.entry, characters).summary ?? "no offices or members yet"}
+      picture={useEntryPicture(row)}
+      href={focusHref(PATH, id)}
+    />
+  );
+}
+
 /** A faction's crest is the picture that stands for it everywhere. */
-function useCrests(): (row: LoadedEntry) => Crest | null {
-  const schema = useSchemasStore((state) => schemaOf(state.schemas, "faction"));
-  const assets = useAssetManifestStore((state) => state.assets);
-  const entries = useDoverodizStore((world) => world.entries);
-  const path = useDoverodizStore((world) => world.path);
-  return (row) => {
-    const { src } = entryPicture(row, schema, entries, path, assets);
-    return src === null ? null : { kind: "picture", src, title: row.entry.name };
-  };
+function useCrest(row: LoadedEntry): Crest | null {
+  const src = useEntryPicture(row);
+  return src === null ? null : { kind: "picture", src, title: row.entry.name };
 }
 
 function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: string) => void }) {
@@ -170,7 +179,12 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     if (isOfMembers) {
       const places = rankRows(members);
       return members.map((member) =>
-        memberNode(member, layout.nodePositions[member.characterId] ?? places.get(member.characterId)!),
+        memberNode(
+          member,
+          Object.hasOwn(layout.nodePositions, member.characterId)
+            ? layout.nodePositions[member.characterId]!
+            : places.get(member.characterId)!,
+        ),
       );
     }
     const places = officeChartLayout(shown, layout.rolePositions, collapsedIds);
@@ -227,15 +241,29 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
         isOfMembers ? core.treeLayoutClearNodePositions(...tree) : core.treeLayoutClearRolePositions(...tree),
     );
 
-  const crest = useCrests()(faction);
+  const crest = useCrest(faction);
   const isEditable = !isOfMembers && overview.presentation !== "mixed";
+  const cutover = useFactionCutover(!isEditable);
+  const takesMembers = cutover === "pre-cutover" && (isOfMembers || overview.presentation === "empty");
+  const { startDay, endDay } = factionSpan(entryForThreshold(faction, useSpoilerThreshold()).entry, timeline);
+  const dateOf = (known: number | null) => (known === null ? undefined : math.format(math.dateOfDay(known)));
+  const span = periodText(dateOf(startDay), dateOf(endDay));
   const about = (
     <FactionAbout faction={faction} summary={overview.summary} presentation={overview.presentation}>
+      {span !== "" && <p className="hvk-note">{span}</p>}
       {isEditable && (
         <Button size="small" icon="plus" onClick={() => setAdding(true)} data-testid="faction-add-office">
           Add an office…
         </Button>
       )}
+      {takesMembers && <NewMemberTools {...{ faction, arrangement, members }} />}
+      {cutover === "post-cutover-legacy-reappeared" && (
+        <SeverityNotice severity="warn">
+          This world has moved on to offices, but this faction has members again, perhaps from an older copy.
+        </SeverityNotice>
+      )}
+      {isOfMembers && <MigrationOffer isNarrow />}
+      {overview.presentation === "mixed" && <OpenFactionToFix factionId={id} label="Compare and choose" />}
       {!isOfMembers && <NeedsAttention records={projection.attention} faction={faction} />}
       <AlliesAndRivals faction={faction} entries={entries} onShow={onShow} />
     </FactionAbout>
@@ -281,16 +309,32 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
               meta={overview.summary}
             />
             {!isOfMembers && timeline.rolesById.size > 0 && (
-              <>
-                <DayChoice
-                  chosen={chosen}
-                  boundaries={timeline.changeBoundaryDays}
-                  math={math}
-                  value={ownDay}
-                  onChange={setOwnDay}
-                />
-                <OfficeFilters filter={filter} onChange={setFilter} />
-              </>
+              <Popover
+                label="Day and filters"
+                trigger={
+                  <FilterButton
+                    active={
+                      ownDay !== null ||
+                      filter.title !== "" ||
+                      filter.branch !== NO_OFFICE_FILTER.branch ||
+                      filter.occupancy !== NO_OFFICE_FILTER.occupancy
+                    }
+                  >
+                    Day and filters
+                  </FilterButton>
+                }
+              >
+                <div className="tree-bar__filters">
+                  <DayChoice
+                    chosen={chosen}
+                    boundaries={timeline.changeBoundaryDays}
+                    math={math}
+                    value={ownDay}
+                    onChange={setOwnDay}
+                  />
+                  <OfficeFilters offices={projection.offices} filter={filter} onChange={setFilter} />
+                </div>
+              </Popover>
             )}
           </TreeCanvasBar>
         }
@@ -317,13 +361,26 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
                   (core, ...tree) => core.treeLayoutRemoveConnectionRoute(...tree, source, target),
                 )
               }
-            />
+            >
+              <MemberTools
+                {...{ faction, arrangement }}
+                characterId={member.characterId}
+                canEdit={takesMembers}
+              />
+            </MemberInspector>
           ) : (
             about
           )
         }
       />
-      {isAdding && <OfficeDialog faction={faction} office={null} onClose={() => setAdding(false)} />}
+      {isAdding && (
+        <OfficeDialog
+          organisation={organisationOf(faction.entry)}
+          change={savingOrganisationOf(id)}
+          office={null}
+          onClose={() => setAdding(false)}
+        />
+      )}
     </OfficeBranchesContext>
   );
 }
@@ -341,7 +398,7 @@ function FactionAbout(props: {
       <h2 className="hvk-heading">{name || id}</h2>
       <p className="hvk-note">
         {presentation === "mixed"
-          ? "Its people are recorded as members and as holders of offices. Remove the one or the other on the entry; until then the offices cannot be changed here."
+          ? "Its people are recorded as members and as holders of offices. Keep one of the two in the faction’s editor; until then the offices cannot be changed here."
           : (summary ?? "It has no offices yet. Add the first one, and say who holds it.")}
       </p>
       <div className="hvk-actions">
@@ -358,6 +415,7 @@ function MemberInspector(props: {
   member: FactionMember;
   connections: readonly { source: string; target: string }[];
   onDisconnect: (source: string, target: string) => void;
+  children: ReactNode;
 }) {
   const { member, connections, onDisconnect } = props;
   const { characterId, role, rank } = member;
@@ -372,6 +430,7 @@ function MemberInspector(props: {
           Open entry
         </LinkButton>
       </div>
+      {props.children}
       {connections.map(({ source, target }) => (
         <Button
           key={`${source}>${target}`}
@@ -408,7 +467,6 @@ function DayChoice(props: {
   return (
     <Select
       aria-label="Day shown"
-      className="tree-bar__choice"
       value={value === null ? "" : String(value)}
       onChange={(text) => onChange(text === "" ? null : Number(text))}
       options={[
@@ -420,9 +478,11 @@ function DayChoice(props: {
 }
 
 function OfficeFilters({
+  offices,
   filter,
   onChange,
 }: {
+  offices: readonly ProjectedOffice[];
   filter: OfficeFilter;
   onChange: (filter: OfficeFilter) => void;
 }) {
@@ -431,13 +491,20 @@ function OfficeFilters({
       <TextInput
         aria-label="Office title"
         placeholder="Filter offices"
-        className="tree-bar__filter"
         value={filter.title}
         onChange={(title) => onChange({ ...filter, title })}
       />
       <Select
+        aria-label="Branch"
+        value={filter.branch}
+        onChange={(branch) => onChange({ ...filter, branch })}
+        options={[
+          { value: "all", label: "All branches" },
+          ...offices.map(({ id, office }) => ({ value: id, label: `Under ${officeTitle(office)}` })),
+        ]}
+      />
+      <Select
         aria-label="Held or vacant"
-        className="tree-bar__choice"
         value={filter.occupancy}
         onChange={(occupancy) => onChange({ ...filter, occupancy: occupancy as OfficeFilter["occupancy"] })}
         options={[

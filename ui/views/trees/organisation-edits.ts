@@ -1,12 +1,8 @@
 /** Changes to a faction's offices and holders. Each answers the next organisation, or why there is none. */
+import { mintRoleId, mintTenureId } from "../../../common/organisation-ids.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import {
-  mintRoleId,
-  mintTenureId,
-  type FactionRole,
-  type FactionTenure,
-} from "../../store/rules/faction-timeline.ts";
+import { type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 
 export interface FactionOrganisation {

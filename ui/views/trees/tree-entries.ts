@@ -3,23 +3,16 @@ import { useMemo, useRef, useState } from "react";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { matchesWorldFilter, spoilerVisible } from "../../store/rules/spoilers.ts";
+import { matchesWorldFilter } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** The entries of one type that the person's choices in the settings let through. */
 export function useTreeEntries(type: string): readonly LoadedEntry[] {
-  const rows = useEntriesOfType(type);
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const rows = useVisibleEntriesOfType(type);
   const world = useSettingsStore((settings) => settings.view.worldFilter);
-  return useMemo(
-    () =>
-      rows.filter(
-        ({ entry }) =>
-          spoilerVisible(entry["spoiler_level"], threshold) && matchesWorldFilter(entry["world"], world),
-      ),
-    [rows, threshold, world],
-  );
+  return useMemo(() => rows.filter(({ entry }) => matchesWorldFilter(entry["world"], world)), [rows, world]);
 }
 
 export interface EntrySave {

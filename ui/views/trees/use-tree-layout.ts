@@ -5,7 +5,7 @@ import { emptyTreeLayout, type TreeLayout, type TreePosition } from "../../../co
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { useWorldManifestStore } from "../../store/world-identity-store.ts";
+import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 export type TreeType = "family" | "faction" | "culture" | "species" | "place";
@@ -37,12 +37,10 @@ export function useTreeLayout(treeType: TreeType, focusId: string): ShownTreeLay
   useEffect(() => {
     let isCurrent = true;
     const take = (layout: TreeLayout) => isCurrent && setShown({ of: key, layout });
-    bridge()
-      .treeLayoutLoad(treeType, focusId)
-      .then(take, (error: unknown) => {
-        console.warn("[devadidov] the tree's layout could not be read:", error);
-        take(emptyTreeLayout());
-      });
+    loadLayout(treeType, focusId).then(take, (error: unknown) => {
+      console.warn("[devadidov] the tree's layout could not be read:", error);
+      take(emptyTreeLayout());
+    });
     return () => void (isCurrent = false);
   }, [key, treeType, focusId]);
 
@@ -91,10 +89,32 @@ const NOTHING = emptyTreeLayout();
  * by the world.
  */
 export function useLayoutFocus(focusedId: string | null): string {
-  const path = useDoverodizStore((world) => world.path) ?? "";
-  const resolution = useWorldManifestStore((state) => state.resolution);
-  if (focusedId !== null) return focusedId;
+  const path = useDoverodizStore((world) => world.path);
+  const uid = useWorldManifestStore((state) => manifestOf(state.resolution)?.world_uid);
+  return focusedId ?? wholeWorldFocus(uid ?? path);
+}
+
+function wholeWorldFocus(uidOrPath: string | null | undefined): string {
   // A file name takes a part of a path only, and its end tells more.
-  const world = resolution && "manifest" in resolution ? resolution.manifest.world_uid : path.slice(-100);
-  return `all_${world}`;
+  return `all_${uidOrPath?.slice(-100) ?? ""}`;
+}
+
+/** A world without identity is named by its path. Once it has one, what was arranged until then moves to its new name. */
+async function loadLayout(treeType: TreeType, focusId: string): Promise<TreeLayout> {
+  const { resolution, resolvedPath } = useWorldManifestStore.getState();
+  const uid = manifestOf(resolution)?.world_uid;
+  const layout = await bridge().treeLayoutLoad(treeType, focusId);
+  if (uid === undefined || focusId !== wholeWorldFocus(uid) || !isUnarranged(layout)) return layout;
+
+  const formerId = wholeWorldFocus(resolvedPath);
+  const former = await bridge().treeLayoutLoad(treeType, formerId);
+  if (isUnarranged(former)) return layout;
+  await bridge().treeLayoutSave(treeType, focusId, former);
+  // Or it would come back after every Reset.
+  await bridge().treeLayoutSave(treeType, formerId, NOTHING);
+  return former;
+}
+
+function isUnarranged(layout: TreeLayout): boolean {
+  return JSON.stringify({ ...NOTHING, ...layout }) === JSON.stringify(NOTHING);
 }

@@ -1,4 +1,5 @@
 import type { VariableElementType } from "../../../common/world-settings.ts";
+import { useNumberText } from "../../editing/form/fields/number-field.tsx";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
@@ -70,25 +71,8 @@ function Element(props: {
         </TickBox>
       );
     case "integer":
-      return (
-        <TextInput
-          type="number"
-          step={1}
-          aria-label={label}
-          value={text}
-          onChange={(typed) => onChange(Number.parseInt(typed, 10) || 0)}
-        />
-      );
     case "float":
-      return (
-        <TextInput
-          type="number"
-          step="any"
-          aria-label={label}
-          value={text}
-          onChange={(typed) => onChange(Number(typed) || 0)}
-        />
-      );
+      return <NumberElement label={label} text={text} isWhole={type === "integer"} onChange={onChange} />;
     case "string":
       return <TextInput aria-label={label} value={text} onChange={onChange} />;
     case "entry-reference":
@@ -104,4 +88,25 @@ function Element(props: {
     default:
       return type satisfies never;
   }
+}
+
+function NumberElement(props: {
+  label: string;
+  text: string;
+  isWhole: boolean;
+  onChange: (number: unknown) => void;
+}) {
+  const { label, text, isWhole, onChange } = props;
+  // An element is a number at all times; an emptied one is 0.
+  const typed = useNumberText(text, onChange, (number = 0) => (isWhole ? Math.trunc(number) : number));
+  return (
+    <input
+      {...typed.input}
+      className="hvk-input"
+      inputMode="decimal"
+      aria-label={label}
+      aria-invalid={typed.error !== undefined}
+      title={typed.error}
+    />
+  );
 }

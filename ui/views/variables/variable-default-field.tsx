@@ -1,12 +1,9 @@
-import { useId } from "react";
-
+import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
-import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
-import { TextInput } from "../../widgets/text-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { CollectionField } from "./collection-field.tsx";
 import type { VariableDraft } from "./variable-draft.ts";
@@ -35,11 +32,14 @@ export function VariableDefaultField({ draft, error, onChange }: VariableDefault
     case "integer":
     case "float":
       return (
-        <NumberDefault
-          value={draft.default}
-          wholeOnly={type === "integer"}
+        <NumberField
+          label="Default"
+          field={{ integer_only: type === "integer" }}
           error={error}
+          value={typeof draft.default === "number" ? String(draft.default) : ""}
+          placeholder="0"
           onChange={onChange}
+          data-testid="variable-default"
         />
       );
     case "string":
@@ -84,29 +84,4 @@ export function VariableDefaultField({ draft, error, onChange }: VariableDefault
     default:
       return type satisfies never;
   }
-}
-
-function NumberDefault(props: {
-  value: unknown;
-  wholeOnly: boolean;
-  error: string | undefined;
-  onChange: (value: number | undefined) => void;
-}) {
-  const { value, wholeOnly, error, onChange } = props;
-  const id = useId();
-  return (
-    <Field label="Default" error={error} htmlFor={id}>
-      <TextInput
-        {...fieldAttributes(id, { label: "Default", error })}
-        type="number"
-        step={wholeOnly ? 1 : "any"}
-        value={String(typeof value === "number" ? value : 0)}
-        onChange={(typed) => {
-          const number = Number(typed);
-          onChange((wholeOnly ? Number.isInteger(number) : Number.isFinite(number)) ? number : undefined);
-        }}
-        data-testid="variable-default"
-      />
-    </Field>
-  );
 }

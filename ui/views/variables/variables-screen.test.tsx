@@ -54,3 +54,12 @@ test("a refused save keeps what was typed", async () => {
   await screen.findByText(/Nothing was saved: The list changed/);
   expect(screen.getByLabelText<HTMLInputElement>(/Category/).value).toBe("Moods");
 });
+
+test("a negative default keeps its sign, though the sign alone is no number", async () => {
+  fireEvent.change(screen.getByTestId("variable-type"), { target: { value: "integer" } });
+  const input = screen.getByTestId<HTMLInputElement>("variable-default");
+  type("Default", "-");
+  type("Default", `${input.value}5`);
+  fireEvent.click(screen.getByTestId("variable-save"));
+  await waitFor(() => expect(saved[0]?.default).toBe(-5));
+});

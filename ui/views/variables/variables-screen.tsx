@@ -9,6 +9,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { defaultText, NEW_VARIABLE, type VariableDraft } from "./variable-draft.ts";
@@ -24,7 +25,7 @@ export function Variables() {
   if (hasList) return <VariableList key={world} />;
   return (
     <Page narrow className="variables-page">
-      <h1 className="hvk-title">Variables</h1>
+      <RouteHero eyebrow="Settings" title="Variables" />
       {status === "error" ? (
         <SeverityNotice
           severity="danger"
@@ -58,10 +59,12 @@ function VariableList() {
   const close = () => setOpened(null);
   return (
     <Page narrow className="variables-page">
-      <header className="hvk-group-head">
-        <h1 className="hvk-title">Variables</h1>
-        {variables.length > 0 && addButton}
-      </header>
+      <RouteHero
+        eyebrow="Settings"
+        title="Variables"
+        subtitle="What quests, dialogues and simulations keep track of."
+        actions={variables.length > 0 && addButton}
+      />
       {opened?.isNew && <VariableEditor opened={opened} onClose={close} />}
       {variables.length === 0 && !opened && (
         <div className="variables-none">
@@ -117,7 +120,13 @@ function VariableRow(props: {
       <Button size="small" disabled={isOpen} onClick={onEdit} data-testid={`variable-edit-${name}`}>
         {isOpen ? "Editing…" : "Edit"}
       </Button>
-      <Button size="small" look="danger" aria-label={`Move ${name} to the Bin`} onClick={() => void remove()}>
+      <Button
+        size="small"
+        look="danger"
+        aria-label={`Move to Bin: ${name}`}
+        title={`Move ${name} to the Bin`}
+        onClick={() => void remove()}
+      >
         Move to Bin
       </Button>
     </div>

@@ -1,7 +1,6 @@
 import {
   CLASSES_DISPLAYS,
   RELATIONSHIP_CATEGORIES,
-  type ClassesDisplay,
   type ClassesField,
   type EnumField,
   type EnumListField,
@@ -11,6 +10,7 @@ import {
 } from "../../../../common/schemas.ts";
 import { useEnumListsStore } from "../../../store/enum-lists-store.ts";
 import { useRelationshipTypesStore } from "../../../store/relationship-types-store.ts";
+import { DISPLAY_LABELS } from "../../../store/rules/classes/class-displays.ts";
 import { useLoaded } from "../../../store/world-data.ts";
 import { ChipListField } from "../../../widgets/chip-list-field.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
@@ -279,13 +279,6 @@ function RelationshipConfig({ field, patch }: { field: RelationshipListField; pa
     </>
   );
 }
-
-const DISPLAY_LABELS: Readonly<Record<ClassesDisplay, string>> = {
-  all: "All levels",
-  unlocked: "The levels reached",
-  current: "The current level",
-  none: "No levels",
-};
 
 function ClassesConfig({ field, patch }: { field: ClassesField; patch: Patch }) {
   return (

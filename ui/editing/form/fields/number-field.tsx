@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId, useState, type ChangeEvent, type KeyboardEvent } from "react";
 
 import type { NumberField as NumberFieldDef } from "../../../../common/schemas.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
@@ -12,48 +12,91 @@ export interface NumberFieldProps extends FieldWords {
   "data-testid"?: string | undefined;
 }
 
-/** The number a person typed, with a comma or a point; undefined for nothing, null for what is no number. */
+/** Thousands set apart by commas, or by spaces. */
+const GROUPED = /^[-+]?[1-9]\d{0,2}(?:(?:,\d{3})+|(?:\s\d{3})+)(?:\.\d*)?$/;
+/** What every number passes through on its way: a sign or a point alone. */
+const BEGUN = /^\s*[-+−]?[.,]?$/;
+
+/**
+ * The number a person typed; undefined for nothing, null for what is no number. A comma is a decimal point except before
+ * exactly three digits, where it sets thousands apart or, as in "0,125", cannot be told from one that does.
+ */
 export function readNumber(text: string): number | undefined | null {
-  const typed = text.trim().replace(/^−/, "-").replace(",", ".");
+  const typed = text.trim().replace(/^−/, "-");
   if (typed === "") return undefined;
-  const number = Number(typed);
-  return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(typed) && Number.isFinite(number) ? number : null;
+  const plain = GROUPED.test(typed) ? typed.replace(/[,\s]/g, "") : typed.replace(/,(?!\d{3}$)/, ".");
+  const number = Number(plain);
+  return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(plain) && Number.isFinite(number) ? number : null;
+}
+
+interface Typing {
+  /** Such as "1." on the way to "1.5". It is shown as long as the stored value is the one it gave. */
+  text: string;
+  gave: string;
+  /** What was stored before this spell of typing; null once that is over. */
+  before: string | null;
+}
+
+/** The text of an input for a number. While it is no number, the value is what it was before the typing began. */
+export function useNumberText(
+  value: string,
+  onChange: (number: number | undefined) => void,
+  /** What is stored for a number that was read. */
+  stored = (number: number | undefined) => number,
+) {
+  const [typing, setTyping] = useState<Typing | null>(null);
+  const typed = typing?.gave === value ? typing : null;
+  const text = typed?.text ?? value;
+  const number = readNumber(text);
+  const change = (next: string) => {
+    const before = typed?.before ?? value;
+    // "2d6" passed through 2 on its way, which nobody meant.
+    const read = [readNumber(next), readNumber(before)].filter((one) => one !== null);
+    const gave = read.length === 0 ? value : String(stored(read[0]) ?? "");
+    setTyping({ text: next, gave, before });
+    if (gave !== value) onChange(stored(read[0]));
+  };
+  const settle = () => setTyping(typed && { ...typed, before: null });
+  const isWrong = typed !== null && number === null && (typed.before === null || !BEGUN.test(text));
+  return {
+    number,
+    error: isWrong ? "This is not a number, so it will not be saved." : undefined,
+    input: {
+      value: text,
+      autoComplete: "off",
+      onChange: (event: ChangeEvent<HTMLInputElement>) => change(event.target.value),
+      onBlur: settle,
+      // These may save the form while the caret stays here.
+      onKeyDown({ key, ctrlKey, metaKey }: KeyboardEvent) {
+        if (key === "Enter" || ((ctrlKey || metaKey) && key.toLowerCase() === "s")) settle();
+      },
+    },
+  };
 }
 
 export function NumberField(props: NumberFieldProps) {
   const { label, optional, hint, warning, help, fieldKey, wide, field, value, onChange } = props;
   const id = useId();
-  // What is being typed, such as "1." on the way to "1.5". It holds as long as the stored number is the one it gave.
-  const [typed, setTyped] = useState<{ text: string; gave: string } | null>(null);
-  const text = typed && typed.gave === value ? typed.text : value;
-  const number = readNumber(text);
-  const error =
-    props.error ?? (number === null && typed ? "This is not a number, so it will not be saved." : undefined);
+  const typed = useNumberText(value, onChange);
+  const error = props.error ?? typed.error;
   const words = {
     label,
     optional,
     hint,
-    warning: warning ?? rangeWarning(number, field),
+    warning: warning ?? rangeWarning(typed.number, field),
     error,
     help,
     fieldKey,
     wide,
-  };
-  const change = (next: string) => {
-    const read = readNumber(next) ?? undefined;
-    setTyped({ text: next, gave: read === undefined ? "" : String(read) });
-    onChange(read);
   };
   const input = (
     <input
       {...fieldAttributes(id, words)}
       className={field.prefix || field.suffix ? undefined : "hvk-input"}
       inputMode={field.integer_only ? "numeric" : "decimal"}
-      autoComplete="off"
-      value={text}
+      {...typed.input}
       placeholder={props.placeholder}
       data-testid={props["data-testid"]}
-      onChange={(event) => change(event.target.value)}
     />
   );
   return (

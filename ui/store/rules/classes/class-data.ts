@@ -162,7 +162,8 @@ export function readClassDefinition(frontMatter: FrontMatter): ClassDefinition {
   return definition;
 }
 
-function readStat(raw: Record<string, unknown>): ClassStatDef[] {
+/** The stat that a stored row defines; none when it cannot be read. So it is with `readFeature`. */
+export function readStat(raw: Record<string, unknown>): ClassStatDef[] {
   const key = textOrEmpty(raw["key"]);
   const type = CLASS_STAT_TYPES.find((known) => known === raw["type"]);
   if (key === "" || !type) return [];
@@ -186,7 +187,7 @@ function readLevel(raw: unknown): ClassLevel {
   return level;
 }
 
-function readFeature(raw: Record<string, unknown>): ClassFeature[] {
+export function readFeature(raw: Record<string, unknown>): ClassFeature[] {
   const id = textOrEmpty(raw["id"]);
   if (id === "") return [];
   const list = textOrEmpty(raw["list"]);

@@ -35,7 +35,7 @@ import {
   grantedValues,
 } from "./class-evaluation.ts";
 import type { ClassEvaluation } from "./class-evaluation.ts";
-import { mintHexId } from "../hex-ids.ts";
+import { mintHexId } from "../../../../common/hex-ids.ts";
 import { enumValueKey, sameEnumValue } from "../pick-lists.ts";
 import { isPlainRecord } from "../plain-record.ts";
 import { listOrNone, textsIn } from "../stored-values.ts";

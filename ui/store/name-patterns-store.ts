@@ -1,12 +1,8 @@
-import type { ByteToken } from "../../../common/persistence.ts";
-import type { NamePatterns, NamePatternStep } from "../../../common/world-settings.ts";
-import { bridge } from "../../bridge/devadidov.ts";
-import {
-  fetchSingletonWithToken,
-  singletonDraftFor,
-  singletonExpectedToken,
-} from "../../store/singleton-reads.ts";
-import { createWorldData } from "../../store/world-data.ts";
+import type { ByteToken } from "../../common/persistence.ts";
+import type { NamePatterns, NamePatternStep } from "../../common/world-settings.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
+import { createWorldData } from "./world-data.ts";
 
 interface NamePatternsActions {
   /** Remembers how names of the culture are built; no steps forget it. Throws the refusal. */

@@ -1,0 +1,5 @@
+import type { FeatureLife } from "./feature.ts";
+
+export function startSync(): FeatureLife {
+  return {};
+}

@@ -1,0 +1,126 @@
+import { readFile } from "node:fs/promises";
+
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+
+import { launchTavro } from "./launch-tavro.ts";
+import { worldOnDisk } from "./world-on-disk.ts";
+
+const file = (fields: string, body = "") => `---\n${fields}\n---\n${body}\n`;
+const files = {
+  "characters/ann.md": file("name: Ann\nsummary: She rings the bell.", "First words."),
+  "rules/toll.md": file("name: The Toll", "First words."),
+  "factions/bell.md": file(`name: The Brotherhood of the Ninth Bell
+founded: "1200-1-1"
+roles:
+  - { id: role_aaaaaa, title: Keeper, active_from: "1210-1-1" }
+  - { id: role_bbbbbb, title: Ringer, parent_role_id: role_aaaaaa }`),
+};
+
+const go = (page: Page, route: string) => page.evaluate((to) => void (location.hash = to), route);
+const hasFocus = (control: Locator) =>
+  expect.poll(() => control.evaluate((element) => element === document.activeElement)).toBe(true);
+
+test("the keyboard keeps its place when the control that had it goes, and the caret begins in sight", async () => {
+  await using home = await worldOnDisk(files);
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder });
+  const { page } = tavro;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await page.setViewportSize({ width: 1200, height: 360 });
+  await page.getByTestId("home-grid").waitFor();
+  await page.keyboard.press("Escape");
+
+  await go(page, "/entries/toll");
+  await page.getByTestId("entry-mode-edit").press("Enter");
+  const body = page.getByTestId("generic-entry-body");
+  await hasFocus(body);
+  const line = (await body.locator("p").boundingBox())!;
+  expect(line.y + line.height).toBeLessThan((await page.locator(".hvk-footbar").boundingBox())!.y);
+  await page.setViewportSize({ width: 1200, height: 800 });
+
+  await page.keyboard.type("New ");
+  const save = page.getByTestId("generic-entry-save");
+  await save.press("Enter");
+  await page.getByText("Saved ✓").waitFor();
+  expect(await save.evaluate((element) => element.matches(":focus:not(:disabled)[aria-disabled=true]"))).toBe(
+    true,
+  );
+
+  await body.press("x");
+  await page.getByTestId("entry-mode-read").press("Enter");
+  await button("Discard").press("Enter");
+  await hasFocus(page.getByTestId("entry-mode-edit"));
+
+  await go(page, "/faction-tree");
+  await page.locator("[href*=faction-tree]", { hasText: "The Brotherhood" }).click();
+  const addOffice = page.getByTestId("faction-add-office");
+  await addOffice.press("Enter");
+  await page.getByLabel("Title").press("Escape");
+  await hasFocus(addOffice);
+
+  await go(page, "/variables");
+  await page.getByRole("button", { name: /Add variable/ }).press("Enter");
+  await page.getByLabel("Name").fill("gold");
+  await page.getByTestId("variable-save").press("Enter");
+  const edit = page.getByTestId("variable-edit-gold");
+  await edit.press("Enter");
+  await button("Cancel").press("Enter");
+  await hasFocus(edit);
+
+  await button("Move to Bin: gold").press("Enter");
+  await page.getByTestId("bin-toast-undo").press("Enter");
+  await edit.waitFor();
+  await expect.poll(() => page.evaluate(() => Boolean(document.activeElement?.closest("#main")))).toBe(true);
+});
+
+/** What is cut off or lies over something else, and what a screen reader would stumble on. */
+async function faultsOf(page: Page): Promise<string[]> {
+  const broken = await page.evaluate<string[]>(
+    `axe.run({ runOnly: ["label-content-name-mismatch", "nested-interactive", "color-contrast"] })
+      .then(({ violations }) => violations.map(({ id, nodes }) => id + ": " + nodes[0].html))`,
+  );
+  const cut = await page.evaluate(() => {
+    const panels = [...document.querySelectorAll(".hvk-canvas__panel")];
+    const overlaps = (one: DOMRect, other: DOMRect) =>
+      one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
+    const covered = panels.filter((one) =>
+      panels.some(
+        (other) => other !== one && overlaps(one.getBoundingClientRect(), other.getBoundingClientRect()),
+      ),
+    );
+    const narrow = [...panels, ...document.querySelectorAll(".hvk-colour > .hvk-input")].filter(
+      (one) => one.scrollWidth > one.clientWidth,
+    );
+    return [...covered, ...narrow].map(({ className }) => className);
+  });
+  return [...broken, ...cut];
+}
+
+test("canvases and tables hold together in a narrow window with large text", async () => {
+  await using home = await worldOnDisk({
+    ...files,
+    "characters/bo.md": file('name: Bo\nrelationships: [{ person: "[[ann]]", type: parent }]', "[[ann]]"),
+  });
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder });
+  const { page } = tavro;
+  await page.setViewportSize({ width: 1024, height: 800 });
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  await page.getByTestId("home-grid").waitFor();
+  await page.keyboard.press("Escape");
+  await page.evaluate(await readFile("node_modules/axe-core/axe.min.js", "utf8"));
+  await page.evaluate(() => document.documentElement.style.setProperty("--devadidov-text-scale", "1.5"));
+
+  await go(page, "/faction-tree");
+  await page.locator("[href*=faction-tree]", { hasText: "The Brotherhood" }).click();
+  await page.getByText("Ringer").waitFor();
+  await expect.poll(() => faultsOf(page)).toEqual([]);
+  for (const [route, sign] of [
+    ["/family-tree", ".tree-legend"],
+    ["/connections", ".web-layers"],
+    ["/event-types", ".hvk-colour"],
+  ] as const) {
+    await go(page, route);
+    await page.locator(sign).first().waitFor();
+    await expect.poll(() => faultsOf(page), { message: route }).toEqual([]);
+  }
+});

@@ -1,0 +1,48 @@
+import { useState } from "react";
+
+import { entryPicture } from "../../entries/entry-picture.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { ownValue } from "../../store/rules/stored-values.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { AddPictureControl } from "../assets/add-picture-control.tsx";
+import { assetKindOfExtension, isImageKind } from "../assets/asset-kinds.ts";
+import { useEditController, useEditState } from "./use-edit-controller.ts";
+
+export interface EntryHeroPictureProps {
+  entry: LoadedEntry;
+  /** Offers a first picture to an entry that has none. */
+  offerAdd?: boolean | undefined;
+}
+
+/** The picture at the top of an entry's form. It follows the draft, so it is there before the save. */
+export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPictureProps) {
+  useLoaded(useAssetManifestStore);
+  const controller = useEditController();
+  const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
+  const assets = useAssetManifestStore((state) => state.assets);
+  const entries = useDoverodizStore((world) => world.entries);
+  const path = useDoverodizStore((world) => world.path);
+  const key = schema?.fields.find(({ type }) => type === "image_asset")?.id ?? "images";
+  const chosen = useEditState(controller, ({ draft }) => ownValue(draft, key));
+  const images = useEditState(controller, ({ draft }) => draft["images"]);
+  const [missing, setMissing] = useState<string | null>(null);
+
+  const drafted = { ...row, entry: { ...row.entry, [key]: chosen, images } };
+  const { src, alt, ext } = entryPicture(drafted, schema, entries, path, assets);
+  if (src === null) {
+    // An asset's picture is its own file.
+    if (!offerAdd || row.type === "asset") return null;
+    return (
+      <AddPictureControl
+        entry={drafted}
+        variant="hero"
+        onPatch={(field, value) => controller.patch(field, value)}
+      />
+    );
+  }
+  if (src === missing || !isImageKind(assetKindOfExtension(`.${ext}`))) return null;
+  return <img className="editing-hero" src={src} alt={alt} onError={() => setMissing(src)} />;
+}

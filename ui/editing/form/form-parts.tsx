@@ -1,0 +1,110 @@
+/** The parts that the form of any entry has, whether its type has an editor of its own or not. */
+import { useMemo, useState } from "react";
+
+import type { Schema } from "../../../common/schemas.ts";
+import { listOrNone, ownValue } from "../../store/rules/stored-values.ts";
+import { ChipListField } from "../../widgets/chip-list-field.tsx";
+import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { WikiLinkTextField, type WikiLinkTextFieldProps } from "../rich-text/wiki-link-text-field.tsx";
+import { textOf, textsOf } from "./stored-shapes.ts";
+import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
+import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
+import { TitleInput } from "./title-input.tsx";
+import { useEditController, useEditState } from "./use-edit-controller.ts";
+
+export function FormHead({ schema }: { schema: Schema }) {
+  const controller = useEditController();
+  const name = useEditState(controller, (state) => state.draft.name);
+  return (
+    <header className="editing-head">
+      <div className="editing-head__type">
+        <EntryTypeLabel type={schema.id} label={schema.name} />
+        {schema.custom && (
+          <SeverityNotice severity="warn" variant="badge" glyph="" title={schema.description}>
+            custom
+          </SeverityNotice>
+        )}
+      </div>
+      <TitleInput
+        value={textOf(name) ?? ""}
+        placeholder={controller.id}
+        onChange={(text) => controller.patch("name", text)}
+      />
+    </header>
+  );
+}
+
+export function TextListField({
+  label,
+  fieldKey,
+  placeholder,
+  optional,
+}: {
+  label: string;
+  fieldKey: string;
+  placeholder: string;
+  optional?: boolean;
+}) {
+  const controller = useEditController();
+  const stored = useEditState(controller, (state) => state.draft[fieldKey]);
+  return (
+    <ChipListField
+      label={label}
+      fieldKey={fieldKey}
+      placeholder={placeholder}
+      optional={optional}
+      values={textsOf(stored) ?? []}
+      onChange={(values) => controller.patch(fieldKey, values.length === 0 ? undefined : values)}
+    />
+  );
+}
+
+export function BodyField(words: Pick<WikiLinkTextFieldProps, "label" | "rows" | "hint" | "placeholder">) {
+  const controller = useEditController();
+  const body = useEditState(controller, (state) => state.body);
+  const images = useEditState(controller, (state) => state.draft["images"]);
+  const pictures = useMemo(
+    () => ({
+      images: listOrNone(images),
+      onChange: (next: readonly unknown[]) =>
+        controller.patch("images", next.length === 0 ? undefined : next),
+    }),
+    [controller, images],
+  );
+  return (
+    <div className="editing-body">
+      <WikiLinkTextField
+        {...words}
+        value={body}
+        onChange={(text) => controller.setBody(text)}
+        entryId={controller.id}
+        pictures={pictures}
+        data-testid="generic-entry-body"
+      />
+    </div>
+  );
+}
+
+export function StrandedFields({ schema, managedKeys }: { schema: Schema; managedKeys: readonly string[] }) {
+  const controller = useEditController();
+  const draft = useEditState(controller, (state) => state.draft);
+  const [cleared, setCleared] = useState<readonly (StrandedField & { value: unknown })[]>([]);
+  const stranded = useMemo(
+    () => strandedFieldsOf(draft, schema.fields, managedKeys),
+    [draft, schema, managedKeys],
+  );
+  // A field that came back in another way, as by Cancel, is not cleared any more.
+  const stillCleared = cleared.filter(({ key }) => ownValue(draft, key) === undefined);
+  return (
+    <StrandedFieldsSection
+      stranded={stranded}
+      cleared={stillCleared}
+      onClear={(field) => {
+        setCleared([...stillCleared, { ...field, value: ownValue(draft, field.key) }]);
+        controller.patch(field.key, undefined);
+      }}
+      onUndo={({ key }) => controller.patch(key, cleared.findLast((field) => field.key === key)?.value)}
+    />
+  );
+}

@@ -1,0 +1,33 @@
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { EntryWarning } from "../../store/rules/entry-warning.ts";
+import {
+  FIELD_SPOILERS_KEY,
+  fieldVisible,
+  stripSpoilerBlocks,
+  type SpoilerThreshold,
+} from "../../store/rules/spoilers.ts";
+import { ownValue } from "../../store/rules/stored-values.ts";
+import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
+
+/** Whether a finding may tell of something in the entry that this reader chose not to see. */
+export function isFindingMasked(
+  finding: EntryWarning,
+  row: LoadedEntry,
+  threshold: SpoilerThreshold,
+): boolean {
+  const shown = entryForThreshold(row, threshold);
+  if (shown === row) return false;
+  const isWhole = (key: string): boolean =>
+    key === "body"
+      ? shown.body === stripSpoilerBlocks(row.body, "all")
+      : fieldVisible(row.entry, key, threshold) && ownValue(shown.entry, key) === ownValue(row.entry, key);
+  const [key = ""] = finding.field.split(/[.[]/, 1);
+  if (finding.rule === "broken-link") {
+    const id = extractWikiLinks(finding.message)[0]?.id ?? "";
+    return !frontmatterLinkIds({ value: key === "body" ? shown.body : ownValue(shown.entry, key) }).has(id);
+  }
+  // A review has read the whole entry, and may quote any of it.
+  const keys = finding.source ? ["body", ...Object.keys(row.entry)] : [key];
+  return !keys.every((one) => one === FIELD_SPOILERS_KEY || isWhole(one));
+}

@@ -1,0 +1,55 @@
+/** The few words that stand for an entry on a card. They say nothing that its page would not show this reader. */
+import { findEntryById } from "../store/entry-index.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { entryForThreshold, HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { humanizeLabel } from "../widgets/labels.ts";
+import { plainExcerpt } from "./entry-body-excerpt.ts";
+
+export interface ExcerptReader {
+  /** All of the world's entries, the hidden ones too: a link to one of those is masked. */
+  entries: readonly LoadedEntry[];
+  threshold: SpoilerThreshold;
+}
+
+export interface ExcerptOptions {
+  limit?: number;
+  /** Where an entry has both. The default is its text. */
+  prefer?: "text" | "summary";
+}
+
+/** The beginning of any markdown in one plain line, without hidden passages and with links read as names. */
+export function maskedExcerpt(
+  markdown: unknown,
+  { entries, threshold }: ExcerptReader,
+  limit?: number,
+): string {
+  return plainExcerpt(markdown, limit, {
+    threshold,
+    linkText({ id, display }) {
+      const target = findEntryById(entries, id);
+      if (target && isEntryHidden(target, threshold)) return HIDDEN_BY_FILTER;
+      return display ?? (target?.entry.name || humanizeLabel(id));
+    },
+  });
+}
+
+/** Empty for a hidden entry. Many entries say what they are in a field and leave their page empty. */
+export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: ExcerptOptions = {}): string {
+  if (isEntryHidden(row, reader.threshold)) return "";
+  const { entry, body } = entryForThreshold(row, reader.threshold);
+  const texts = options.prefer === "summary" ? [entry["summary"], body] : [body, entry["summary"]];
+  for (const text of [...texts, entry["description"], entry["caption"]]) {
+    const excerpt = maskedExcerpt(text, reader, options.limit);
+    if (excerpt !== "") return excerpt;
+  }
+  return "";
+}
+
+/** Read from the store as text, so that a card is drawn again only when its words change. */
+export function useEntryExcerpt(row: LoadedEntry, options?: ExcerptOptions): string {
+  const threshold = useSpoilerThreshold();
+  return useDoverodizStore(({ entries }) => entryExcerpt(row, { entries, threshold }, options));
+}

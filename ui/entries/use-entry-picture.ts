@@ -1,0 +1,33 @@
+import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { filterBySpoiler, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { recordsIn } from "../store/rules/stored-values.ts";
+import { entryForThreshold, isEntryHidden, visibleEntries } from "../store/rules/visible-entries.ts";
+import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { entryPicture } from "./entry-picture.ts";
+
+/** The address of the picture on an entry's card; null without one that the reader may see. */
+export function useEntryPicture(row: LoadedEntry): string | null {
+  const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
+  const assets = useAssetManifestStore((state) => state.assets);
+  const threshold = useSpoilerThreshold();
+  return useDoverodizStore(({ entries, path }) =>
+    isEntryHidden(row, threshold)
+      ? null
+      : entryPicture(
+          withVisiblePictures(row, threshold),
+          schema,
+          visibleEntries(entries, threshold),
+          path,
+          assets,
+        ).src,
+  );
+}
+
+function withVisiblePictures(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
+  const shown = entryForThreshold(row, threshold);
+  const images = filterBySpoiler(recordsIn(shown.entry["images"]), threshold);
+  return { ...shown, entry: { ...shown.entry, images } };
+}

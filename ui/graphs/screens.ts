@@ -1,0 +1,4 @@
+import "./graphs.css";
+import type { Screen } from "../services/screen.ts";
+
+export const GRAPHS_SCREENS: readonly Screen[] = [];

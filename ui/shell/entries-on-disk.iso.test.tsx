@@ -1,0 +1,95 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../test/page-on-core.ts";
+import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
+import { useUiStore } from "../services/frame-state.ts";
+import { freeEntryId } from "../store/entry-index.ts";
+import { useNamePatternsStore } from "../store/name-patterns-store.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+
+const file = (fields: string) => `---\n${fields}\n---\n`;
+const world = () => useDoverodizStore.getState();
+
+test("a class that comes back from the Bin leaves its holder's date as it was written", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      "classes/ringer.md": file("name: Ringer"),
+      "characters/ann.md": file(
+        'name: Ann\nborn: 1204-03-15\nclasses: [{ id: a1, class: "[[ringer]]", level: 1 }]',
+      ),
+    },
+  });
+  await act(() => world().trashEntries([world().getEntryById("ringer")!]));
+  expect(await tavro.read("characters/ann.md")).not.toContain("ringer");
+  fireEvent.click(await screen.findByTestId("bin-toast-undo"));
+  await expect.poll(() => tavro.read("characters/ann.md")).toContain("[[ringer]]");
+  expect(await tavro.read("characters/ann.md")).toContain("born: 1204-03-15\n");
+});
+
+test("a date without quotes is read as its day", async () => {
+  await using tavro = await pageOnCore({
+    files: { "events/flood.md": file("name: The Flood\ndate_start: 2024-03-15") },
+    route: "/entries/flood",
+  });
+  await screen.findByText("2024-03-15");
+  await tavro.go("/timeline");
+  expect((await screen.findByTestId("timeline-count")).textContent).toBe("1 event");
+});
+
+test("an entry that calls itself otherwise than its file is reported, and its file counts as taken", async () => {
+  await using _tavro = await pageOnCore({
+    files: { "assets/outer.md": file("id: inner\nname: Inner") },
+    route: "/entries/inner",
+  });
+  await screen.findByText(/does not match its file name \("outer"\)/);
+  expect(freeEntryId(world().entries, "asset", "outer")).toBe("outer-2");
+  fireEvent.click(screen.getByRole("button", { name: /^Edit/ }));
+  await screen.findByText("assets/outer.md");
+});
+
+const SHIP = `id: ship
+name: Ship
+folder: ships
+custom: true
+sort_order: 500
+fields:
+  - { id: afloat, name: Afloat, type: boolean, default: true }
+  - { id: rig, name: Rig, type: choice, options: [sloop, ketch], default: ketch }
+`;
+
+test("a new entry begins with the defaults of its type", async () => {
+  await using tavro = await pageOnCore({ files: { "_schemas/ship.yaml": SHIP } });
+  act(() => useUiStore.getState().startNewEntry({ type: "ship", name: "Gull" }));
+  fireEvent.click(await screen.findByTestId("new-entry-confirm"));
+  await screen.findByTestId("generic-entry-save");
+  expect(await tavro.read("ships/gull.md")).toContain("afloat: true\nrig: ketch\n");
+});
+
+test("the form shows an entry's picture at its top, and offers one to an entry without", async () => {
+  await using tavro = await pageOnCore({
+    files: {
+      "_schemas/ship.yaml": SHIP,
+      "ships/gull.md": file("name: Gull\nimages: [{ path: images/gull.png, caption: Under sail }]"),
+      "ships/tern.md": file("name: Tern"),
+    },
+    route: "/entries/gull",
+  });
+  const form = async (name: string) =>
+    within((await screen.findByDisplayValue(name)).closest<HTMLElement>(".editing-form")!);
+  expect((await form("Gull")).getByAltText<HTMLImageElement>("Under sail").src).toContain("images/gull.png");
+  await tavro.go("/entries/tern");
+  (await form("Tern")).getByRole("button", { name: "Add a picture" });
+});
+
+test("how a culture's names are built follows it to its new file name at once", async () => {
+  await using _tavro = await pageOnCore({ files: { "cultures/fen.md": file("name: Fen") } });
+  const patterns = () => useNamePatternsStore.getState();
+  await patterns().load();
+  await patterns().remember("fen", [{ kind: "text", text: "of the Fen" }]);
+  await act(async () =>
+    applyEntryRename(await buildRenamePreview(world().getEntryById("fen")!, "marsh"), "culture"),
+  );
+  expect(Object.keys(patterns().patterns)).toEqual(["marsh"]);
+});

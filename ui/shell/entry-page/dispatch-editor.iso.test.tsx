@@ -1,0 +1,158 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { splitFrontMatter } from "../../../common/front-matter.ts";
+import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { dump, loadFrontMatter } from "../../../common/yaml.ts";
+import { schemasWithField } from "../../../test/extended-schemas.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+import { DEDICATED_EDITORS } from "./dispatch-editor.tsx";
+
+/** What an editor writes beside the fields of its type: each with a key of a newer Tavro, and a row that is none. */
+const OWN_KEYS: Readonly<Record<string, object>> = {
+  language: {
+    registers: [{ id: "high", name: "High", use_cases: "oaths", colour: "red" }, "stray"],
+    translation_modes: "plain",
+    calibration_phrases: [{ english: "Hail", translations: [{ register_id: "gone", translation: 7 }] }],
+    writing_system: { default_display: "notches", transliteration_map: { TH: "ᚦ", a: 1 } },
+  },
+  character: {
+    relationships: [{ person: "[[nobody]]", type: "godmother", since: 3 }],
+    classes: [{ class: "[[a-class]]", level: "2", colour: "red" }, "stray"],
+    class_stats: { might: 14, forgotten: 1 },
+  },
+  class: {
+    class_stats: [
+      { key: "might", label: "Might", type: "score", colour: "red" },
+      { key: "aura", type: "dice" },
+      7,
+    ],
+    class_levels: [
+      {
+        features: [
+          { id: "f", type: "text", name: "Grit" },
+          { id: "g", type: "summon" },
+        ],
+      },
+      "stray",
+    ],
+  },
+  faction: {
+    roles: [
+      { id: "a", title: "Abbot", parent_role_id: "a", hat: 1 },
+      { id: "a", title: 7 },
+      { title: "Ghost" },
+      "stray",
+    ],
+    tenures: [{ role_id: "gone", character: "[[a-character]]", start: "some day" }, "stray"],
+  },
+  event: {
+    participants: [{ character: "[[a-character]]", side: "left" }, "stray"],
+    recurrence: { frequency: "monthly", moon: "full" },
+  },
+  artifact: { past_owners: [{ character: "[[a-character]]", held_from: 612, price: 3 }, "stray"] },
+  culture: { name_lists: [{ label: "Family name", list: "gone", order: 1 }] },
+};
+
+/** Fields that are changed in another way than by a field of their name. */
+const WITHOUT_LABEL = new Set(["character.classes", "document.format"]);
+
+/** For an editor that is not built on the shared frame. */
+const CHANGE_NAME: Readonly<Record<string, (name: string) => Promise<void>>> = {};
+
+const ODD_BODY =
+  "Setext\n======\n\n*  loose   item\n+ other\n\n<div>raw</div>\n\n> [spoiler:hidden]\n> A secret.  \n\n\n\nNo last line end";
+const TYPES = schemasWithField({ id: "omen", name: "Omen", type: "text" });
+const CASES = TYPES.schemas
+  .filter(({ id }) => DEDICATED_EDITORS.has(id))
+  .map((schema) => ({
+    type: schema.id,
+    schema,
+    path: `${schema.folder}/a-${schema.id}.md`,
+  }));
+
+function sampleOf(field: SchemaFieldDef): unknown {
+  if (field.type === "link") return `[[a-${field.target_type}|so called]]`;
+  if (field.type === "link_list") return [`[[a-${field.target_type ?? "place"}]]`, "[[nobody]]"];
+  if (field.type === "choice") return field.options.at(-1);
+  const byType = { date: 612, number: 3, boolean: true, tags: ["one", "two"], image_asset: "[[no-picture]]" };
+  return new Map<string, unknown>(Object.entries(byType)).get(field.type) ?? `Some  __${field.id}__`;
+}
+
+function worldOfAll(): Record<string, string> {
+  const entries = CASES.map(({ type, schema, path }) => {
+    const fields = {
+      id: `a-${type}`,
+      name: `A ${type}`,
+      aliases: ["Other"],
+      from_elsewhere: { deep: [1, { er: null }] },
+      ...Object.fromEntries(schema.fields.map((field) => [field.id, sampleOf(field)])),
+      ...OWN_KEYS[type],
+    };
+    return [path, `---\n# A remark.\n${dump(fields)}---\n${ODD_BODY}`] as const;
+  });
+  return { ...Object.fromEntries(entries), ...TYPES.files };
+}
+
+const save = () => act(async () => expect(await useUiStore.getState().saveHandler?.()).not.toBe(false));
+
+/** Without what every save stamps. */
+function contentOf(text: string) {
+  const { block, body } = splitFrontMatter(text);
+  const stamped = { updated: undefined, entry_type: undefined, object_uid: undefined };
+  return { fields: { ...(loadFrontMatter(block ?? "") as object), ...stamped }, body };
+}
+
+/** Opens every tab and line, which must leave nothing to save. */
+async function expectEveryFieldShown(type: string, schema: Schema): Promise<void> {
+  await screen.findByTestId("generic-entry-save");
+  for (const toFields of screen.queryAllByRole("radio", { name: "Fields" })) fireEvent.click(toFields);
+  const labels = new Set<string | null | undefined>();
+  // The first tab last, to write in it.
+  for (const tab of [...screen.queryAllByTestId(/^editor-tab-/).toReversed(), null]) {
+    if (tab) fireEvent.click(tab);
+    for (const closed of document.querySelectorAll(".class-opener")) fireEvent.click(closed);
+    for (const label of document.querySelectorAll(".hvk-field__label"))
+      labels.add(label.firstChild?.textContent);
+  }
+  const fields = schema.fields.filter((field) => !WITHOUT_LABEL.has(`${type}.${field.id}`));
+  expect(fields.map(({ name }) => name).filter((name) => !labels.has(name))).toEqual([]);
+  expect(screen.getByTestId("generic-entry-status").textContent).toBe("");
+}
+
+test("every dedicated editor is for a built-in type", () => {
+  expect(CASES.map(({ type }) => type).toSorted()).toEqual([...DEDICATED_EDITORS.keys()].toSorted());
+});
+
+test.each(CASES)(
+  "the $type editor changes nothing by showing it, and only what is changed",
+  async ({ type, schema, path }) => {
+    await using tavro = await pageOnCore({
+      files: worldOfAll(),
+      route: `/entries/a-${type}${type === "document" ? "?details" : ""}`,
+    });
+    const before = await tavro.read(path);
+    act(() => useEntryModeStore.getState().setMode("edit"));
+    const changeName = CHANGE_NAME[type];
+    if (!changeName) await expectEveryFieldShown(type, schema);
+    await save();
+    expect(await tavro.read(path)).toBe(before);
+
+    if (changeName) await changeName("Renamed");
+    else {
+      fireEvent.change(screen.getByTestId("generic-entry-name"), { target: { value: "Renamed" } });
+      fireEvent.change(screen.getByLabelText(/^Omen/), { target: { value: "A red sky" } });
+    }
+    await save();
+    const { fields, body } = contentOf(before);
+    await waitFor(async () =>
+      expect(contentOf(await tavro.read(path))).toEqual({
+        fields: { ...fields, name: "Renamed", ...(!changeName && { omen: "A red sky" }) },
+        body,
+      }),
+    );
+  },
+);

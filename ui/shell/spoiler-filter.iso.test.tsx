@@ -1,0 +1,77 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../test/page-on-core.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
+
+const file = (fields: string, body = "") => `---\n${fields}\n---\n${body}\n`;
+
+/** Everything that is hidden has the word SECRET in it. */
+const files = {
+  "characters/spy.md": file(
+    'name: The Stranger\nspoiler_level: hidden\ntags: [SECRET-tag]\nborn: "2024-03-02"',
+    "SECRET life of [[ann]].",
+  ),
+  "characters/ann.md": file(
+    'name: Ann\nsummary: SECRET summary\nmotto: "[[SECRET-field]]"\nfield_spoilers: { summary: hidden, motto: hidden }',
+    "Met [[spy|SECRET caption]] in [[night-breach]] and [[nowhere]].\n\n> [spoiler:hidden] The mate is [[SECRET-traitor]].",
+  ),
+  "characters/bo.md": file(
+    "name: Bo\ndescription: SECRET description\nfield_spoilers: { description: hidden }",
+  ),
+  "events/night-breach.md": file(
+    'name: The Night Breach\ndate_start: "2024-03-15"\ndesigner_notes: "Where [[ann]] lost her boat."',
+  ),
+  "events/plot.md": file('name: SECRET plot\nspoiler_level: hidden\ndate_start: "2024-03-16"', "[[ann]]"),
+  "factions/bell.md": file(
+    'name: The Bell\nroles: [{ id: role_aaaaaa, title: Keeper }]\ntenures: [{ id: tenure_aaaaaa, role_id: role_aaaaaa, character: "[[spy]]" }]',
+  ),
+};
+
+const shown = () => document.getElementById("main")!.innerHTML;
+const showUpTo = (spoilerThreshold: "public" | "all") =>
+  act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
+
+test("with the filter at Public, no screen for reading shows what is hidden", async () => {
+  await using tavro = await pageOnCore({ files, route: "/browser?type=character" });
+  await screen.findByText(/SECRET life/);
+  await showUpTo("public");
+  screen.getByText("The Stranger");
+  screen.getByText("Met ■ hidden by spoiler filter in The Night Breach and Nowhere.");
+  expect(shown()).not.toContain("SECRET");
+
+  await tavro.go("/entries/spy");
+  within(await screen.findByTestId("entry-read")).getByText("■ hidden by spoiler filter");
+  screen.getByRole("button", { name: /^Edit/ });
+  expect(shown()).not.toContain("SECRET");
+
+  await tavro.go("/entries/ann");
+  expect((await screen.findByTestId("canon-issues")).textContent).toContain("nowhere");
+  screen.getByText("Where Ann lost her boat.");
+  expect(shown()).not.toContain("SECRET");
+  await showUpTo("all");
+  expect(screen.getByTestId("canon-issues").textContent).toContain("SECRET-traitor");
+  await showUpTo("public");
+
+  await tavro.go("/family-tree");
+  fireEvent.click(await screen.findByText("Ann"));
+  await within(await screen.findByTestId("tree-inspector")).findByText(/in The Night Breach/);
+  expect(shown()).not.toContain("SECRET");
+
+  await tavro.go("/faction-tree");
+  await tavro.go((await screen.findByText("The Bell")).closest("a")!.hash.slice(1));
+  await screen.findByText("Hidden entry");
+  expect(shown()).not.toContain("Stranger");
+
+  await tavro.go("/connections");
+  await screen.findByText(/^2 entries\./);
+
+  await tavro.go("/timeline");
+  expect((await screen.findByTestId("timeline-count")).textContent).toBe("1 event");
+
+  await tavro.go("/calendar");
+  fireEvent.click(await screen.findByRole("button", { name: /^On to March 2024/ }));
+  await screen.findByText("The Night Breach");
+  expect(shown()).not.toMatch(/SECRET|Stranger/);
+});

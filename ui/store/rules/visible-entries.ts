@@ -1,0 +1,75 @@
+/** Entries as far as a reader chose to see them. Whatever draws a card, a tooltip or a search result asks here. */
+import { findEntryById } from "../entry-index.ts";
+import type { EntryRecord, LoadedEntry } from "../loaded-entry.ts";
+import {
+  entryFieldsForThreshold,
+  spoilerVisible,
+  stripSpoilerBlocks,
+  type SpoilerThreshold,
+} from "./spoilers.ts";
+
+/** Stands for the name of an entry that the reader chose not to see. */
+export const HIDDEN_ENTRY = "Hidden entry";
+/** Stands for a text, or for a link in one, that the reader chose not to see. */
+export const HIDDEN_BY_FILTER = "■ hidden by spoiler filter";
+
+export function isEntryHidden(row: LoadedEntry, threshold: SpoilerThreshold): boolean {
+  return !spoilerVisible(row.entry["spoiler_level"], threshold);
+}
+
+type ByThreshold<Value> = Partial<Record<SpoilerThreshold, Value>>;
+const visibleLists = new WeakMap<readonly LoadedEntry[], ByThreshold<readonly LoadedEntry[]>>();
+const maskedLists = new WeakMap<readonly LoadedEntry[], ByThreshold<readonly LoadedEntry[]>>();
+const maskedRows = new WeakMap<LoadedEntry, ByThreshold<LoadedEntry>>();
+
+/** The same list for the same rows and threshold, and the given one when nothing in it is hidden. */
+export function visibleEntries(
+  rows: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+): readonly LoadedEntry[] {
+  const known = visibleLists.get(rows) ?? {};
+  visibleLists.set(rows, known);
+  return (known[threshold] ??= rows.some((row) => isEntryHidden(row, threshold))
+    ? rows.filter((row) => !isEntryHidden(row, threshold))
+    : rows);
+}
+
+/** The entry without its hidden fields and passages. For showing only: saved, it would lose them. */
+export function entryForThreshold(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
+  const known = maskedRows.get(row) ?? {};
+  maskedRows.set(row, known);
+  return (known[threshold] ??= masked(row, threshold));
+}
+
+/** The row itself where nothing is hidden, so that what was worked out from it still holds. */
+function masked(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
+  const { id, name, entry_type } = row.entry;
+  const entry: EntryRecord = { ...entryFieldsForThreshold(row.entry, threshold), id, name, entry_type };
+  const body = stripSpoilerBlocks(row.body, threshold);
+  const isWhole = body === row.body && Object.keys(row.entry).every((key) => entry[key] === row.entry[key]);
+  return isWhole ? row : { ...row, entry, body };
+}
+
+/** For a view of many entries: the hidden ones left out, the others without what is hidden in them. Never to be saved. */
+export function entriesForThreshold(
+  rows: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+): readonly LoadedEntry[] {
+  const known = maskedLists.get(rows) ?? {};
+  maskedLists.set(rows, known);
+  return (known[threshold] ??= visibleEntries(rows, threshold).map((row) =>
+    entryForThreshold(row, threshold),
+  ));
+}
+
+/** What an entry is called where something else refers to it; undefined when no entry has the id. */
+export function shownEntryName(
+  entries: readonly LoadedEntry[],
+  id: string,
+  threshold: SpoilerThreshold,
+  type?: string,
+): string | undefined {
+  const row = findEntryById(entries, id, type);
+  if (!row) return undefined;
+  return isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || id;
+}

@@ -1,0 +1,29 @@
+import type { LoadedEntry } from "./loaded-entry.ts";
+import type { SpoilerThreshold } from "./rules/spoilers.ts";
+import { entriesForThreshold, visibleEntries } from "./rules/visible-entries.ts";
+import { useSettingsStore } from "./settings-store.ts";
+import { useDoverodizStore, useEntriesOfType } from "./world-store.ts";
+
+export function useSpoilerThreshold(): SpoilerThreshold {
+  return useSettingsStore((settings) => settings.view.spoilerThreshold);
+}
+
+/** The world's entries without those that the reader chose not to see. */
+export function useVisibleEntries(): readonly LoadedEntry[] {
+  return visibleEntries(
+    useDoverodizStore((world) => world.entries),
+    useSpoilerThreshold(),
+  );
+}
+
+export function useVisibleEntriesOfType(type: string): readonly LoadedEntry[] {
+  return visibleEntries(useEntriesOfType(type), useSpoilerThreshold());
+}
+
+/** Also without their hidden fields and passages. For showing only: saved, a row would lose them. */
+export function useMaskedEntries(): readonly LoadedEntry[] {
+  return entriesForThreshold(
+    useDoverodizStore((world) => world.entries),
+    useSpoilerThreshold(),
+  );
+}

@@ -1,0 +1,34 @@
+import { useEntriesOfType } from "../../store/world-store.ts";
+import { LinkButton } from "../../widgets/link-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { FACTION_MIGRATION_ROUTE } from "../../widgets/routes.ts";
+
+const hasRows = (list: unknown) => Array.isArray(list) && list.length > 0;
+
+/** Whether any faction or character still records a membership in the older way. */
+export function useHasLegacyMembers(): boolean {
+  const factions = useEntriesOfType("faction");
+  const characters = useEntriesOfType("character");
+  return (
+    factions.some(({ entry }) => hasRows(entry["members"])) ||
+    characters.some(({ entry }) => hasRows(entry["faction_memberships"]))
+  );
+}
+
+/** Leads to the review of the update, in a world that needs it. Nothing is read or changed before that. */
+export function MigrationOffer({ isNarrow = false }: { isNarrow?: boolean }) {
+  if (!useHasLegacyMembers()) return null;
+  const link = (
+    <LinkButton size="small" href={`#${FACTION_MIGRATION_ROUTE}`} data-testid="faction-migration-offer">
+      Review the update
+    </LinkButton>
+  );
+  return (
+    <SeverityNotice severity="info" actions={!isNarrow && link} className="faction-migration-offer">
+      <p>
+        This world still lists members in the older way. Tavro can turn them into offices and their holders.
+      </p>
+      {isNarrow && link}
+    </SeverityNotice>
+  );
+}
