@@ -24,6 +24,7 @@ import type {
 } from "../account/lifecycle.ts";
 import type { MarketingConsentState } from "../account/news-consent.ts";
 import type { ProfileAnswer, ProfileSaveAnswer } from "../account/profile.ts";
+import type { DeleteSyncedCopyResult, PersonalSyncResult } from "../sync/sync-results.ts";
 import { ask, bufferedListener, narrowedListener, request, reshapedRequest } from "./kinds.ts";
 
 export const accountMembers = {
@@ -86,8 +87,8 @@ export const accountMembers = {
   ),
   accountSnapshot: ask<AccountSnapshot>("account:snapshot"),
 
-  personalSyncRun: ask<unknown>("personalSync:run"),
-  personalSyncDeleteCopy: ask<unknown>("personalSync:deleteCopy"),
+  personalSyncRun: ask<PersonalSyncResult>("personalSync:run"),
+  personalSyncDeleteCopy: ask<DeleteSyncedCopyResult>("personalSync:deleteCopy"),
 
   onOpenEntryLink: narrowedListener<string>("halvek:openEntryLink", (entryId) =>
     typeof entryId === "string" ? entryId : null,

@@ -8,6 +8,7 @@ import { addDatabaseRoutes } from "./account-database.ts";
 import { addMailRoutes } from "./account-mails.ts";
 import { addSessionRoutes } from "./account-sessions.ts";
 import { type AccountService, createAccountService, PUBLISHABLE_KEY } from "./account-state.ts";
+import { addSyncRoutes } from "./account-sync.ts";
 import type { StandIn } from "./frame/stand-ins.ts";
 
 export const accountStandIn: StandIn<AccountService> = async (standIns) => {
@@ -16,6 +17,7 @@ export const accountStandIn: StandIn<AccountService> = async (standIns) => {
   addMailRoutes(service);
   addAuthenticatorRoutes(service);
   addDatabaseRoutes(service);
+  addSyncRoutes(service);
   Object.assign(standIns.env, {
     HALVEK_SUPABASE_URL: service.server.url,
     HALVEK_SUPABASE_PUBLISHABLE_KEY: PUBLISHABLE_KEY,

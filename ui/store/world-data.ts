@@ -31,6 +31,14 @@ export interface WorldDataTools<State, Data> {
 
 export type WorldDataStore<State> = UseBoundStore<StoreApi<State>>;
 
+const everyStore: { getState(): WorldDataState }[] = [];
+
+/** After any file of the open world may have changed: every store that has been read is read again. */
+export async function refreshWorldData(): Promise<void> {
+  const inUse = everyStore.map((store) => store.getState()).filter(({ status }) => status !== "idle");
+  await Promise.all(inUse.map((data) => data.refresh()));
+}
+
 export function createWorldData<Data extends object, Actions extends object>(parts: {
   empty: Data;
   read: () => Promise<Data>;
@@ -90,6 +98,7 @@ export function createWorldData<Data extends object, Actions extends object>(par
     return { ...parts.empty, ...common, ...actions };
   });
   if (!parts.keptOverWorldChange) resetWithWorld(() => store.getState().resetForWorld());
+  everyStore.push(store);
   return store;
 }
 

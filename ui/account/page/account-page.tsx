@@ -16,6 +16,7 @@ import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert, LocalWorkNote } from "../parts/notices.tsx";
 import { ResolvedSummary, StandingBanner } from "../parts/status-pieces.tsx";
 import { ConfirmAddressForm } from "../sign-in/confirm-address-step.tsx";
+import { SyncCard } from "../sync/sync-card.tsx";
 import { ExportCard } from "./account-export.tsx";
 import { DeletionScheduledPanel } from "./deletion-scheduled-panel.tsx";
 import { EmailCard } from "./email-change.tsx";
@@ -187,6 +188,7 @@ function DataTab() {
   if (isClosing) return null;
   return (
     <>
+      <SyncCard />
       <ExportCard />
       <AccountCard
         eyebrow="Deletion"

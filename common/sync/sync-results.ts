@@ -1,0 +1,31 @@
+/** What the core answers about personal sync. Every `message` and `reason` of a file is a whole sentence for the person. */
+
+export interface SkippedFile {
+  path: string;
+  reason: string;
+}
+
+export interface SyncSummary {
+  ok: true;
+  /** Files and removals that were sent. */
+  pushed: number;
+  pulled: number;
+  /** Removed here, because another device removed them. */
+  deleted: number;
+  /** The paths that were changed on both sides. */
+  conflicts: string[];
+  same: number;
+  /** Absent when no file was left alone. */
+  skipped?: SkippedFile[];
+}
+
+export interface SyncRefusal<Reason = never> {
+  ok: false;
+  reason: "no-world" | "not-configured" | "signed-out" | "failed" | Reason;
+  message: string;
+}
+
+export type PersonalSyncResult = SyncSummary | SyncRefusal<"no-identity">;
+
+/** `removed` is false when the account held no copy of the world. */
+export type DeleteSyncedCopyResult = { ok: true; removed: boolean } | SyncRefusal;

@@ -1,0 +1,128 @@
+/** A world's copy in the account: two tables of the hosted database, which itself knows whose rows they are. */
+import { isText } from "../../common/unknown-values.ts";
+import { type AuthClient, readSession } from "../account/sign-in-client.ts";
+import type { FileHashes } from "./sync-plan.ts";
+
+const WORLDS = "personal_sync_worlds";
+const FILES = "personal_sync_files";
+const DEVICE = "desktop";
+const HASHES_A_PAGE = 1000;
+const PATHS_A_REQUEST = 100;
+export const ROWS_A_REQUEST = 50;
+
+export interface AccountFile {
+  path: string;
+  /** For a removal, the hash that the file had when it was last synced. */
+  hash: string;
+  content: string | null;
+  encoding: "utf8" | "base64";
+  deleted: boolean;
+}
+
+export interface FetchedFile {
+  content: Buffer;
+  /** Another computer sent it, and not a phone. */
+  isFromDesktop: boolean;
+}
+
+export interface AccountListing {
+  live: FileHashes;
+  /** The paths that a device has said it removed. */
+  removed: ReadonlySet<string>;
+}
+
+/** Each operation throws the database's message at its first error; what was sent before stays sent. */
+export interface PersonalSyncRemote {
+  upsertWorld(worldUid: string, name: string): Promise<void>;
+  listHashes(worldUid: string): Promise<AccountListing>;
+  /** A path without content is left out. */
+  fetchFiles(worldUid: string, paths: readonly string[]): Promise<Map<string, FetchedFile>>;
+  putFiles(worldUid: string, files: readonly AccountFile[]): Promise<void>;
+  /** With all its files. False when there was no copy. */
+  deleteWorld(worldUid: string): Promise<boolean>;
+}
+
+export function supabaseRemote(client: AuthClient, accountId: string): PersonalSyncRemote {
+  /** The client is shared: after a change of account, the rest of this world would go into somebody else's. */
+  async function rowsOf(request: PromiseLike<DatabaseAnswer>): Promise<Record<string, unknown>[]> {
+    if ((await readSession(client))?.user.id !== accountId) throw new Error("you were signed out");
+    return rows(await request);
+  }
+  const filesOf = (worldUid: string, columns: string) =>
+    client.from(FILES).select(columns).eq("world_uid", worldUid).retry(false);
+
+  return {
+    async upsertWorld(worldUid, name) {
+      const row = { world_uid: worldUid, name, updated_at: new Date().toISOString() };
+      await rowsOf(client.from(WORLDS).upsert(row, { onConflict: "owner_id,world_uid" }));
+    },
+
+    async listHashes(worldUid) {
+      const live = new Map<string, string>();
+      const removed = new Set<string>();
+      for (let first = 0; ; first += HASHES_A_PAGE) {
+        // Without an order, two pages may overlap and miss rows between them.
+        const ordered = filesOf(worldUid, "path,hash,deleted").order("path");
+        const page = await rowsOf(ordered.range(first, first + HASHES_A_PAGE - 1));
+        for (const { path, hash, deleted } of page) {
+          if (!isText(path)) continue;
+          if (deleted === true) removed.add(path);
+          else if (isText(hash)) live.set(path, hash);
+        }
+        if (page.length < HASHES_A_PAGE) return { live, removed };
+      }
+    },
+
+    async fetchFiles(worldUid, paths) {
+      const files = new Map<string, FetchedFile>();
+      for (const some of portionsOf(paths, PATHS_A_REQUEST)) {
+        const asked = filesOf(worldUid, "path,content,encoding,device").filter(
+          "path",
+          "in",
+          quotedList(some),
+        );
+        for (const { path, content, encoding, device: sender } of await rowsOf(asked)) {
+          if (!isText(path) || !isText(content)) continue;
+          const bytes = Buffer.from(content, encoding === "base64" ? "base64" : "utf8");
+          files.set(path, { content: bytes, isFromDesktop: sender === DEVICE });
+        }
+      }
+      return files;
+    },
+
+    async putFiles(worldUid, files) {
+      for (const some of portionsOf(files, ROWS_A_REQUEST)) {
+        const updated_at = new Date().toISOString();
+        const sent = some.map((file) => ({ world_uid: worldUid, ...file, device: DEVICE, updated_at }));
+        await rowsOf(client.from(FILES).upsert(sent, { onConflict: "owner_id,world_uid,path" }));
+      }
+    },
+
+    async deleteWorld(worldUid) {
+      const deletion = client.from(WORLDS).delete().eq("world_uid", worldUid).select("world_uid");
+      return (await rowsOf(deletion)).length > 0;
+    },
+  };
+}
+
+export function* portionsOf<Item>(items: readonly Item[], size: number): Generator<Item[]> {
+  for (let first = 0; first < items.length; first += size) yield items.slice(first, first + size);
+}
+
+/** The library's own list escapes nothing, so one quotation mark in a file's name would spoil the request. */
+function quotedList(values: readonly string[]): string {
+  return `(${values.map((value) => `"${value.replaceAll(/["\\]/g, "\\$&")}"`).join(",")})`;
+}
+
+interface DatabaseAnswer {
+  data: unknown;
+  error: { message: string } | null;
+  /** 0 when nothing came back at all. */
+  status: number;
+}
+
+function rows({ data, error, status }: DatabaseAnswer): Record<string, unknown>[] {
+  if (error && status === 0) throw new Error("your account could not be reached", { cause: error });
+  if (error) throw new Error(error.message || `your account answered with error ${status}`);
+  return Array.isArray(data) ? (data as Record<string, unknown>[]) : [];
+}

@@ -1,0 +1,197 @@
+/**
+ * The sync of a world with history: all arrivals land as one recorded change, or none does. The world's Bin travels as
+ * recorded removals and restores, never as files.
+ */
+import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { existingRecordIdentity } from "../disk/object-uid.ts";
+import { readEntryFile } from "../disk/world-file-access.ts";
+import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
+import { readAllTombstones } from "../formats/tombstone-store.ts";
+import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
+import type { CrossFamilyIntent, CrossFamilyMember, LandedMember } from "../saving/cross-family-types.ts";
+import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
+import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import type { AccountFile } from "./account-copy.ts";
+import { classifyIncoming, type IncomingChange, type RecordedArrival } from "./incoming-changes.ts";
+import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
+import { isBinPath, type SyncAction } from "./sync-plan.ts";
+import {
+  compareSides,
+  keepConflictCopies,
+  nextBase,
+  sendOwnChanges,
+  summaryOf,
+  type SyncRun,
+  type SyncSetting,
+} from "./sync-steps.ts";
+import { fileForAccount } from "./world-listing.ts";
+
+const PERSONAL_SYNC_INTENT = "Synced from your phone";
+
+export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): Promise<PersonalSyncResult> {
+  const { root } = setting;
+  const run = await compareSides(setting, worldUid, (path) => !isBinPath(path));
+  const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
+  const recorded = await withoutUnregistrablePictures(run, await classifyArrivals(run, folderToType));
+  const conflictCopies = await keepConflictCopies(run);
+  const pushed = await sendOwnChanges(run);
+
+  const members = recorded.map(({ member }) => member);
+  const landing =
+    members.length > 0
+      ? await persistBuiltCrossFamilyIntent(root, () => syncIntentLocked(root, members), typeToFolder)
+      : null;
+  if (landing && !landing.ok) {
+    const arrivals = recorded.map(({ path }) => path);
+    await run.store.write(nextBase(run, arrivals));
+    return {
+      ok: false,
+      reason: "failed",
+      message: refusalMessage(landing.error, { pushed, conflictCopies }),
+    };
+  }
+  await settle(run, recorded, landing?.results ?? []);
+  const deleted = members.filter(isRemoval).length;
+  return summaryOf(run, { pushed, pulled: members.length - deleted, deleted });
+}
+
+function isRemoval(member: CrossFamilyMember): boolean {
+  return "action" in member && member.action === "trash";
+}
+
+async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<RecordedArrival[]> {
+  const changes = run.plan.actions.flatMap((action) => changeOf(run, action) ?? []);
+  if (changes.length === 0) return [];
+  // What cannot come back, because its place is taken or it comes back already, would have the whole landing refused.
+  const arriving = new Set(changes.map(({ path }) => path));
+  const records = (await readAllTombstones(run.root)).records;
+  let bin = records.filter(
+    ({ record }) => record.state === "trashed" && !run.local.has(record.original_path),
+  );
+  const recorded: RecordedArrival[] = [];
+  for (const change of changes) {
+    const free = bin.filter(
+      ({ record: { original_path: place } }) => place === change.path || !arriving.has(place),
+    );
+    const verdict = classifyIncoming(change, folderToType, free);
+    if ("skip" in verdict) {
+      run.leftAlone.set(verdict.path, verdict.skip);
+      continue;
+    }
+    recorded.push(verdict);
+    const restored = verdict.restore && bin.find(({ token }) => token === verdict.member.expected);
+    if (restored) bin = bin.filter(({ record }) => record.original_path !== restored.record.original_path);
+  }
+  return recorded;
+}
+
+function changeOf({ local, arrived }: SyncRun, { kind, path }: SyncAction): IncomingChange | null {
+  const [localHash, content] = [local.get(path), arrived.get(path)?.content];
+  if (kind === "pull-delete" && localHash !== undefined) return { kind: "remove", path, localHash };
+  return content ? { kind: "upsert", path, content, localHash } : null;
+}
+
+async function withoutUnregistrablePictures(
+  run: SyncRun,
+  recorded: RecordedArrival[],
+): Promise<RecordedArrival[]> {
+  const pictures = recorded.filter(({ member }) => isPicture(member));
+  const list = pictures.length > 0 ? await readPictureList(run.root) : null;
+  if (!list || list.ok) return recorded;
+  for (const { path } of pictures) {
+    run.leftAlone.set(
+      path,
+      `${path} was not brought in: ${list.reason}, so a new picture cannot be registered.`,
+    );
+  }
+  return recorded.filter(({ member }) => !isPicture(member));
+}
+
+async function syncIntentLocked(
+  root: string,
+  arrivals: readonly CrossFamilyMember[],
+): Promise<BuiltIntent<CrossFamilyIntent>> {
+  const list = arrivals.some(isPicture) ? await readPictureList(root) : null;
+  if (list && !list.ok) {
+    const error = `${list.reason}, so the pictures that arrived could not be registered`;
+    return { ok: false, status: "unreadable-target", error };
+  }
+  const members = list ? withPictureRows(arrivals, list, new Date()) : arrivals;
+  return { ok: true, intent: { intent: PERSONAL_SYNC_INTENT, subsystem: PERSONAL_SYNC_SUBSYSTEM, members } };
+}
+
+/**
+ * Writes the base, and sends back what landed with other bytes than it arrived with: a recorded edit is rebuilt from its
+ * contents. Should that sending fail, the first base makes them ordinary changes for the next sync to send.
+ */
+async function settle(
+  run: SyncRun,
+  recorded: readonly RecordedArrival[],
+  results: readonly LandedMember[],
+): Promise<void> {
+  const landed = new Map(results.map(({ relativePath, token }) => [relativePath, token]));
+  // An entry that came back under its old name has not arrived under its new one: that must not read as a removal next.
+  const stillToCome = recorded.filter(({ path, restore }) => restore && !landed.has(path));
+  const base = nextBase(
+    run,
+    stillToCome.map(({ path }) => path),
+  );
+  const rebuilt: AccountFile[] = [];
+  for (const recordedArrival of recorded) {
+    const { path, restore, member } = recordedArrival;
+    const hash = landed.get(path);
+    if (hash === undefined || isRemoval(member) || hash === run.account.get(path)) continue;
+    const arrival = run.arrived.get(path);
+    if (restore) {
+      // The other device's version arrives with the next sync. What the Bin kept may exist nowhere else, so the two
+      // are to meet as a conflict, which keeps a copy.
+      base.delete(path);
+    } else if (arrival?.isFromDesktop && (await wouldBounce(run.root, recordedArrival, arrival.content))) {
+      run.twins.set(path, { account: sha256OfBytes(arrival.content), here: hash });
+      base.set(path, hash);
+    } else {
+      const file = await fileForAccount(run.root, path);
+      if (file) rebuilt.push(file);
+    }
+  }
+  await run.store.write(base, run.twins);
+  if (rebuilt.length === 0) return;
+  await run.remote.putFiles(run.worldUid, rebuilt);
+  for (const { path, hash } of rebuilt) base.set(path, hash);
+  await run.store.write(base);
+}
+
+/** Whether the computer that sent it would rebuild our bytes in turn: with its own identity, or its own time of saving. */
+async function wouldBounce(
+  root: string,
+  { path, member }: RecordedArrival,
+  arrived: Buffer,
+): Promise<boolean> {
+  if (member.family === "one-file") return true;
+  const [there, here] = [arrived.toString("utf8"), await readEntryFile(root, path)].map((text) => {
+    const identity = existingRecordIdentity(text);
+    return identity.present ? identity.value : undefined;
+  });
+  return there !== undefined && there !== here;
+}
+
+const CHANGED_OUTSIDE =
+  /([^\s():]+)(?:: the bytes on disk are not the bytes its tracked revision describes| is tracked at revision \d+ but is gone from disk| is live on disk, but its tracked revision)/;
+
+function refusalMessage(error: string, done: { pushed: number; conflictCopies: number }): string {
+  const path = CHANGED_OUTSIDE.exec(error)?.[1];
+  const sentences = [
+    path
+      ? `${path} was changed outside Tavro, so its Vodeziz' Eviz history does not know the copy on this computer. Tavro cannot bring changes into this world until that is resolved, and it cannot be resolved from Tavro yet: a coming update adds a way. Nothing in this world was changed.`
+      : `The changes from your other device were not brought in, and nothing in this world was changed: ${error}`,
+    done.pushed > 0 && "This computer's own changes were saved to your account.",
+    done.conflictCopies === 1 &&
+      "A copy of one page changed in both places was also put in this computer's Bin; the page itself is unchanged.",
+    done.conflictCopies > 1 &&
+      `Copies of ${done.conflictCopies} pages changed in both places were also put in this computer's Bin; the pages themselves are unchanged.`,
+  ];
+  return sentences.filter(Boolean).join(" ");
+}

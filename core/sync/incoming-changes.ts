@@ -1,0 +1,137 @@
+/** In a world with history nothing is simply written: each arrival becomes a member of one recorded save, or is left alone. */
+import { isUtf8 } from "node:buffer";
+import { posix } from "node:path";
+
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
+import { yamlCompat } from "../../common/yaml.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import type { FolderMap } from "../formats/entry-file-format.ts";
+import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
+import type { StoredTombstone } from "../formats/tombstone-store.ts";
+import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
+import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
+import { PICTURE_FILE } from "./world-listing.ts";
+
+export type IncomingChange =
+  /** Without `localHash`, this computer does not have the file. */
+  | { kind: "upsert"; path: string; content: Buffer; localHash?: string | undefined }
+  | { kind: "remove"; path: string; localHash: string };
+
+export interface RecordedArrival {
+  path: string;
+  /** The member brings back what the Bin kept, and not what arrived. */
+  restore: boolean;
+  member: CrossFamilyMember;
+}
+
+export type IncomingVerdict = RecordedArrival | { path: string; skip: string };
+
+type Bin = readonly StoredTombstone[];
+/** A text says why the change is left alone. */
+type Decision = CrossFamilyMember | string;
+
+/** An arrival is the person's own edit, made on another device. */
+const BY_HAND = { derivation: "authored", producedBy: "human" } as const;
+
+export function classifyIncoming(change: IncomingChange, folderToType: FolderMap, bin: Bin): IncomingVerdict {
+  const { path } = change;
+  const decision = decide(change, folderToType, bin);
+  if (isText(decision)) return { path, skip: `${path} ${decision}` };
+  return { path, restore: "action" in decision && decision.action === "restore", member: decision };
+}
+
+function decide(change: IncomingChange, folderToType: FolderMap, bin: Bin): Decision {
+  const family = identityFamilyOf(change.path, folderToType);
+  if (family?.kind === "entry") return decideEntry(change, family.type, bin);
+  if (family) return decideOneFile(change, bin);
+  if (PICTURE_FILE.test(change.path) && !/(?:^|\/)\./.test(change.path)) return decidePicture(change);
+  return "is not an entry, a calendar, an entry type, a list, a relationship, a word or a picture, so on a world with Vodeziz' Eviz history it was not brought in.";
+}
+
+function decideEntry(change: IncomingChange, type: string, bin: Bin): Decision {
+  const id = posix.parse(change.path).name;
+  const expected = change.localHash ?? "absent";
+  if (change.kind === "remove")
+    return { family: "entry-lifecycle", action: "trash", type, id, expected, ...BY_HAND };
+  const page = readPage(change.content);
+  if (isText(page)) return page;
+  const trashed =
+    change.localHash === undefined && trashedEntry(bin, change.path, page.frontmatter.object_uid);
+  if (trashed) return { family: "entry-lifecycle", ...restoring(trashed) };
+  return { family: "entry", type, id, ...page, expected, ...BY_HAND };
+}
+
+export function trashedEntry(bin: Bin, path: string, objectUid: unknown): StoredTombstone | undefined {
+  const entries = bin.filter(({ record }) => record.family === "entry" && record.state === "trashed");
+  return (
+    entries.find(({ record }) => isText(objectUid) && record.object_uid === objectUid) ??
+    entries.find(({ record }) => record.original_path === path)
+  );
+}
+
+function decideOneFile(change: IncomingChange, bin: Bin): Decision {
+  const address = oneFileAddressOfPath(change.path);
+  if (!address) return "is not a file Tavro knows how to record, so it was not brought in.";
+  const expected = change.localHash ?? "absent";
+  if (change.kind === "remove")
+    return { family: "one-file-lifecycle", action: "trash", address, expected, ...BY_HAND };
+  const isTheObject = ({ record }: StoredTombstone) =>
+    record.family === "one-file" &&
+    record.state === "trashed" &&
+    record.address.kind === address.kind &&
+    record.address.id === address.id &&
+    (record.address.scope ?? "") === (address.scope ?? "");
+  const trashed = change.localHash === undefined && bin.find(isTheObject);
+  if (trashed) return { family: "one-file-lifecycle", ...restoring(trashed) };
+  const data =
+    address.kind === "vocabulary" ? readPage(change.content) : readMapping(change.content, address.id);
+  // Each kind's own writer goes by the name of the kind.
+  return isText(data)
+    ? data
+    : { family: "one-file", writer: address.kind, address, data, expected, ...BY_HAND };
+}
+
+function decidePicture(change: IncomingChange): Decision {
+  if (change.kind === "remove") {
+    return "was removed on another device. On a world with Vodeziz' Eviz history, a removed picture is not removed here yet: remove it on this computer if you meant to.";
+  }
+  const { path, content, localHash } = change;
+  return {
+    family: "opaque",
+    relativePath: path,
+    sourceBytes: content,
+    contentHash: sha256OfBytes(content),
+    size: content.length,
+    media: "image",
+    expected: localHash ?? "absent",
+    ...BY_HAND,
+  };
+}
+
+function restoring({ record, token }: StoredTombstone) {
+  return { action: "restore", tombstoneUid: record.tombstone_uid, expected: token, ...BY_HAND } as const;
+}
+
+const NOT_TEXT = "is not readable text, so it was not brought in.";
+const unreadableDetails = (errors: string) =>
+  `has details Tavro cannot read (${errors}), so it was not brought in.`;
+/** Drops a byte-order mark. */
+const textOf = (content: Buffer) => new TextDecoder().decode(content);
+
+function readPage(content: Buffer): { frontmatter: Record<string, unknown>; body: string } | string {
+  if (!isUtf8(content)) return NOT_TEXT;
+  const { data, content: body, parseErrors } = parseMarkdownUncached(textOf(content));
+  return parseErrors.length > 0 ? unreadableDetails(parseErrors.join("; ")) : { frontmatter: data, body };
+}
+
+function readMapping(content: Buffer, id: string): Record<string, unknown> | string {
+  if (!isUtf8(content)) return NOT_TEXT;
+  try {
+    const value: unknown = yamlCompat.load(textOf(content));
+    if (isMapping(value) && value.id === id) return value;
+    return "gives itself a different name inside than its file name, so it was not brought in.";
+  } catch (error) {
+    return unreadableDetails(messageOf(error).split("\n")[0] ?? "");
+  }
+}

@@ -1,0 +1,75 @@
+/** The sync of a world without history: what arrives is written byte for byte, and the world's Bin travels as files. */
+import { rm } from "node:fs/promises";
+
+import type { SyncSummary } from "../../common/sync/sync-results.ts";
+import { isSomethingAt } from "../base/file-presence.ts";
+import { withAssetManifestLock } from "../disk/asset-manifest-lock.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
+import { writeEntryFileBytes } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
+import { type SyncAction, takesAccountFile } from "./sync-plan.ts";
+import {
+  changedMeanwhile,
+  compareSides,
+  keepConflictCopies,
+  nextBase,
+  sendOwnChanges,
+  summaryOf,
+  type SyncRun,
+  type SyncSetting,
+} from "./sync-steps.ts";
+import { readSyncable, resolveInside } from "./world-listing.ts";
+
+export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
+
+export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
+  const { root } = setting;
+  const run = await compareSides(setting, worldUid);
+  await keepConflictCopies(run);
+  const pushed = await sendOwnChanges(run);
+
+  const arrivals = run.plan.actions.filter(
+    (action) =>
+      (action.kind === "pull-delete" || takesAccountFile(action)) && !run.leftAlone.has(action.path),
+  );
+  if (arrivals.length > 0) {
+    await withWorldTransaction(root, () => withAssetManifestLock(root, () => bringInLocked(run, arrivals)));
+  }
+  await run.store.write(nextBase(run));
+
+  const done = (kind: SyncAction["kind"]) =>
+    arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;
+  return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
+}
+
+/** The files of a save that stopped halfway are neither fit to be sent nor to be replaced. */
+export async function requireNoUnfinishedSaveLocked(root: string): Promise<void> {
+  if (await unfinishedLandingProblem(root)) {
+    throw new Error("an earlier save in this world is not finished, so the world must be opened again first");
+  }
+}
+
+async function bringInLocked(run: SyncRun, arrivals: readonly SyncAction[]): Promise<void> {
+  await requireNoUnfinishedSaveLocked(run.root);
+  try {
+    for (const { path } of arrivals) {
+      const file = resolveInside(run.root, path);
+      const content = run.arrived.get(path)?.content;
+      if (!(await isAsListed(file, run.local.get(path)))) run.leftAlone.set(path, changedMeanwhile(path));
+      else if (content) await writeEntryFileBytes(run.root, path, content);
+      else await rm(file, { force: true });
+    }
+  } finally {
+    signalIdentityFilesWritten(run.root, PLAIN_SYNC_WRITER);
+    invalidateVocabularyIndexCache(run.root);
+  }
+}
+
+async function isAsListed(file: string, listedHash: string | undefined): Promise<boolean> {
+  if (listedHash === undefined) return !(await isSomethingAt(file));
+  const bytes = await readSyncable(file);
+  return bytes !== null && sha256OfBytes(bytes) === listedHash;
+}

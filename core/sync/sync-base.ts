@@ -1,0 +1,86 @@
+/**
+ * What this computer remembers of a world's last sync, in the data folder:
+ *
+ *   personal-sync/<world uid>.json          the hash of each file as both sides held it
+ *   personal-sync/<world uid>.owner.json    the account and the world folder that were those two sides
+ *   personal-sync/<world uid>.twins.json    see `Twins`
+ *
+ * An empty base is always safe: a sync without one removes nothing and overwrites nothing without keeping a copy.
+ */
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+
+import { isMapping, isText } from "../../common/unknown-values.ts";
+import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import type { FileHashes } from "./sync-plan.ts";
+
+/**
+ * With history, an object that arrives gets an identity of this computer's and keeps it for good. Two such computers
+ * therefore never hold it with the same bytes, and would send it back and forth at every sync. This says, by path, which
+ * bytes of the account mean which bytes here.
+ */
+export type Twins = Map<string, { account: string; here: string }>;
+
+export interface SyncBase {
+  /** Empty when it is missing, damaged or somebody else's. */
+  read(): Promise<Map<string, string>>;
+  readTwins(): Promise<Twins>;
+  write(hashes: FileHashes, twins?: Twins): Promise<void>;
+  remove(): Promise<void>;
+}
+
+export function syncBaseOf(
+  { dataFolder, accountId, root }: { dataFolder: string; accountId: string; root: string },
+  worldUid: string,
+): SyncBase {
+  const file = join(dataFolder, "personal-sync", `${worldUid}.json`);
+  const ownerFile = join(dirname(file), `${worldUid}.owner.json`);
+  const twinsFile = join(dirname(file), `${worldUid}.twins.json`);
+  // The folder counts too: against the base of the original, an old backup would read as changes to send.
+  const owner = JSON.stringify({ account_id: accountId, folder: root });
+  /** Null when no owner is noted. */
+  const isOurs = () =>
+    readFile(ownerFile, "utf8").then(
+      (noted) => noted === owner,
+      (error: unknown) => (isNotFound(error) ? null : false),
+    );
+
+  async function rowsOf(path: string): Promise<[string, unknown][]> {
+    if ((await isOurs()) === false) return [];
+    const stored = await readFile(path, "utf8")
+      .then((text): unknown => JSON.parse(text))
+      .catch(() => null);
+    return isMapping(stored) ? Object.entries(stored) : [];
+  }
+
+  async function remove(): Promise<void> {
+    for (const path of [file, twinsFile, ownerFile]) await rm(path, { force: true });
+  }
+
+  return {
+    remove,
+    async read() {
+      const hashes = new Map<string, string>();
+      for (const [path, hash] of await rowsOf(file)) if (isText(hash)) hashes.set(path, hash);
+      return hashes;
+    },
+    async readTwins() {
+      const twins: Twins = new Map();
+      for (const [path, twin] of await rowsOf(twinsFile)) {
+        const { account, here } = isMapping(twin) ? twin : {};
+        if (isText(account) && isText(here)) twins.set(path, { account, here });
+      }
+      return twins;
+    },
+    async write(hashes, twins) {
+      await mkdir(dirname(file), { recursive: true });
+      if (!(await isOurs())) {
+        // In this order, a crash never leaves one owner's base under another's name.
+        await remove();
+        await writeFileAtomically(ownerFile, owner);
+      }
+      if (twins?.size) await writeFileAtomically(twinsFile, JSON.stringify(Object.fromEntries(twins)));
+      await writeFileAtomically(file, JSON.stringify(Object.fromEntries(hashes)));
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+
+import { baseAfterSync, isSyncablePath, planSync } from "./sync-plan.ts";
+
+const side = (hash: string) => new Map(hash === "-" ? [] : [["a.md", hash]]);
+
+test.for([
+  ["A A Z", undefined, "A"],
+  ["- - B", undefined, undefined],
+  ["B A A", "push", "B"],
+  ["- A A", "push-delete", undefined],
+  ["A B A", "pull", "B"],
+  ["A - A", "pull-delete", undefined],
+  ["X - -", "push", "X"],
+  ["- Y -", "pull", "Y"],
+  ["X Y -", "conflict", "Y"],
+  ["- Y Z", "conflict", "Y"],
+  ["X - Z", "conflict", undefined],
+] as const)("here, account and base %s", ([sides, kind, remembered]) => {
+  const [local, remote, base] = [side(sides[0]!), side(sides[2]!), side(sides[4]!)];
+  const plan = planSync(local, remote, base);
+  expect([plan.actions[0]?.kind, baseAfterSync(local, remote, plan).get("a.md")]).toEqual([kind, remembered]);
+});
+
+test("a device's own files, and paths that lead out, take no part", () => {
+  const own = [
+    "",
+    "/a.md",
+    "a\\b.md",
+    "a/../b.md",
+    ".halvek/a.json",
+    ".trashy/a.md",
+    "a/.git/b.md",
+    "a/Thumbs.db",
+  ];
+  const shared = [".trash/1/a.md", "images/.cache/a.png", "a..b.md", "my.git/a.md"];
+  expect([...own, ...shared].filter(isSyncablePath)).toEqual(shared);
+});

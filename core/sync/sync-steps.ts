@@ -1,0 +1,184 @@
+/**
+ * The steps that a sync takes with and without history, in their order:
+ *
+ * 1. Compare the three sides, and fetch what arrives.
+ * 2. Put this computer's side of every conflict into the device Bin.
+ * 3. Send this computer's changes. A failure from here on leaves the account ahead of the world, never behind.
+ * 4. Bring the arrivals into the world: `plain-sync.ts` or `history-sync.ts`.
+ * 5. Write the base. Until then the old one stands, and the next sync finds what was done equal and plans the rest again.
+ */
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+
+import type { SyncSummary } from "../../common/sync/sync-results.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
+import type { DeviceBin } from "../world/bin/device-bin.ts";
+import {
+  type AccountFile,
+  type FetchedFile,
+  type PersonalSyncRemote,
+  portionsOf,
+  ROWS_A_REQUEST,
+} from "./account-copy.ts";
+import { type SyncBase, syncBaseOf, type Twins } from "./sync-base.ts";
+import {
+  baseAfterSync,
+  baseForPlanning,
+  type FileHashes,
+  isSyncablePath,
+  planSync,
+  type SyncPlan,
+  takesAccountFile,
+} from "./sync-plan.ts";
+import {
+  fileForAccount,
+  isTakenOnDisk,
+  listWorldFiles,
+  readSyncable,
+  resolveInside,
+} from "./world-listing.ts";
+
+export interface SyncSetting {
+  root: string;
+  worldName: string;
+  accountId: string;
+  remote: PersonalSyncRemote;
+  dataFolder: string;
+  deviceBin: Pick<DeviceBin, "trashDeviceFiles">;
+}
+
+/** A sync under way. */
+export interface SyncRun extends SyncSetting {
+  worldUid: string;
+  store: SyncBase;
+  local: Map<string, string>;
+  /** With this computer's hash in the place of its twin's. */
+  account: FileHashes;
+  twins: Twins;
+  /** What the plan was made against. */
+  base: FileHashes;
+  plan: SyncPlan;
+  /** The account's bytes, for each path that the plan takes from it and that is not left alone. */
+  arrived: ReadonlyMap<string, FetchedFile>;
+  /** The reason, by path. Such a path keeps its base value, so the next sync decides about it anew. */
+  leftAlone: Map<string, string>;
+}
+
+export function changedMeanwhile(path: string): string {
+  return `${path} changed on this computer during the sync, so it waits for the next one.`;
+}
+
+export async function compareSides(
+  setting: SyncSetting,
+  worldUid: string,
+  takesPart: (path: string) => boolean = () => true,
+): Promise<SyncRun> {
+  const { root, remote } = setting;
+  const store = syncBaseOf(setting, worldUid);
+  const askAccount = async () => {
+    await remote.upsertWorld(worldUid, setting.worldName);
+    return remote.listHashes(worldUid);
+  };
+  const [remembered, listed, copy] = await Promise.all([store.read(), listWorldFiles(root), askAccount()]);
+  const local = only(listed, takesPart);
+  const account = only(copy.live, takesPart);
+  const twins = await store.readTwins();
+  for (const [path, twin] of twins) {
+    if (account.get(path) === twin.account) account.set(path, twin.here);
+    else twins.delete(path);
+  }
+  // Only a row that says so is a removal. Without any row the copy was started anew, and the file is sent again.
+  const base = only(
+    baseForPlanning(account, remembered),
+    (path) => takesPart(path) && (account.has(path) || copy.removed.has(path)),
+  );
+
+  const leftAlone = new Map<string, string>();
+  for (const path of account.keys()) {
+    if (local.has(path) || !isSyncablePath(path) || !(await isTakenOnDisk(root, path))) continue;
+    leftAlone.set(
+      path,
+      `${path} was left as it is: on this computer it is larger than 6 MB, a link, or a kind of file that does not sync.`,
+    );
+  }
+  const { actions, same } = planSync(local, account, base);
+  const plan = { actions: actions.filter(({ path }) => !leftAlone.has(path)), same };
+
+  const wanted = plan.actions.filter(takesAccountFile).map(({ path }) => path);
+  for (const path of wanted) resolveInside(root, path);
+  const arrived = await remote.fetchFiles(worldUid, wanted);
+  for (const path of wanted) {
+    if (!arrived.has(path))
+      leftAlone.set(path, `${path} could not be downloaded from your account this time.`);
+  }
+  return { ...setting, worldUid, store, local, account, twins, base, plan, arrived, leftAlone };
+}
+
+function only(hashes: FileHashes, isKept: (path: string) => boolean): Map<string, string> {
+  const kept = new Map<string, string>();
+  for (const [path, hash] of hashes) if (isKept(path)) kept.set(path, hash);
+  return kept;
+}
+
+/** Answers how many copies were kept. */
+export async function keepConflictCopies(run: SyncRun, now = new Date()): Promise<number> {
+  const folder = `personal-sync-kept/${run.worldUid}/${now.toISOString().replaceAll(/[:.]/g, "-")}`;
+  const copies: string[] = [];
+  for (const action of run.plan.actions) {
+    if (action.kind !== "conflict" || !action.hasLocal) continue;
+    const bytes = await readSyncable(resolveInside(run.root, action.path));
+    if (!bytes) {
+      run.leftAlone.set(action.path, changedMeanwhile(action.path));
+      continue;
+    }
+    const copy = `${folder}/${action.path}`;
+    await mkdir(dirname(join(run.dataFolder, copy)), { recursive: true });
+    await writeFileAtomically(join(run.dataFolder, copy), bytes);
+    copies.push(copy);
+  }
+  const label = `This computer's copies, kept when newer ones arrived (${now.toLocaleDateString()})`;
+  if (copies.length > 0) await run.deviceBin.trashDeviceFiles("entry", label, copies);
+  return copies.length;
+}
+
+/** Answers how many rows were sent. Only one request's files are in memory at a time. */
+export async function sendOwnChanges(run: SyncRun): Promise<number> {
+  const outgoing = run.plan.actions.filter(({ kind }) => kind === "push" || kind === "push-delete");
+  let sent = 0;
+  for (const actions of portionsOf(outgoing, ROWS_A_REQUEST)) {
+    const files: AccountFile[] = [];
+    for (const { kind, path } of actions) {
+      const file = kind === "push" ? await fileForAccount(run.root, path) : removalOf(path, run.base);
+      if (file) files.push(file);
+      else run.leftAlone.set(path, changedMeanwhile(path));
+      if (file && !file.deleted) run.local.set(path, file.hash);
+    }
+    await run.remote.putFiles(run.worldUid, files);
+    sent += files.length;
+  }
+  return sent;
+}
+
+function removalOf(path: string, base: FileHashes): AccountFile {
+  return { path, hash: base.get(path) ?? "", content: null, encoding: "utf8", deleted: true };
+}
+
+/** `undone`: further paths whose action did not happen. */
+export function nextBase(run: SyncRun, undone: Iterable<string> = []): Map<string, string> {
+  const next = baseAfterSync(run.local, run.account, run.plan);
+  for (const path of [...run.leftAlone.keys(), ...undone]) {
+    const before = run.base.get(path);
+    if (before === undefined) next.delete(path);
+    else next.set(path, before);
+  }
+  return next;
+}
+
+export function summaryOf(
+  run: SyncRun,
+  counts: Pick<SyncSummary, "pushed" | "pulled" | "deleted">,
+): SyncSummary {
+  const conflicts = run.plan.actions.filter(({ kind }) => kind === "conflict").map(({ path }) => path);
+  const skipped = [...run.leftAlone].map(([path, reason]) => ({ path, reason }));
+  return { ok: true, ...counts, conflicts, same: run.plan.same, ...(skipped.length > 0 && { skipped }) };
+}

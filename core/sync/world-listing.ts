@@ -1,0 +1,66 @@
+/** The files of a world that take part in a sync, and how one of them is read for the account. */
+import { isUtf8 } from "node:buffer";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+
+import { isSomethingAt } from "../base/file-presence.ts";
+import { readIfSmall } from "../base/quick-work.ts";
+import { isNotFound } from "../base/state-files.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
+import { firstLinkOnTheWay, hasGitSegment } from "../disk/real-place.ts";
+import { confinedFullPath } from "../disk/world-file-access.ts";
+import type { AccountFile } from "./account-copy.ts";
+import { isSyncablePath } from "./sync-plan.ts";
+
+export const MAX_BYTES = 6 * 1024 * 1024;
+export const PICTURE_FILE = /\.(?:png|jpe?g|webp|gif|avif)$/i;
+const TEXT_FILE = /\.(?:md|ya?ml|json|txt|csv|svg)$/i;
+
+/** The hash of every file that syncs. Throws for a file or folder that cannot be read: left out, it would pass for removed. */
+export async function listWorldFiles(root: string): Promise<Map<string, string>> {
+  const hashes = new Map<string, string>();
+  async function walk(way: string): Promise<void> {
+    const folder = join(root, way, "/");
+    for (const item of await readdir(folder, { withFileTypes: true })) {
+      const path = way + item.name;
+      if (item.isDirectory() && isSyncablePath(`${path}/x.md`)) await walk(`${path}/`);
+      if (!item.isFile() || !isSyncablePath(path) || !(TEXT_FILE.test(path) || PICTURE_FILE.test(path)))
+        continue;
+      const bytes = await readSyncable(folder + item.name);
+      if (bytes) hashes.set(path, sha256OfBytes(bytes));
+    }
+  }
+  await walk("");
+  return hashes;
+}
+
+/** Null for a file that is too large, or gone. */
+export async function readSyncable(file: string): Promise<Buffer | null> {
+  try {
+    return (await readIfSmall(file)) ?? ((await stat(file)).size > MAX_BYTES ? null : await readFile(file));
+  } catch (error) {
+    if (isNotFound(error)) return null;
+    throw error;
+  }
+}
+
+/** Whether a path that the listing lacks is in use all the same: by a link, a large file or one of another kind. */
+export async function isTakenOnDisk(root: string, path: string): Promise<boolean> {
+  const place = join(root, path);
+  return firstLinkOnTheWay(root, place) !== null || isSomethingAt(place);
+}
+
+export function resolveInside(root: string, path: string): string {
+  const file = hasGitSegment(path) ? null : confinedFullPath(root, path);
+  if (file === null) throw new Error(`refusing a path outside the world: ${path}`);
+  return file;
+}
+
+/** The file as it is now, which may be later than the listing. Null when it can no longer be sent. */
+export async function fileForAccount(root: string, path: string): Promise<AccountFile | null> {
+  const bytes = await readSyncable(resolveInside(root, path));
+  if (!bytes) return null;
+  // The database's text holds neither stray bytes nor a NUL.
+  const encoding = TEXT_FILE.test(path) && isUtf8(bytes) && !bytes.includes(0) ? "utf8" : "base64";
+  return { path, hash: sha256OfBytes(bytes), content: bytes.toString(encoding), encoding, deleted: false };
+}

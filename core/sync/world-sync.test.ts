@@ -1,0 +1,142 @@
+import { mkdir, rm, symlink } from "node:fs/promises";
+import { join } from "node:path";
+
+import { expect, test } from "vitest";
+
+import { PEOPLE } from "../../test/services/frame/accounts.ts";
+import type { StandInServer } from "../../test/services/frame/server.ts";
+import { signIn, signInAs } from "../../test/signed-in.ts";
+import { type Computer, placeFile, twoComputers } from "../../test/synced-computers.ts";
+import { MAX_BYTES } from "./world-listing.ts";
+
+const NOTHING = { pushed: 0, pulled: 0, deleted: 0, conflicts: [] };
+const CONTENTS = "select=path%2Ccontent";
+
+/** Does something on the computer between its look at the world and the arrivals. */
+async function syncAround(computer: Computer, server: StandInServer, meanwhile: () => Promise<void>) {
+  const lift = server.fault({ kind: "stall", on: CONTENTS, times: 1 });
+  server.received.length = 0;
+  const running = computer.bridge().personalSyncRun();
+  await expect.poll(() => server.received.some(({ query }) => query.has("path"))).toBe(true);
+  await meanwhile();
+  lift();
+  return running;
+}
+
+test("files arrive byte for byte, and what does not sync is neither sent nor taken for removed", async () => {
+  const { desk, laptop } = await twoComputers();
+  const odd = {
+    "notes/windows.csv": Buffer.from([0x63, 0xe9, 0x0d, 0x0a]),
+    "notes/nul.txt": Buffer.from("a\0b"),
+    'notes/Zoë "Red", (the 2nd) & 5%.md': Buffer.from("\uFEFFmarked"),
+    "images/map.PNG": Buffer.alloc(MAX_BYTES, 7),
+  };
+  for (const [path, bytes] of Object.entries(odd)) await desk.put(path, bytes);
+  for (const path of ["notes.docx", ".halvek-notes/a.md"]) await desk.put(path, "stays here");
+  expect(await desk.sync()).toMatchObject({ pushed: 4 });
+  expect(await laptop.sync()).toMatchObject({ pulled: 4 });
+  for (const [path, bytes] of Object.entries(odd))
+    expect(bytes.equals(await laptop.bytesOf(path))).toBe(true);
+
+  await desk.put("images/map.PNG", Buffer.alloc(MAX_BYTES + 1));
+  await desk.erase("notes/nul.txt");
+  await symlink("windows.csv", join(desk.world, "notes/nul.txt"));
+  const skipped = [{ path: "images/map.PNG" }, { path: "notes/nul.txt" }];
+  expect(await desk.sync()).toMatchObject({ ...NOTHING, skipped });
+  expect(await laptop.sync()).toMatchObject(NOTHING);
+});
+
+test("a download that fails and a save made meanwhile are decided by the next sync", async () => {
+  const { desk, laptop, server } = await twoComputers();
+  await desk.save("harbour", "From the desk.");
+  await desk.save("tower", "New.");
+  await desk.sync();
+  server.fault({ kind: "refuse", status: 200, json: [], on: CONTENTS, times: 1 });
+  expect(await laptop.sync()).toMatchObject({ ...NOTHING, skipped: [{}, {}] });
+
+  const result = await syncAround(laptop, server, () => laptop.save("harbour", "Typed meanwhile."));
+  expect(result).toMatchObject({ pushed: 0, pulled: 1, skipped: [{ path: placeFile("harbour") }] });
+  expect(await laptop.bodyOf("harbour")).toBe("Typed meanwhile.");
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
+  expect(await laptop.bodyOf("harbour")).toBe("From the desk.");
+  expect(await laptop.binText()).toContain("Typed meanwhile.");
+});
+
+test("a copy that was started anew, or another account's, removes and replaces nothing unseen", async () => {
+  const { desk, laptop } = await twoComputers();
+  await laptop.save("tower", "Only the laptop has it.");
+  await laptop.sync();
+  expect(await desk.bridge().personalSyncDeleteCopy()).toEqual({ ok: true, removed: true });
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ ...NOTHING, pushed: 1 });
+
+  await laptop.save("mill", "In Ada's copy.");
+  await laptop.sync();
+  await signInAs(PEOPLE.owner)(desk.bridge());
+  expect(await desk.sync()).toMatchObject({ same: 0, pulled: 0 });
+  await signInAs(PEOPLE.owner)(laptop.bridge());
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("mill")] });
+  expect(await laptop.binText()).toContain("In Ada's copy.");
+
+  await desk.bridge().accountSignOut();
+  expect(await desk.bridge().personalSyncRun()).toMatchObject({ reason: "signed-out" });
+  await signIn(desk.bridge());
+  await rm(join(desk.world, "_world/world.yaml"));
+  await mkdir(join(desk.world, "_world/world.yaml"));
+  expect(await desk.bridge().personalSyncDeleteCopy()).toMatchObject({ reason: "failed" });
+});
+
+test("a row cannot write into git's folder, and more rows than one page are all seen", async () => {
+  const { desk, laptop, server } = await twoComputers();
+  const json = [{ path: "a/.GIT/hooks/x.md", hash: "1", deleted: false }];
+  server.fault({ kind: "refuse", status: 200, json, on: "select=path%2Chash", times: 1 });
+  const message = expect.stringContaining("refusing a path outside the world");
+  expect(await laptop.bridge().personalSyncRun()).toMatchObject({ message });
+
+  await Promise.all(Array.from({ length: 1001 }, (_, index) => desk.put(`notes/${index}.txt`, "x")));
+  await desk.sync();
+  expect(await desk.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, arrivals land as one recorded change and both computers come to rest", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  await desk.save("tower", "New.");
+  await desk.moveToBin("mill");
+  await desk.put("images/map.png", "a picture");
+  await desk.put("_enums/winds.yaml", "id: winds\nname: Winds\nvalues: []\n");
+  await desk.put("notes.txt", "Not recordable.");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ pulled: 3, deleted: 1, skipped: [{ path: "notes.txt" }] });
+  expect(await laptop.read("_world/asset-manifest.yaml")).toContain("images/map.png");
+  expect(await laptop.binText()).toContain("id: mill");
+  expect(JSON.stringify(await laptop.bridge().worldActivityHistory())).toContain("You, from your phone");
+
+  await desk.erase("_enums/winds.yaml");
+  await desk.save("tower", "Changed after the laptop took it.");
+  await desk.save("mill", "Built again.");
+  expect(await desk.sync()).toMatchObject({ ...NOTHING, pushed: 3 });
+  await laptop.sync();
+  expect(await laptop.bodyOf("mill")).toBe("As it began.");
+  await laptop.sync();
+  expect([await laptop.bodyOf("mill"), await laptop.bodyOf("tower")]).toEqual([
+    "Built again.",
+    "Changed after the laptop took it.",
+  ]);
+  for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, a refused landing changes nothing and says why", async () => {
+  const { desk, laptop, server } = await twoComputers({ history: true });
+  for (const id of ["harbour", "mill"]) await desk.save(id, "From the desk.");
+  await desk.sync();
+  await laptop.save("tower", "New.");
+  expect(await syncAround(laptop, server, () => laptop.save("harbour", "Typed meanwhile."))).toMatchObject({
+    message: expect.stringMatching(/^The changes from your other device were not.*saved to your account\.$/),
+  });
+  expect(await laptop.bodyOf("mill")).toBe("As it began.");
+
+  await laptop.put(placeFile("harbour"), `${await laptop.read(placeFile("harbour"))}By another program.`);
+  expect(await laptop.bridge().personalSyncRun()).toMatchObject({
+    message: expect.stringMatching(/^places\/harbour.md was changed outside Tavro.*A copy of one page/),
+  });
+});

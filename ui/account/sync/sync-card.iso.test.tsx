@@ -1,0 +1,56 @@
+// @vitest-environment happy-dom
+import { rm, writeFile } from "node:fs/promises";
+
+import { fireEvent, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { accountStandIn } from "../../../test/services/account.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signIn } from "../../../test/signed-in.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
+
+test("the card syncs, shows what arrived, names what was left alone, and deletes the copy after a question", async () => {
+  await using standIns = await startStandIns();
+  const { server } = await standIns.use(accountStandIn);
+  const files = {
+    "places/mill.md": "---\nid: mill\ntype: place\nname: Mill\n---\n",
+    "notes.txt": "Short.",
+  };
+  await using tavro = await pageOnCore({
+    env: standIns.env,
+    files,
+    route: "/account?tab=data",
+    prepare: signIn,
+  });
+  await press("Sync now");
+  await screen.findByRole("link", { name: "Open World settings" });
+
+  await tavro.bridge.worldIdentityAdopt();
+  server.fault({ kind: "drop", on: "personal_sync_worlds", times: 1 });
+  await press("Sync now");
+  await screen.findByText(/^Sync did not finish: your account could not be reached\. Nothing/);
+  await press("Sync now");
+  await screen.findByText(/^Synced: \d+ sent\.$/);
+  await press("Sync now");
+  await screen.findByText("Everything was already in step.");
+
+  // Without its base, this computer is one that has never had the entry.
+  await rm(`${tavro.dataFolder}/personal-sync`, { recursive: true });
+  await rm(`${tavro.world}/places/mill.md`);
+  await useDoverodizStore.getState().reload();
+  await press("Sync now");
+  await screen.findByText("Synced: 1 received.");
+  expect(useDoverodizStore.getState().getEntryById("mill")).toBeDefined();
+
+  await writeFile(`${tavro.world}/notes.txt`, Buffer.alloc(7 * 1024 * 1024));
+  await press("Sync now");
+  await screen.findByText("Some files were left alone.");
+  screen.getByText(/^notes.txt was left as it is/);
+
+  await press("Delete the synced copy…");
+  await press("Delete the copy");
+  await screen.findByText("The synced copy was deleted.");
+});

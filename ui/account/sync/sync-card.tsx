@@ -1,0 +1,103 @@
+import type { PersonalSyncResult, SyncSummary } from "../../../common/sync/sync-results.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { LinkButton } from "../../widgets/link-button.tsx";
+import { AccountCard } from "../parts/account-card.tsx";
+import { InlineAlert } from "../parts/notices.tsx";
+import { askToDeleteSyncedCopy, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
+import { failureText, skippedFileText, syncSummaryText } from "./sync-texts.ts";
+
+export function SyncCard() {
+  const activity = useSyncStore((sync) => sync.activity);
+  const [isSyncing, isDeleting] = [activity.kind === "syncing", activity.kind === "deleting"];
+  return (
+    <AccountCard
+      eyebrow="Sync"
+      title="Keep this world in step"
+      foot={
+        <>
+          <Button
+            busy={isDeleting}
+            busyLabel="Deleting…"
+            disabled={isSyncing}
+            onClick={() => void askToDeleteSyncedCopy()}
+          >
+            Delete the synced copy…
+          </Button>
+          <Button
+            look="primary"
+            icon="refresh-cw"
+            busy={isSyncing}
+            busyLabel="Syncing…"
+            disabled={isDeleting}
+            onClick={() => void syncNow()}
+          >
+            Sync now
+          </Button>
+        </>
+      }
+    >
+      <p className="hvk-text">
+        Your account keeps a copy of the open world for your own devices, and updates it only when you ask.
+        Where a file was changed in both places, the account’s version is taken and this computer’s goes to
+        the Bin.
+      </p>
+      <p className="hvk-note">
+        Text files and pictures of up to 6 MB each are synced. To begin on another computer, copy the world’s
+        folder there once.
+      </p>
+      <Outcome activity={activity} />
+    </AccountCard>
+  );
+}
+
+function Outcome({ activity }: { activity: SyncActivity }) {
+  if (activity.kind === "synced") {
+    return activity.result.ok ? <Summary summary={activity.result} /> : <SyncFailure {...activity.result} />;
+  }
+  if (activity.kind !== "deleted") return null;
+  const { result } = activity;
+  if (!result.ok) return <InlineAlert tone="error" title="The copy is still there" body={result.message} />;
+  const title = result.removed ? "The synced copy was deleted." : "Your account holds no copy of this world.";
+  return <InlineAlert tone="info" title={title} body="The world on this computer is as it was." />;
+}
+
+function useHiddenPaths(): string[] {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  return entries.filter((row) => isEntryHidden(row, threshold)).map((row) => row.relativePath);
+}
+
+function Summary({ summary }: { summary: SyncSummary }) {
+  const hiddenPaths = useHiddenPaths();
+  const { skipped, conflicts } = summary;
+  return (
+    <InlineAlert tone={skipped || conflicts.length > 0 ? "warning" : "info"} title={syncSummaryText(summary)}>
+      {skipped && (
+        <ul className="account-skipped" aria-label="Files that were left alone">
+          {skipped.map((file) => (
+            <li key={file.path}>{skippedFileText(file, hiddenPaths)}</li>
+          ))}
+        </ul>
+      )}
+    </InlineAlert>
+  );
+}
+
+function SyncFailure({ reason, message }: Extract<PersonalSyncResult, { ok: false }>) {
+  const body = failureText(message, useHiddenPaths());
+  const needsIdentity = reason === "no-identity";
+  return (
+    <InlineAlert tone={needsIdentity ? "info" : "error"} title="This world is not in step yet" body={body}>
+      {needsIdentity && (
+        <div className="hvk-actions">
+          <LinkButton size="small" href="#/settings?topic=world">
+            Open World settings
+          </LinkButton>
+        </div>
+      )}
+    </InlineAlert>
+  );
+}

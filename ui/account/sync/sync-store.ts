@@ -1,0 +1,67 @@
+/** A sync goes on when its card is left, and its outcome is there when the person comes back. */
+import { create } from "zustand";
+
+import type {
+  DeleteSyncedCopyResult,
+  PersonalSyncResult,
+  SyncRefusal,
+} from "../../../common/sync/sync-results.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { refreshVocabulary } from "../../store/vocabulary-store.ts";
+import { refreshWorldData } from "../../store/world-data.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { useAccountStore } from "../account-store.ts";
+
+export type SyncActivity =
+  | { kind: "idle" | "syncing" | "deleting" }
+  | { kind: "synced"; result: PersonalSyncResult }
+  | { kind: "deleted"; result: DeleteSyncedCopyResult };
+
+export const useSyncStore = create<{ activity: SyncActivity }>()(() => ({ activity: { kind: "idle" } }));
+
+const show = (activity: SyncActivity) => useSyncStore.setState({ activity });
+const shown = () => useSyncStore.getState().activity;
+const isBusy = () => shown().kind === "syncing" || shown().kind === "deleting";
+const failed = (error: unknown): SyncRefusal => ({ ok: false, reason: "failed", message: messageOf(error) });
+
+resetWithWorld(() => show({ kind: "idle" }));
+useAccountStore.subscribe((now, before) => {
+  if (now.identity?.userId !== before.identity?.userId) show({ kind: "idle" });
+});
+
+export async function syncNow(): Promise<void> {
+  if (isBusy()) return;
+  const { path } = useDoverodizStore.getState();
+  const syncing = { kind: "syncing" } as const;
+  show(syncing);
+  const result = await bridge().personalSyncRun().catch(failed);
+  if (mayHaveChangedFiles(result) && useDoverodizStore.getState().path === path) {
+    await useDoverodizStore.getState().reload();
+    refreshVocabulary();
+    await refreshWorldData();
+  }
+  if (shown() === syncing) show({ kind: "synced", result });
+}
+
+/** A sync that stopped partway may have brought some in. */
+function mayHaveChangedFiles(result: PersonalSyncResult): boolean {
+  return result.ok
+    ? result.pulled + result.deleted + result.conflicts.length > 0
+    : result.reason === "failed";
+}
+
+export async function askToDeleteSyncedCopy(): Promise<void> {
+  const { path } = useDoverodizStore.getState();
+  const isWanted = await confirmDialog(
+    "The copy of this world in your account is deleted. The world stays as it is on this computer and on your other devices. The next sync, from any of them, makes a new copy.",
+    { title: "Delete the synced copy?", okLabel: "Delete the copy", cancelLabel: "Cancel", danger: true },
+  );
+  if (!isWanted || isBusy() || useDoverodizStore.getState().path !== path) return;
+  const deleting = { kind: "deleting" } as const;
+  show(deleting);
+  const result = await bridge().personalSyncDeleteCopy().catch(failed);
+  if (shown() === deleting) show({ kind: "deleted", result });
+}

@@ -1,0 +1,23 @@
+import type { SkippedFile, SyncSummary } from "../../../common/sync/sync-results.ts";
+import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+
+export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = [] }: SyncSummary): string {
+  const counts = [
+    [pushed, "sent"],
+    [pulled, "received"],
+    [deleted, "removed (in the Bin on the other device)"],
+    [conflicts.length, "changed on both (this computer's copies are in the Bin)"],
+  ] as const;
+  const parts = counts.filter(([count]) => count > 0).map(([count, words]) => `${count} ${words}`);
+  if (parts.length > 0) return `Synced: ${parts.join(", ")}.`;
+  return skipped.length > 0 ? "Some files were left alone." : "Everything was already in step.";
+}
+
+/** A file is named after its entry, and a reason may quote it: neither is shown of a hidden one. */
+export function skippedFileText({ path, reason }: SkippedFile, hiddenPaths: readonly string[]): string {
+  return hiddenPaths.includes(path) ? `${HIDDEN_ENTRY}: its file was left alone.` : reason;
+}
+
+export function failureText(message: string, hiddenPaths: readonly string[]): string {
+  return hiddenPaths.reduce((text, path) => text.replaceAll(path, HIDDEN_ENTRY), message);
+}
