@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 
 import type { Page } from "playwright-core";
@@ -77,8 +78,16 @@ test.skipIf(LACKS_READERS)(
     expect(readWith("unzip", ["-p", join(home.folder, "Chalk.docx"), "word/document.xml"])).toContain(
       "Then the wind.",
     );
-    await exportAs(page, "PDF", "The whole book");
     const book = join(home.folder, "Draft 1.5.pdf");
+    await press(page, "Export…");
+    for (const name of ["PDF", "The whole book"]) await page.getByRole("radio", { name }).click();
+    await press(page, "Export…");
+    await page.getByText("Setting the pages").waitFor();
+    await press(page, "Stop");
+    await page.getByText("The export was stopped").waitFor();
+    expect(existsSync(book)).toBe(false);
+    await press(page, "Not now");
+    await exportAs(page, "PDF", "The whole book");
     expect(readWith("pdfinfo", [book])).toContain("(A4)");
     const bookText = readWith("pdftotext", [book, "-"]);
     expect(bookText).toContain("The last line.");

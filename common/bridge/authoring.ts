@@ -1,3 +1,4 @@
+import type { WorldBriefSaveOutcome, WorldBriefSaveRequest } from "../documents/export-bundle.ts";
 import { ask, request } from "./kinds.ts";
 
 // Members that name a pack work on the world's own pack when the pack id is left out.
@@ -83,10 +84,7 @@ export const authoringMembers = {
   runLogList: request<[packId?: string], unknown[]>("run-log:list"),
   runLogAppend: request<[packId: string, run: unknown], void>("run-log:append"),
   scrapersScrapeUrl: request<[address: string], unknown>("scrapers:scrapeUrl"),
-  contextBundleSaveAs: request<
-    [payload: unknown],
-    { ok: true; path: string } | { ok: false; reason: string; message?: string }
-  >("context-bundle:saveAs"),
+  contextBundleSaveAs: request<[payload: WorldBriefSaveRequest], WorldBriefSaveOutcome>("context-bundle:saveAs"),
 
   ownerGateCheck: ask<{ ok: true } | { ok: false; reason: string }>("owner-gate:check"),
   ownerOperation: request<

@@ -60,21 +60,30 @@ export function registerManuscriptExportIpc(
     return target ? saveManuscriptFile(worldRoot(), target, data) : CANCELLED;
   });
 
+  const printing = new Map<AbortController, MessageSender["window"]>();
+
   registry.handleFrom(members.manuscriptSavePdf, async (sender, payload): Promise<ManuscriptSaveOutcome> => {
     const { html, filename, scriptFonts } = isMapping(payload) ? payload : {};
     if (!hasText(html)) return badRequest("no page to print");
-    const target = await chooseTarget(sender, filename, "pdf");
-    if (!target) return CANCELLED;
-    let pdf: Uint8Array;
+    const stop = new AbortController();
+    printing.set(stop, sender.window);
     try {
-      pdf = await htmlToPdf(
-        windows,
-        scriptFonts === true ? inlineScriptFonts(html, await scriptFontCss(fontDirs)) : html,
-      );
+      const target = await chooseTarget(sender, filename, "pdf");
+      if (!target) return CANCELLED;
+      const page = scriptFonts === true ? inlineScriptFonts(html, await scriptFontCss(fontDirs)) : html;
+      const pdf = await htmlToPdf(windows, page, stop.signal);
+      return await saveManuscriptFile(worldRoot(), target, pdf);
     } catch (error) {
-      return { ok: false, reason: "print-failed", message: messageOf(error) };
+      return stop.signal.aborted
+        ? CANCELLED
+        : { ok: false, reason: "print-failed", message: messageOf(error) };
+    } finally {
+      printing.delete(stop);
     }
-    return saveManuscriptFile(worldRoot(), target, pdf);
+  });
+
+  registry.handleFrom(members.manuscriptStopPdf, (sender) => {
+    for (const [stop, window] of printing) if (window === sender.window) stop.abort();
   });
 
   registry.handleFrom(members.manuscriptOpenFountain, async (sender) => {

@@ -133,17 +133,6 @@ const answers: Answers = {
     [],
   ),
   ...same(["provingGroundSessionRead", "dictationOffer"], null),
-  personalSyncRun: {
-    ok: false,
-    reason: "not-configured",
-    message:
-      "Tavro cannot sync just now. It is not anything you did. Update Tavro, then try again. If it keeps happening, contact support.",
-  },
-  personalSyncDeleteCopy: {
-    ok: false,
-    reason: "not-configured",
-    message: "Tavro cannot reach your account just now. Update Tavro, then try again.",
-  },
 
   ...same(
     [

@@ -41,6 +41,16 @@ export async function exportDestinationProblem(
   return isRefused ? EXPORT_DESTINATION_REFUSAL[shape] : null;
 }
 
+/** For each file of a tree: a folder in the destination may be a link back into the world. Never throws. */
+export async function outputFileProblem(worldRoot: string, file: string): Promise<string | null> {
+  try {
+    const isInside = isSameOrInside(await resolveLikeTheOs(file), await realpath(worldRoot));
+    return isInside ? EXPORT_DESTINATION_REFUSAL.folder : null;
+  } catch (error) {
+    return `Tavro could not check where ${path.basename(file)} would be written (${codeOrMessage(error)}).`;
+  }
+}
+
 /** Where a write to the path will end up: links are followed as far as the path exists, and ".." after them. */
 export async function resolveLikeTheOs(absolutePath: string): Promise<string> {
   const { root } = path.parse(absolutePath);

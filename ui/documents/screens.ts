@@ -1,4 +1,6 @@
 import "./documents.css";
+import "./import/import.css";
+import "./export/export.css";
 import type { Screen } from "../services/screen.ts";
 
 export const DOCUMENTS_SCREENS: readonly Screen[] = [
@@ -12,5 +14,15 @@ export const DOCUMENTS_SCREENS: readonly Screen[] = [
     title: "Rorazud Uzud",
     back: true,
     load: () => import("./desk/desk-page.tsx").then((screen) => screen.DocumentDeskPage),
+  },
+  {
+    path: "/export",
+    title: "Export",
+    load: () => import("./export/export-screen.tsx").then((screen) => screen.ExportScreen),
+  },
+  {
+    path: "/import",
+    title: "Import",
+    load: () => import("./import/import-screen.tsx").then((screen) => screen.ImportScreen),
   },
 ];

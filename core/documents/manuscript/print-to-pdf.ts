@@ -35,10 +35,15 @@ const A4 = { paperWidth: 8.2677, paperHeight: 11.6929 };
 export async function htmlToPdf(
   windows: Pick<Windows, "createHiddenPage">,
   html: string,
+  stop?: AbortSignal,
 ): Promise<Uint8Array> {
   const page = await windows.createHiddenPage({ html: INERT + html });
   try {
-    return await page.printToPdf({ printBackground: true, preferPageSize: true, ...A4 });
+    stop?.throwIfAborted();
+    return await new Promise((printed, failed) => {
+      stop?.addEventListener("abort", () => failed(new Error("The printing was stopped.")));
+      page.printToPdf({ printBackground: true, preferPageSize: true, ...A4 }).then(printed, failed);
+    });
   } finally {
     page.close();
   }

@@ -3,13 +3,16 @@
  * no file is ever unpacked past the size that it declared or handed out with a wrong checksum.
  */
 import { isUtf8 } from "node:buffer";
+import { posix } from "node:path";
 import { buffer as collected } from "node:stream/consumers";
-import { promisify } from "node:util";
-import { crc32, inflateRaw, inflateRawSync } from "node:zlib";
-
-import type { Entry } from "yauzl";
 
 import { hasGitSegment } from "../../disk/real-place.ts";
+import {
+  isSymbolicLinkEntry,
+  listZipEntries,
+  unpackZipEntry,
+  type ZipEntry,
+} from "../../formats/zip-entries.ts";
 
 /** Something in a pack cannot be trusted. The message is a whole sentence for the person. */
 export class UntrustedPackError extends Error {
@@ -36,26 +39,31 @@ export const PACK_TOO_LARGE = "This pack is larger than Tavro can unpack safely.
 
 /** Throws `UntrustedPackError`, or the reader's own error for what is no ZIP file at all. */
 export async function openPackZip(archive: Buffer): Promise<PackZip> {
-  const files = new Map<string, Entry>();
+  const entries = await listZipEntries(archive, MAX_FILES);
+  if (!entries) throw new UntrustedPackError(PACK_TOO_LARGE);
+  const files = new Map<string, ZipEntry>();
   const folded = new Set<string>();
   let unpackedSize = 0;
-  for (const entry of await listEntries(archive)) {
+  for (const entry of entries) {
     const name = checkedName(entry);
     if (name.endsWith("/")) continue;
-    // Many disks do not tell these apart, and one file would silently become the other.
-    const key = name.normalize("NFC").toLowerCase();
+    const key = asDisksCompare(name);
     if (folded.has(key)) throw untrusted(name, "has the same name as another one");
     folded.add(key);
     files.set(name, entry);
     unpackedSize += entry.uncompressedSize;
   }
   if (unpackedSize > MAX_PACK_BYTES) throw new UntrustedPackError(PACK_TOO_LARGE);
+  for (const name of files.keys()) {
+    for (let folder = posix.dirname(asDisksCompare(name)); folder !== "."; folder = posix.dirname(folder)) {
+      if (folded.has(folder)) throw untrusted(name, "lies in a folder that has the name of another file");
+    }
+  }
 
   const bytes = async (name: string): Promise<Buffer> => {
     const entry = files.get(name);
-    const content = entry && (await unpack(archive, entry).catch(() => null));
-    if (content && content.length === entry.uncompressedSize && crc32(content) === entry.crc32)
-      return content;
+    const content = entry && (await unpackZipEntry(archive, entry));
+    if (content) return content;
     throw untrusted(name, "is damaged");
   };
   let textSize = 0;
@@ -76,32 +84,31 @@ export async function openPackZip(archive: Buffer): Promise<PackZip> {
   };
 }
 
-async function listEntries(archive: Buffer): Promise<Entry[]> {
-  const { fromBuffer } = await import("yauzl");
-  return new Promise((resolve, reject) => {
-    // Left to decode the names, the reader would also repair some of those that must be refused.
-    fromBuffer(archive, { decodeStrings: false }, (error, zip) => {
-      if (error) return reject(error);
-      if (zip.entryCount > MAX_FILES) return reject(new UntrustedPackError(PACK_TOO_LARGE));
-      const entries: Entry[] = [];
-      zip.on("entry", (entry: Entry) => entries.push(entry));
-      zip.on("error", reject).on("end", () => resolve(entries));
-    });
-  });
+/** Many disks do not tell names apart that are alike in this form, and one file would silently become the other. */
+export function asDisksCompare(name: string): string {
+  return name.normalize("NFC").toLowerCase();
 }
 
-const KIND_OF_FILE = 0o170000;
-const SYMBOLIC_LINK = 0o120000;
-
-function checkedName({ fileNameRaw, externalFileAttributes }: Entry): string {
+function checkedName(entry: ZipEntry): string {
+  const { fileNameRaw } = entry;
   const name = fileNameRaw.toString("utf8");
   if (!isUtf8(fileNameRaw) || !isSafeRelativePath(name.replace(/\/$/, ""))) {
     throw untrusted(name, "has a name that could lead to a place where no pack may write");
   }
-  if (((externalFileAttributes >>> 16) & KIND_OF_FILE) === SYMBOLIC_LINK) {
+  if (!fitsOnDisks(name)) throw untrusted(name, "has a name that is too long for a disk");
+  if (isSymbolicLinkEntry(entry)) {
     throw untrusted(name, "is a link to another place");
   }
   return name;
+}
+
+// A disk takes 255 bytes, and a save first writes each file under a longer name.
+const MAX_BYTES_OF_A_NAME = 230;
+const MAX_BYTES_OF_A_PATH = 1024;
+
+export function fitsOnDisks(path: string): boolean {
+  const fits = (name: string) => Buffer.byteLength(name) <= MAX_BYTES_OF_A_NAME;
+  return Buffer.byteLength(path) <= MAX_BYTES_OF_A_PATH && path.split("/").every(fits);
 }
 
 /** A path with forward slashes that stays below the folder it is joined to, on every system, and keeps out of git's files. */
@@ -118,25 +125,6 @@ function untrusted(name: string, fault: string): UntrustedPackError {
   return new UntrustedPackError(
     `File '${readable}' in this archive ${fault}, so its contents cannot be trusted.`,
   );
-}
-
-const STORED = 0;
-const DEFLATED = 8;
-/** Below this, handing the work to another thread costs more than doing it. */
-const UNPACKED_ON_THE_SPOT = 64 * 1024;
-
-/** From the bytes in memory: a stream for each of a thousand small files takes several times as long. */
-async function unpack(archive: Buffer, entry: Entry): Promise<Buffer | null> {
-  const { relativeOffsetOfLocalHeader: header, compressedSize, uncompressedSize, compressionMethod } = entry;
-  // The data follow a header of 30 bytes, which ends with the lengths of a name and of extra fields.
-  const start = header + 30 + archive.readUInt16LE(header + 26) + archive.readUInt16LE(header + 28);
-  const packed = archive.subarray(start, start + compressedSize);
-  if (compressionMethod === STORED) return packed;
-  if (compressionMethod !== DEFLATED) return null;
-  const options = { maxOutputLength: uncompressedSize + 1, chunkSize: Math.max(uncompressedSize + 1, 64) };
-  return uncompressedSize <= UNPACKED_ON_THE_SPOT
-    ? inflateRawSync(packed, options)
-    : promisify(inflateRaw)(packed, options);
 }
 
 /** The archive of these files, in their order. With the same `date`, the same files give the same bytes. */

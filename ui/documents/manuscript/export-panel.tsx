@@ -2,26 +2,23 @@ import { MANUSCRIPT_FORMATS, type ManuscriptSaveOutcome } from "../../../common/
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { nameOfDocument } from "../books.ts";
+import { EXPORT_LEVELS } from "../export-levels.ts";
 import { PAGE_SIZE_CHOICES, PAGE_SIZES } from "../page-sizes.ts";
 import type { ExportSource } from "./export-plan.ts";
 import { useExportPanel } from "./use-export-panel.ts";
 
-const LEVELS: readonly { value: SpoilerThreshold; label: string }[] = [
-  { value: "public", label: "Only what is public" },
-  { value: "teased", label: "Up to teased" },
-  { value: "revealed", label: "Up to revealed" },
-  { value: "all", label: "Everything, hidden things too" },
-];
-
 export function ExportPanel({ source, onClose }: { source: ExportSource; onClose: () => void }) {
   const panel = useExportPanel(source);
-  const { isScript, formats, book, choices, plan, isBusy, outcome } = panel;
+  const { isScript, formats, book, choices, plan, state } = panel;
+  const isBusy = state.kind === "working";
+  const outcome = state.kind === "ended" ? state.outcome : null;
   const { format, scope, titlePage, byline, pageSize, threshold } = choices;
   const hasPages = format !== "md" && format !== "fountain";
   return (
@@ -31,8 +28,8 @@ export function ExportPanel({ source, onClose }: { source: ExportSource; onClose
       data-testid="manuscript-export"
       actions={
         <>
-          <Button look="quiet" disabled={isBusy} onClick={onClose}>
-            {outcome?.ok ? "Done" : "Not now"}
+          <Button look="quiet" onClick={isBusy ? panel.stop : onClose}>
+            {isBusy ? "Stop" : outcome?.ok ? "Done" : "Not now"}
           </Button>
           <Button
             look="primary"
@@ -93,7 +90,7 @@ export function ExportPanel({ source, onClose }: { source: ExportSource; onClose
           label="Spoiler level"
           value={threshold}
           allowEmpty={false}
-          options={LEVELS}
+          options={EXPORT_LEVELS}
           onChange={(chosen) => panel.choose({ threshold: chosen as SpoilerThreshold })}
           error={
             plan.isRefused
@@ -102,6 +99,17 @@ export function ExportPanel({ source, onClose }: { source: ExportSource; onClose
           }
           warning={plan.leftOut.join(" ") || undefined}
         />
+        {isBusy && (
+          <div className="hvk-stack">
+            <ProgressBar value={state.step.done} label="Exporting" />
+            <p className="hvk-note">{state.step.words}</p>
+          </div>
+        )}
+        {state.kind === "stopped" && (
+          <SeverityNotice severity="info" live>
+            The export was stopped, and nothing was written.
+          </SeverityNotice>
+        )}
         {outcome && <Outcome outcome={outcome} />}
       </div>
     </AppDialog>

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 
 import type { ManuscriptFormat, ManuscriptSaveOutcome } from "../../../common/documents/manuscripts.ts";
 import { isOneOf } from "../../../common/unknown-values.ts";
@@ -7,7 +7,7 @@ import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { isScreenplay } from "../books.ts";
 import { pageSizeOf } from "../page-sizes.ts";
 import { recall, remember } from "../remembered.ts";
-import { exportDocument, type ExportLook } from "./export-document.ts";
+import { exportDocument, type ExportLook, type ExportStep } from "./export-document.ts";
 import { exportableBook, planExport, type ExportSource } from "./export-plan.ts";
 
 const PROSE_FORMATS = ["docx", "pdf", "md"] as const;
@@ -18,6 +18,12 @@ interface ExportChoices extends ExportLook {
   scope: "document" | "book";
   threshold: SpoilerThreshold;
 }
+
+type ExportState =
+  | { kind: "choosing" }
+  | { kind: "working"; step: ExportStep }
+  | { kind: "stopped" }
+  | { kind: "ended"; outcome: ManuscriptSaveOutcome };
 
 export function useExportPanel(source: ExportSource) {
   const isScript = isScreenplay(source.document);
@@ -37,7 +43,9 @@ export function useExportPanel(source: ExportSource) {
       threshold: "public",
     };
   });
-  const [progress, setProgress] = useState<ManuscriptSaveOutcome | "busy" | null>(null);
+  const [state, setState] = useState<ExportState>({ kind: "choosing" });
+  const running = useRef<AbortController | null>(null);
+  useEffect(() => () => running.current?.abort(), []);
   const { scope, threshold } = choices;
   const plan = useMemo(() => planExport(source, scope, threshold), [source, scope, threshold]);
 
@@ -47,19 +55,21 @@ export function useExportPanel(source: ExportSource) {
     book,
     choices,
     plan,
-    isBusy: progress === "busy",
-    outcome: progress === "busy" ? null : progress,
+    state,
+    stop: () => running.current?.abort(),
     choose(change: Partial<ExportChoices>) {
       setChoices({ ...choices, ...change });
-      setProgress((now) => (now === "busy" ? now : null));
+      setState((now) => (now.kind === "working" ? now : { kind: "choosing" }));
     },
     async run() {
       const { format, titlePage, byline, pageSize } = choices;
-      setProgress("busy");
       remember(localStorage, key, { format, titlePage, byline, pageSize });
-      // The button shows that it is at work before the building begins.
-      await new Promise((drawn) => setTimeout(drawn, 20));
-      setProgress(await exportDocument(format, plan, { titlePage, byline, pageSize }));
+      running.current = new AbortController();
+      const { signal } = running.current;
+      const onStep = (step: ExportStep) => setState({ kind: "working", step });
+      const outcome = await exportDocument(format, plan, { titlePage, byline, pageSize }, { onStep, signal });
+      // A Stop that came too late must not deny a file that is there.
+      setState(signal.aborted && !outcome.ok ? { kind: "stopped" } : { kind: "ended", outcome });
     },
   };
 }

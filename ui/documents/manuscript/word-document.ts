@@ -119,7 +119,11 @@ function listParagraphs(list: Tokens.List, indent: number, counter: ListCounter)
   });
 }
 
-export async function wordDocumentBytes(manuscript: Manuscript, size: PageSize): Promise<Uint8Array> {
+export async function wordDocumentBytes(
+  manuscript: Manuscript,
+  size: PageSize,
+  afterChapter?: (done: number) => Promise<void>,
+): Promise<Uint8Array> {
   const { title, byline, titlePage, chapters } = manuscript;
   const counter = { lists: 0 };
   const isTitled = hasChapterTitles(manuscript);
@@ -131,8 +135,7 @@ export async function wordDocumentBytes(manuscript: Manuscript, size: PageSize):
       ]);
     // A line that ends on the desk ends on paper.
     text.push(wordParagraphs(new Lexer({ gfm: true, breaks: true }).lex(chapter.markdown), 0, counter));
-    // The window draws between two chapters.
-    await new Promise((drawn) => setTimeout(drawn));
+    await afterChapter?.(index + 1);
   }
 
   const page = {

@@ -20,6 +20,7 @@ import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { withMarkdownTables } from "./pasted-tables.ts";
 import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
 import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
+import { blockAtCaret } from "./block-at-caret.ts";
 
 /** What the component around the editor answers for, as it was last drawn. */
 export interface SessionOwner extends WikiLinkSuggestionOptions {
@@ -75,6 +76,7 @@ export class MarkdownSession {
     extensions: [
       ...documentNodes,
       hiddenPassages,
+      blockAtCaret,
       wikiLinkSuggestion.configure({
         onTyping: (typed) => this.#owner.onTyping(typed),
         onKey: (key) => this.#owner.onKey(key),

@@ -4,27 +4,18 @@
  */
 
 import type { FrontMatter } from "../../../common/entries.ts";
+import { rankOf, SPOILER_LEVELS, type SpoilerLevel, spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isPlainRecord } from "./plain-record.ts";
 
-export const SPOILER_LEVELS = ["public", "teased", "revealed", "hidden"] as const;
-export type SpoilerLevel = (typeof SPOILER_LEVELS)[number];
-
-export const SPOILER_LEVEL_RANK: Readonly<Record<SpoilerLevel, number>> = {
-  public: 0,
-  teased: 1,
-  revealed: 2,
-  hidden: 3,
-};
+export {
+  SPOILER_LEVEL_RANK,
+  SPOILER_LEVELS,
+  type SpoilerLevel,
+  spoilerVisible,
+} from "../../../common/spoiler-levels.ts";
 
 /** How much a viewer chose to see. */
 export type SpoilerThreshold = "public" | "teased" | "revealed" | "all";
-
-const HIGHEST_RANK_SHOWN: ReadonlyMap<string, number> = new Map([
-  ["public", 0],
-  ["teased", 1],
-  ["revealed", 2],
-  ["all", 3],
-]);
 
 export const FIELD_SPOILERS_KEY = "field_spoilers";
 
@@ -44,16 +35,6 @@ export const UNHIDEABLE_FIELDS: ReadonlySet<string> = new Set([
 ]);
 
 export const HIDDEN_BLOCK_MARKER = "[spoiler:hidden]";
-
-/** An unknown level outranks every known one, so a misspelt level hides rather than shows. */
-function rankOf(level: unknown): number {
-  const known = SPOILER_LEVELS.find((name) => name === level);
-  return known ? SPOILER_LEVEL_RANK[known] : Infinity;
-}
-
-export function spoilerVisible(level: unknown, threshold: SpoilerThreshold): boolean {
-  return rankOf(level ?? "public") <= (HIGHEST_RANK_SHOWN.get(threshold) ?? -1);
-}
 
 /** Whether an entry's `world` passes the world filter; "all" and an empty filter let every entry pass. */
 export function matchesWorldFilter(world: unknown, filter: string | null | undefined): boolean {

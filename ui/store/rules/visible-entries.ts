@@ -1,4 +1,5 @@
 /** Entries as far as a reader chose to see them. Whatever draws a card, a tooltip or a search result asks here. */
+import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { findEntryById } from "../entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../loaded-entry.ts";
 import {
@@ -8,8 +9,7 @@ import {
   type SpoilerThreshold,
 } from "./spoilers.ts";
 
-/** Stands for the name of an entry that the reader chose not to see. */
-export const HIDDEN_ENTRY = "Hidden entry";
+export { HIDDEN_ENTRY };
 /** Stands for a text, or for a link in one, that the reader chose not to see. */
 export const HIDDEN_BY_FILTER = "■ hidden by spoiler filter";
 

@@ -24,6 +24,7 @@ import { parseScript } from "../read-script.ts";
 import { screenplayKeymap, typeAtCursor } from "./script-commands.ts";
 import { scriptMarks } from "./script-decorations.ts";
 import { plainBlock, scriptNodes } from "./script-nodes.ts";
+import { blockAtCaret } from "../../../editing/rich-text/block-at-caret.ts";
 
 export interface ScriptOwner extends WikiLinkSuggestionOptions {
   onChange: (text: string) => void;
@@ -120,6 +121,7 @@ export class ScriptSession {
       extensions: [
         ...scriptNodes,
         scriptTyping,
+        blockAtCaret,
         wikiLinkSuggestion.configure({
           onTyping: (typed) => this.#owner?.onTyping(typed),
           onKey: (key) => this.#owner?.onKey(key) === true,

@@ -1,0 +1,123 @@
+/** Decides what of the world travels in an export, and takes out of it whatever lies above the spoiler level. */
+import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
+import type { FrontMatter } from "../../../common/entries.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import {
+  entryFieldsForThreshold,
+  filterBySpoiler,
+  matchesWorldFilter,
+  spoilerVisible,
+  type SpoilerThreshold,
+} from "../../store/rules/spoilers.ts";
+import { asText, isNonEmptyText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { shownBody } from "../shown-body.ts";
+
+export interface LeftOutEntry {
+  row: LoadedEntry;
+  cause: "spoiler" | "world" | "unreadable";
+  /** As the manifest says it. */
+  reason: string;
+}
+
+export interface Bundle {
+  /** Only these hold no more than may leave. */
+  entries: BundleEntry[];
+  imagesToCopy: string[];
+  manifest: ExportManifest;
+  /** The store's rows behind `entries`, in the same order and with all their secrets. */
+  includedEntries: LoadedEntry[];
+  droppedEntries: ExportManifest["droppedEntries"];
+  leftOut: LeftOutEntry[];
+}
+
+export function buildExportBundle(
+  rows: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+  worldFilter: string,
+): Bundle {
+  const includedEntries: LoadedEntry[] = [];
+  const leftOut: LeftOutEntry[] = [];
+  for (const row of rows) {
+    const why = whyLeftOut(row, threshold, worldFilter);
+    if (why) leftOut.push({ row, ...why });
+    else includedEntries.push(row);
+  }
+  const entries = includedEntries.map((row) => reduced(row, threshold));
+  const droppedEntries = leftOut.map(({ row, reason }) => ({ id: row.entry.id, reason }));
+  const pictures = [...entries.flatMap(ownPictures), ...linkedAssetFiles(includedEntries, entries)];
+  return {
+    entries,
+    imagesToCopy: [...new Set(pictures)].toSorted(),
+    includedEntries,
+    droppedEntries,
+    leftOut,
+    manifest: {
+      generatedAt: new Date().toISOString(),
+      threshold,
+      worldFilter,
+      entriesIncluded: entries.length,
+      entriesDropped: leftOut.length,
+      entries: includedEntries.map(({ entry, type, relativePath }) => ({
+        id: entry.id,
+        type,
+        path: relativePath,
+      })),
+      droppedEntries,
+    },
+  };
+}
+
+function whyLeftOut(
+  { entry, parseErrors }: LoadedEntry,
+  threshold: SpoilerThreshold,
+  worldFilter: string,
+): Omit<LeftOutEntry, "row"> | null {
+  const { spoiler_level: level, world } = entry;
+  if (!spoilerVisible(level, threshold))
+    return { cause: "spoiler", reason: `spoiler_level ${asText(level ?? "public")} exceeds ${threshold}` };
+  if (!matchesWorldFilter(world, worldFilter))
+    return { cause: "world", reason: `world ${asText(world ?? "(unset)")} does not match ${worldFilter}` };
+  // One slip in the front matter of a hidden entry, and it has no level at all.
+  if (parseErrors.length > 0 && level === undefined && threshold !== "all")
+    return { cause: "unreadable", reason: "spoiler_level could not be read" };
+  return null;
+}
+
+function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
+  const { entry_type: _derived, ...stored } = row.entry;
+  const frontmatter: FrontMatter = entryFieldsForThreshold(stored, threshold);
+  if ("images" in frontmatter) {
+    // From the reduced list: a caption may have held a hidden passage.
+    const images = filterBySpoiler(recordsIn(listOrNone(frontmatter["images"])), threshold);
+    if (images.length > 0) frontmatter["images"] = images;
+    else delete frontmatter["images"];
+  }
+  return { relativePath: row.relativePath, frontmatter, body: shownBody(row, threshold) };
+}
+
+export function picturePathsOf(frontmatter: FrontMatter): string[] {
+  return recordsIn(frontmatter["images"])
+    .map((picture) => picture["path"])
+    .filter(isNonEmptyText);
+}
+
+function ownPictures({ frontmatter }: BundleEntry): string[] {
+  const { drawing } = frontmatter;
+  if (!isNonEmptyText(drawing)) return picturePathsOf(frontmatter);
+  const stem = /^(.+)\.map\.svg$/.exec(drawing)?.[1];
+  return [...picturePathsOf(frontmatter), drawing, ...(stem ? [`${stem}.map.png`, `${stem}.layers`] : [])];
+}
+
+function linkedAssetFiles(rows: readonly LoadedEntry[], entries: readonly BundleEntry[]): string[] {
+  const files = new Map<string, string>();
+  for (const [index, { type, entry }] of rows.entries()) {
+    const file = entries[index]!.frontmatter["file_path"];
+    if (type === "asset" && isNonEmptyText(file)) files.set(entry.id, file);
+  }
+  if (files.size === 0) return [];
+  return entries
+    .flatMap(({ frontmatter, body }) => [body, ...Object.values(frontmatter).filter(isNonEmptyText)])
+    .flatMap((text) => extractWikiLinks(text))
+    .flatMap(({ id }) => files.get(id) ?? []);
+}

@@ -1,0 +1,60 @@
+// @vitest-environment happy-dom
+
+import { fireEvent, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../../test/page-on-core.ts";
+
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const shown = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 15_000 });
+
+test(
+  "a bundle and a brief land outside the world only, without its secrets",
+  { timeout: 60_000 },
+  async () => {
+    await using tavro = await pageOnCore({
+      route: "/export",
+      files: {
+        "places/quay.md": "---\nname: Quay\n---\nWet.\n\n> [spoiler:hidden] Odo did it.\n",
+        "characters/odo.md": "---\nname: Odo\nspoiler_level: hidden\n---\n",
+        "characters/torn.md": "---\nname: [Odo\nspoiler_level: hidden\n---\nOdo did it.\n",
+      },
+    });
+    const chooseFolder = async (folder: string) => {
+      tavro.choose(folder);
+      press("Choose a folder…");
+      await shown(folder);
+    };
+    await shown(/export-manifest\.json lists them all/);
+    press("Write the bundle");
+    await shown("Choose a destination folder first.");
+    await chooseFolder(tavro.world);
+    press("Write the bundle");
+    await shown(/^Choose a folder outside this world/);
+
+    const out = `${tavro.folder}/out`;
+    await chooseFolder(out);
+    press("Write the bundle");
+    press("Stop");
+    await shown(/^Stopped/);
+    await expect(tavro.read("../out/export-manifest.json")).rejects.toThrow("ENOENT");
+    press("Write the bundle");
+    await shown("Wrote 1 file and copied 0 pictures.");
+    expect(await tavro.read("../out/places/quay.md")).not.toContain("Odo");
+    expect(JSON.parse(await tavro.read("../out/export-manifest.json"))).toMatchObject({
+      entriesDropped: 2,
+    });
+
+    fireEvent.click(screen.getByRole("tab", { name: "World brief" }));
+    await shown(/^About \d+ tokens/);
+    tavro.choose(`${tavro.world}/brief.md`);
+    press("Save…");
+    await shown(/^Choose a location outside this world/);
+    tavro.choose(`${out}/brief.md`);
+    press("Save…");
+    await shown(/^Saved as/);
+    const brief = await tavro.read("../out/brief.md");
+    expect(brief).toContain("Wet.");
+    expect(brief).not.toContain("Odo");
+  },
+);

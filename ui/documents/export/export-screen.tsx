@@ -1,0 +1,106 @@
+import { useMemo, useState } from "react";
+import { useSearchParams } from "react-router";
+
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { isNonEmptyText } from "../../store/rules/stored-values.ts";
+import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Page, SplitPage } from "../../widgets/page.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { Tabs } from "../../widgets/tabs.tsx";
+import { EXPORT_LEVELS } from "../export-levels.ts";
+import { BriefTab } from "./brief-tab.tsx";
+import { buildExportBundle } from "./build-bundle.ts";
+import { BundleContents } from "./bundle-contents.tsx";
+import { BundleTab } from "./bundle-tab.tsx";
+import { useBundleExport, type ExportFilter } from "./use-export.ts";
+
+export function ExportScreen() {
+  // Nothing that was chosen for one world holds for the next.
+  return <WorldExport key={useDoverodizStore((world) => world.path)} />;
+}
+
+function WorldExport() {
+  const [query, setQuery] = useSearchParams();
+  const tab = query.get("tab") === "brief" ? "brief" : "bundle";
+  const entries = useDoverodizStore((world) => world.entries);
+  // Never remembered: secrets leave only when the person says so this time.
+  const [filter, setFilter] = useState<ExportFilter>({ threshold: "public", worldFilter: "all" });
+  const bundle = useMemo(
+    () => buildExportBundle(entries, filter.threshold, filter.worldFilter),
+    [entries, filter],
+  );
+  const writer = useBundleExport(bundle);
+  return (
+    <Page className="export" data-testid="export">
+      <RouteHero
+        title="Export"
+        subtitle="A copy of your world for others. The world itself stays as it is."
+      />
+      <Tabs
+        label="Kind of export"
+        value={tab}
+        onChange={(chosen) => setQuery({ tab: chosen }, { replace: true })}
+        tabs={[
+          { value: "bundle", label: "Bundle" },
+          { value: "brief", label: "World brief", disabled: writer.isBusy },
+        ]}
+      >
+        <SplitPage rail={<BundleContents bundle={bundle} withFiles={tab === "bundle"} />}>
+          <div className="export__steps">
+            <FilterFields filter={filter} disabled={writer.isBusy} onChange={setFilter} />
+            {tab === "bundle" ? (
+              <BundleTab writer={writer} bundle={bundle} />
+            ) : (
+              <BriefTab filter={filter} bundle={bundle} />
+            )}
+          </div>
+        </SplitPage>
+      </Tabs>
+    </Page>
+  );
+}
+
+interface FilterFieldsProps {
+  filter: ExportFilter;
+  disabled: boolean;
+  onChange: (filter: ExportFilter) => void;
+}
+
+function FilterFields({ filter, disabled, onChange }: FilterFieldsProps) {
+  const entries = useVisibleEntries();
+  const worlds = useMemo(() => {
+    const named = entries.map(({ entry }) => entry["world"]).filter(isNonEmptyText);
+    return [...new Set(named)]
+      .filter((world) => world !== "all")
+      .toSorted((one, other) => one.localeCompare(other));
+  }, [entries]);
+  return (
+    <div className="hvk-fields">
+      <SelectField
+        label="Spoiler level"
+        value={filter.threshold}
+        allowEmpty={false}
+        disabled={disabled}
+        options={EXPORT_LEVELS}
+        hint="Entries, fields, passages and pictures above it stay at home."
+        onChange={(chosen) => onChange({ ...filter, threshold: chosen as SpoilerThreshold })}
+      />
+      {worlds.length > 0 && (
+        <SelectField
+          label="World"
+          value={filter.worldFilter}
+          allowEmpty={false}
+          disabled={disabled}
+          options={[
+            { value: "all", label: "All worlds" },
+            ...worlds.map((value) => ({ value, label: value })),
+          ]}
+          hint="By the World field of each entry."
+          onChange={(chosen) => onChange({ ...filter, worldFilter: chosen ?? "all" })}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,120 @@
+import Papa from "papaparse";
+import { expect, test } from "vitest";
+
+import { rowOf } from "../testing.ts";
+import { buildExportBundle } from "./build-bundle.ts";
+import { exportBundleChecks } from "./bundle-checks.ts";
+import { engineFiles } from "./engine-files.ts";
+import { buildContextExport } from "./world-brief.ts";
+
+const HIDDEN = "> [spoiler:hidden] SECRET";
+const WORLD = [
+  rowOf(
+    "quay",
+    {
+      type: "place",
+      name: "The Quay",
+      world: "north",
+      motive: "SECRET",
+      field_spoilers: { motive: "hidden", file: "teased" },
+      rooms: [{ note: `Damp\n${HIDDEN} [[plan]]` }],
+      depth: "-5",
+      trap: "=1+1",
+      images: [
+        { path: "img/quay.png", caption: `At dusk\n${HIDDEN}` },
+        { path: "img/SECRET.png", spoiler_level: "teased" },
+      ],
+      drawing: "maps/quay.map.svg",
+    },
+    `**Wet** stones, [[odo]], [[seal]], [[key]].\n\n${HIDDEN}\n> SECRET too`,
+  ),
+  rowOf("odo", { type: "character", name: "SECRET", spoiler_level: "teased" }, "SECRET"),
+  rowOf("seal", { type: "asset", name: "Great Seal", file_path: "img/seal.png" }),
+  rowOf("plan", { type: "asset", file_path: "img/plan.png" }),
+  rowOf("key", { type: "asset", file_path: "img/SECRET-key.png", spoiler_level: "hidden" }),
+  rowOf("film", { format: "screenplay" }, `INT. QUAY\n\n!${HIDDEN}\n`),
+  { ...rowOf("torn", {}, "SECRET"), parseErrors: ["bad indentation"] },
+];
+const ENGINE = { json: true, csv: true, plain: true, pictures: true };
+const noPause = async () => {};
+const brief = {
+  entries: WORLD,
+  worldFilter: "all",
+  doverodizFolderName: "Sea",
+  wrapperInstructions: " Hello \n",
+};
+
+test("no file of a public export holds anything hidden", async () => {
+  const bundle = buildExportBundle(WORLD, "public", "all");
+  const files = await engineFiles(bundle, ENGINE, noPause);
+  const { content } = buildContextExport({ ...brief, threshold: "public" });
+  expect(JSON.stringify([bundle.entries, bundle.manifest, files, content])).not.toContain("SECRET");
+  expect(bundle.imagesToCopy).toEqual([
+    "img/quay.png",
+    "img/seal.png",
+    "maps/quay.layers",
+    "maps/quay.map.png",
+    "maps/quay.map.svg",
+  ]);
+  expect(bundle.droppedEntries).toEqual([
+    { id: "odo", reason: "spoiler_level teased exceeds public" },
+    { id: "key", reason: "spoiler_level hidden exceeds public" },
+    { id: "torn", reason: "spoiler_level could not be read" },
+  ]);
+});
+
+test("at the highest level only the world filter holds entries back", () => {
+  expect(buildExportBundle(WORLD, "all", "").droppedEntries).toEqual([]);
+  const { entries, droppedEntries } = buildExportBundle(WORLD, "all", "north");
+  expect(entries.map(({ body }) => body)).toEqual([WORLD[0]!.body]);
+  expect(droppedEntries[0]).toEqual({ id: "odo", reason: "world (unset) does not match north" });
+});
+
+test("an engine gets plain words, sorted links, and no cell that a spreadsheet would run", async () => {
+  const files = await engineFiles(buildExportBundle(WORLD, "public", "all"), ENGINE, noPause);
+  const text = (path: string) => files.find(({ relativePath }) => relativePath === path)!.content;
+  expect(JSON.parse(text("engine/world.json")).entries[0]).toMatchObject({
+    body: "Wet stones, odo, Great Seal, key.",
+    links: ["key", "odo", "seal"],
+    images: ["img/quay.png"],
+    fields: { rooms: [{ note: "Damp" }] },
+  });
+  expect(Papa.parse(text("engine/tables/place.csv"), { header: true }).data).toMatchObject([
+    { name: "The Quay", depth: "-5", trap: "'=1+1" },
+  ]);
+});
+
+test("a brief is the instructions and then the entries by id", () => {
+  const entries = [
+    rowOf("b", { tags: ["x", 'a "y"'], kin: [] }, "Bee.\n"),
+    rowOf("a", { designer_notes: "later" }),
+  ];
+  expect(buildContextExport({ ...brief, entries, threshold: "public", date: "2026-03-01" })).toMatchObject({
+    filename: "Sea-world-brief-2026-03-01.md",
+    includedEntryIds: ["a", "b"],
+    content: [
+      "Hello",
+      '---\nid: "a"\nname: "a"\nentry_type: "document"\n---',
+      '---\nid: "b"\nname: "b"\nentry_type: "document"\ntags:\n  - "x"\n  - "a \\"y\\""\nkin: []\n---\n\nBee.\n',
+    ].join("\n\n---\n\n"),
+  });
+});
+
+test("the checks count only warnings of entries that travel", () => {
+  const finding = (entryId: string, rule: string, severity: "warning" | "info" = "warning") =>
+    ({ entryId, rule, severity, entryType: "place", field: "body", message: "" }) as const;
+  const warnings = [
+    finding("a", "broken-link"),
+    finding("a", "broken-link"),
+    finding("gone", "required-field"),
+    finding("a", "loop"),
+    finding("a", "loop"),
+    finding("a", "hint", "info"),
+  ];
+  expect(exportBundleChecks(warnings, new Set(["a"]), 1).map(({ text }) => text)).toEqual([
+    "1 entry links to something that does not exist",
+    "Every required field is filled in",
+    "1 linked entry is not in this bundle",
+    "2 other warnings in Tavro's checks",
+  ]);
+});

@@ -1,0 +1,61 @@
+/** The world as one text, for an assistant outside Tavro. It holds what a bundle would hold. */
+import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { withDateAsText } from "../../store/rules/stored-values.ts";
+import { buildExportBundle } from "./build-bundle.ts";
+import { HOUSEKEEPING_KEYS } from "./engine-files.ts";
+
+export interface ContextExportRequest {
+  entries: readonly LoadedEntry[];
+  threshold: SpoilerThreshold;
+  worldFilter: string;
+  wrapperInstructions: string;
+  doverodizFolderName: string;
+  /** `YYYY-MM-DD`; today in UTC without it. */
+  date?: string;
+}
+
+export interface ContextExport {
+  content: string;
+  filename: string;
+  estimatedTokens: number;
+  includedEntryIds: string[];
+  droppedEntryIds: string[];
+}
+
+export function buildContextExport(request: ContextExportRequest): ContextExport {
+  const { entries, threshold, worldFilter, date = new Date().toISOString().slice(0, 10) } = request;
+  const bundle = buildExportBundle(entries, threshold, worldFilter);
+  const { compare } = new Intl.Collator();
+  const blocks = bundle.includedEntries
+    .map(({ entry, type }, index) => ({ id: entry.id, text: blockOf(bundle.entries[index]!, type) }))
+    .toSorted((one, other) => compare(one.id, other.id));
+  const parts = [request.wrapperInstructions, ...blocks.map(({ text }) => text)].map((part) => part.trim());
+  const content = `${parts.filter((part) => part !== "").join("\n\n---\n\n")}\n`;
+  return {
+    content,
+    filename: `${request.doverodizFolderName}-world-brief-${date}.md`,
+    estimatedTokens: estimateTokens(content),
+    includedEntryIds: blocks.map(({ id }) => id).filter((id) => id !== ""),
+    droppedEntryIds: bundle.droppedEntries.map(({ id }) => id),
+  };
+}
+
+function blockOf({ frontmatter, body }: BundleEntry, type: string): string {
+  const { id, name, ...others } = frontmatter;
+  const lines = Object.entries({ id, name, entry_type: type, ...others })
+    .filter(([key, value]) => value !== undefined && !HOUSEKEEPING_KEYS.has(key))
+    .map(([key, value]) => contextFieldLine(key, withDateAsText(value)));
+  return ["---", ...lines, "---", "", body].join("\n");
+}
+
+export function contextFieldLine(key: string, value: unknown): string {
+  if (!Array.isArray(value) || value.length === 0) return `${key}: ${JSON.stringify(value)}`;
+  return [`${key}:`, ...value.map((element) => `  - ${JSON.stringify(element)}`)].join("\n");
+}
+
+/** About four bytes make a token, which also holds roughly for scripts whose letters take two or three. */
+function estimateTokens(text: string): number {
+  return Math.ceil(new TextEncoder().encode(text).length / 4);
+}

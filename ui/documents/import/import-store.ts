@@ -1,0 +1,133 @@
+/** The import under way. It outlives the screen: a look at the library loses no choice and stops no landing. */
+import { create } from "zustand";
+
+import type { MigrationTool } from "../../../common/documents/migration.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import type { ImportParse } from "./import-parse.ts";
+import { landImport, type ImportResult } from "./land-import.ts";
+import type { ImportPlan } from "./review/plan-import.ts";
+import { guessTypes, type ImportSettings, type RowChoices } from "./review/review-rows.ts";
+import { convertExport } from "./sources/convert-export.ts";
+import { worldLanding } from "./world-landing.ts";
+
+export interface Review {
+  kind: "review";
+  label: string;
+  token: string;
+  parse: ImportParse;
+  guesses: (string | null)[];
+  choices: ReadonlyMap<number, RowChoices>;
+  settings: ImportSettings;
+}
+
+export type ImportStep =
+  | { kind: "choosing"; problem?: string }
+  | { kind: "reading"; tool: MigrationTool }
+  | Review
+  | { kind: "landing"; done: number; total: number; isStopping: boolean }
+  | { kind: "done"; parse: ImportParse; result: ImportResult };
+
+export const useImportStore = create<{ step: ImportStep }>(() => ({ step: { kind: "choosing" } }));
+
+const now = () => useImportStore.getState().step;
+const show = (step: ImportStep) => useImportStore.setState({ step });
+/** Goes up whenever an import is given up, so that its late answers show nothing and save nothing. */
+let attempt = 0;
+
+function release(token: string): void {
+  // What stays behind is removed at quit.
+  bridge()
+    .migrationReleaseSource(token)
+    .catch(() => undefined);
+}
+
+export function startOver(): void {
+  const step = now();
+  if (step.kind === "review") release(step.token);
+  attempt += 1;
+  show({ kind: "choosing" });
+}
+resetWithWorld(startOver);
+
+export async function chooseExport(tool: MigrationTool, mode: "folder" | "file"): Promise<void> {
+  const own = (attempt += 1);
+  let token: string | undefined;
+  try {
+    const path = await bridge().migrationChooseSource(tool, mode);
+    if (path === null || own !== attempt) return;
+    show({ kind: "reading", tool });
+    const answer = await bridge().migrationReadSource(tool, path);
+    if (answer.ok) token = answer.bundle.token;
+    if (own !== attempt) return;
+    if (!answer.ok) return show({ kind: "choosing", problem: answer.message });
+    const parse = convertExport(answer.bundle);
+    const { label } = answer.bundle;
+    if (parse.items.length === 0) {
+      const problem =
+        parse.notices.join(" ") || `Tavro found no notes in "${label}". Is it the export of another tool?`;
+      return show({ kind: "choosing", problem });
+    }
+    const { schemas } = useSchemasStore.getState();
+    const settings = {
+      onConflict: "skip",
+      otherType: schemas.find(({ id }) => id === "document")?.id ?? null,
+    } as const;
+    show({
+      kind: "review",
+      label,
+      token: answer.bundle.token,
+      parse,
+      guesses: guessTypes(parse, schemas),
+      choices: new Map(),
+      settings,
+    });
+    token = undefined;
+  } catch (error) {
+    if (own === attempt)
+      show({ kind: "choosing", problem: `The export could not be read. ${messageOf(error)}` });
+  } finally {
+    if (token !== undefined) release(token);
+  }
+}
+
+export function changeRows(indexes: readonly number[], change: RowChoices): void {
+  const step = now();
+  if (step.kind !== "review") return;
+  const choices = new Map(step.choices);
+  for (const index of indexes) choices.set(index, { ...choices.get(index), ...change });
+  show({ ...step, choices });
+}
+
+export function changeSettings(change: Partial<ImportSettings>): void {
+  const step = now();
+  if (step.kind === "review") show({ ...step, settings: { ...step.settings, ...change } });
+}
+
+export async function land(plan: ImportPlan): Promise<void> {
+  const review = now();
+  if (review.kind !== "review") return;
+  const own = attempt;
+  const isStopping = () => {
+    const step = now();
+    return own !== attempt || (step.kind === "landing" && step.isStopping);
+  };
+  const result = await landImport(plan, review.parse, worldLanding(plan, isStopping), (done, total) => {
+    if (own === attempt) show({ kind: "landing", done, total, isStopping: isStopping() });
+  });
+  release(review.token);
+  if (own !== attempt) return;
+  show({ kind: "done", parse: review.parse, result });
+  // The core takes no longer list, and the import stands whether or not it hears of it.
+  if (result.landedIds.length > 0)
+    await bridge()
+      .importReviewApplied(result.landedIds.slice(0, 500))
+      .catch(() => undefined);
+}
+
+export function stopLanding(): void {
+  const step = now();
+  if (step.kind === "landing") show({ ...step, isStopping: true });
+}

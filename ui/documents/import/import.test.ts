@@ -1,0 +1,184 @@
+import { expect, test } from "vitest";
+
+import type { MigrationTool } from "../../../common/documents/migration.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
+import type { NewEntry } from "../../store/world-state.ts";
+import { landImport, mergeImportedFields } from "./land-import.ts";
+import { planImport } from "./review/plan-import.ts";
+import { guessTypes, reviewRows } from "./review/review-rows.ts";
+import { convertExport } from "./sources/convert-export.ts";
+
+const schema = (id: string, fields: Schema["fields"] = []): Schema => ({
+  id,
+  name: id,
+  folder: id,
+  sort_order: 0,
+  custom: false,
+  fields,
+});
+const SCHEMAS = [
+  schema("document"),
+  schema("character", [{ id: "home", name: "Home", type: "link" }]),
+  schema("place", [
+    { id: "people", name: "People", type: "number" },
+    {
+      id: "goods",
+      name: "Goods",
+      type: "data_table",
+      row_mode: "dynamic",
+      columns: [{ id: "ware", name: "Ware", type: "text" }],
+    },
+  ]),
+];
+
+/** From the export's files to the entries that are handed to the save. A picture called "broken" and a batch with "Bad" fail. */
+async function imported(tool: MigrationTool, texts: Record<string, string>, entries: LoadedEntry[] = []) {
+  const files = Object.entries(texts).map(([path, text]) => ({
+    path,
+    size: 0,
+    ...(path.endsWith(".png") ? { absPath: path } : { text }),
+  }));
+  const parse = convertExport({ tool, files, skipped: [] });
+  const settings = { onConflict: "skip", otherType: "document" } as const;
+  const rows = reviewRows(parse, guessTypes(parse, SCHEMAS), new Map(), settings, entries);
+  const plan = planImport(parse, rows, settings, { entries, schemas: SCHEMAS, isDate: () => true });
+  const made: NewEntry[] = [];
+  const result = await landImport(
+    plan,
+    parse,
+    {
+      importAsset: async (path) =>
+        path.includes("broken")
+          ? Promise.reject(new Error("no"))
+          : { assetId: "picture", relativePath: path },
+      async createMany(batch) {
+        if (batch.some(({ base }) => base["name"] === "Bad")) throw new Error("disk full");
+        made.push(...batch);
+        return batch.map(({ base }) => base.id);
+      },
+      overwrite: async () => undefined,
+      shouldStop: () => false,
+    },
+    () => undefined,
+  );
+  return { made, result, parse };
+}
+
+test.each([
+  ["[[b/port.md#Docks|there]] and [[Port]]", "[[port-2|there]] and [[port]]"],
+  ["![[map.png|128]] ![[broken.png]] ![[gone.png]]", "[[picture]] broken.png gone.png"],
+  ["[[mighty-river]] `[[mig:0]]` `[[Port]]`", "mighty-river `[[mig:0]]` `[[Port]]`"],
+  ["| A |\n|---|\n| [[Port\\|it]] |", "| A |\n|---|\n| [[port\\|it]] |"],
+  ["> Said %%a lie%%so.\n\nNext", "> Said so.\n\n> [spoiler:hidden]\n> a lie\n\nNext"],
+  ["---\na: [\n---\nText", "~~~yaml\na: [\n~~~\n\nText"],
+  [
+    "---\nborn on: May 2, 2023\n---\n# `=this.file.name`\nText",
+    "Text\n\n## Imported fields\n\n- **born on:** May 2, 2023",
+  ],
+])("an Obsidian note %j", async (text, body) => {
+  const { made } = await imported("obsidian", {
+    "Note.md": text,
+    "Port.md": "",
+    "b/Port.md": "",
+    "x/map.png": "",
+    "broken.png": "",
+  });
+  expect(made[0]).toMatchObject({ base: { name: "Note" }, body: `${body}\n` });
+});
+
+test("tags and folders give types, and properties and tables fill their fields", async () => {
+  const { made } = await imported("obsidian", {
+    "04 NPCs/Odo.md": '---\nhome: "[[Port]]"\nart: x/map.png\n---\n',
+    "Port.md": '---\ntags: ["#Location/Settlement"]\npeople: 9,385\n---\n## Goods\n| Ware |\n|---|\n| Salt |',
+    "x/map.png": "",
+  });
+  expect(made).toMatchObject([
+    { type: "character", base: { home: "[[port]]", images: [{ path: "x/map.png" }] } },
+    { type: "place", base: { people: 9385, goods: [{ ware: "Salt" }] }, body: "## Goods\n" },
+  ]);
+});
+
+test("a Notion database gives one entry a row, and only rows have properties", async () => {
+  const [db, odo, port] = ["a", "b", "c"].map((digit) => digit.repeat(32));
+  const { made } = await imported("notion", {
+    [`NPCs ${db}_all.csv`]: "\uFEFFName,Home\r\nOdo,x\r\nPageless,\r\n",
+    [`NPCs/Odo ${odo}.md`]: `# Odo\n\nHome: Port (old) (../Port%20(old%20${port}.md)\n\n[it](../Port%20(old%20${port}.md) [web](https://www.notion.so/${port}?pvs=21) ![](100%.png)`,
+    [`Port (old ${port}.md`]: "# Port (old)\n\nNote: wet\n\n<aside>\nMind\n</aside>",
+    "NPCs/100%.png": "",
+  });
+  expect(made).toMatchObject([
+    {
+      type: "character",
+      base: { home: "[[port-old]]" },
+      body: "[[port-old|it]] [[port-old|web]] [[picture]]\n",
+    },
+    { body: "Note: wet\n\n> Mind\n" },
+    { base: { name: "Pageless" } },
+  ]);
+});
+
+test("a Notion row whose page words its title differently comes in once", async () => {
+  const { made } = await imported("notion", {
+    [`Days ${"a".repeat(32)}.csv`]: "Day,Ran\n@1 May,No",
+    [`Days/@Today ${"b".repeat(32)}.md`]: "# @Today\n\nRan: No",
+  });
+  expect(made).toMatchObject([{ base: { name: "@Today" } }]);
+});
+
+test("World Anvil's secrets stay hidden wherever they stand", async () => {
+  const content =
+    "[p]@[Me](Article:1) is [b]bold[/b] [sic][/p][quote]Hi [secret:s]|Odo[/quote][ul]- [spoiler]SECRET too|More[/spoiler][/ul]";
+  const { made } = await imported("world-anvil", {
+    "W/articles/a.json": JSON.stringify({
+      id: "1",
+      title: "Odo",
+      entityClass: "Person",
+      state: "private",
+      content,
+      motto: "Go [secret:s]",
+    }),
+    "W/secrets/s.json": JSON.stringify({
+      id: "s",
+      title: "S",
+      entityClass: "Secret",
+      content: "SECRET[br][br]SECRET",
+    }),
+  });
+  expect(made).toMatchObject([{ type: "character", base: { spoiler_level: "hidden" } }]);
+  expect(made[0]!.body).toContain("[[odo|Me]] is **bold** [sic]");
+  expect(made[0]!.body!.match(/SECRET/g)).toHaveLength(5);
+  expect(stripSpoilerBlocks(made[0]!.body!, "public")).not.toContain("SECRET");
+});
+
+test("an entry that the world has is left alone, and links lead to it", async () => {
+  const mine = {
+    type: "document",
+    relativePath: "document/mine.md",
+    entry: { id: "mine", name: "port" },
+  } as LoadedEntry;
+  const { made, result } = await imported("obsidian", { "Mine.md": "[[Port]]", "Port.md": "Theirs" }, [mine]);
+  expect(made).toMatchObject([{ base: { id: "mine-2" }, body: "[[mine]]\n" }]);
+  expect(result).toMatchObject({ skipped: 1, overwritten: 0 });
+});
+
+test("a batch that fails is reported, and the others land", async () => {
+  const notes = Array.from({ length: 250 }, (_, number) => [number === 0 ? "Bad.md" : `${number}.md`, ""]);
+  const { result } = await imported("obsidian", Object.fromEntries(notes));
+  expect([result.created, result.failed.length, result.failed[0]]).toEqual([
+    50,
+    200,
+    { name: "Bad", message: "disk full" },
+  ]);
+});
+
+test("overwriting keeps the name, and adds to tags and pictures", () => {
+  const patch = { name: "B", tags: ["Port", "new"], images: [{ path: "a" }, { path: "b" }], size: 2 };
+  expect(mergeImportedFields({ name: "A", tags: ["port"], images: ["a"], size: 1 }, patch)).toEqual({
+    name: "A",
+    tags: ["port", "new"],
+    images: ["a", { path: "b" }],
+    size: 2,
+  });
+});

@@ -1,0 +1,35 @@
+import { useDeferredValue, useMemo } from "react";
+
+import { useCalendarsStore } from "../../../store/calendars-store.ts";
+import { parseCalendarDate } from "../../../store/rules/calendar.ts";
+import { useSchemasStore } from "../../../store/schemas-store.ts";
+import { useDoverodizStore } from "../../../store/world-store.ts";
+import { land, type Review } from "../import-store.ts";
+import { importNotices } from "./import-notices.ts";
+import { planImport } from "./plan-import.ts";
+import { reviewRows } from "./review-rows.ts";
+
+export function useReview({ parse, guesses, choices, settings }: Review) {
+  const entries = useDoverodizStore((state) => state.entries);
+  const calendar = useCalendarsStore((state) => state.activeCalendar());
+  const schemas = useSchemasStore((state) => state.schemas);
+  const rows = useMemo(
+    () => reviewRows(parse, guesses, choices, settings, entries),
+    [parse, guesses, choices, settings, entries],
+  );
+  const planNow = useMemo(() => {
+    const isDate = (text: string) =>
+      /^-?\d+$/.test(text) ||
+      (calendar ? parseCalendarDate(text, calendar) !== null : /^-?\d+-\d+-\d+$/.test(text));
+    return () => planImport(parse, rows, settings, { entries, schemas, isDate });
+  }, [parse, rows, settings, entries, schemas, calendar]);
+  // Planning thousands of notes takes a moment, so the notices follow a tick rather than hold it up.
+  const planLately = useDeferredValue(planNow);
+  const plan = useMemo(() => planLately(), [planLately]);
+  return {
+    rows,
+    schemas,
+    notices: importNotices(parse, plan.counts),
+    apply: () => void land(planLately === planNow ? plan : planNow()),
+  };
+}

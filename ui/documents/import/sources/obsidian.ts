@@ -1,0 +1,163 @@
+import type { MigrationFile } from "../../../../common/documents/migration.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
+import { loadFrontMatter } from "../../../../common/yaml.ts";
+import { counted } from "../../../store/rules/display-words.ts";
+import {
+  collectTags,
+  decodeUriSafely,
+  isExternalLink,
+  lastPathSegment,
+  mapStringsDeep,
+  migrationItemToken,
+  splitFrontMatter,
+  stripExtension,
+} from "../../../store/rules/migration-text.ts";
+import { stripSpoilerBlocks } from "../../../store/rules/spoilers.ts";
+import type { Conversion } from "../import-parse.ts";
+import { firstFew } from "../review/import-notices.ts";
+import { propertyValues } from "../review/property-values.ts";
+import {
+  namesPicture,
+  pathFinder,
+  rewriteAllLinks,
+  textFiles,
+  webPicture,
+  type ExportMedia,
+  type TextFile,
+} from "./export-files.ts";
+import { hiddenBlock, parseImportedNote } from "./imported-note.ts";
+
+const HOUSEKEEPING =
+  /^(?:cssclass(?:es)?|publish|permalink|position|obsidianUIMode|obsidianEditingMode|banner_(?:x|y|lock)|dg-.*)$/i;
+const PLUG_IN_CODE = /```\s*(?:dataview|meta-bind|leaflet|statblock)|`(?:=\s?this\.|INPUT\[|VIEW\[)/;
+
+export function convertObsidian(files: readonly MigrationFile[], media: ExportMedia): Conversion {
+  const notes = textFiles(files, ".md", ".markdown").map(readNote);
+  const findNote = pathFinder(notes.map(({ path }) => path.replace(/\.\w+$/, "")));
+
+  function linkTo(written: string, from: string, display: string | undefined): string {
+    const [target = "", ...part] = written.split("#").map((piece) => piece.trim());
+    if (target === "") return display || part.join(" ").replace(/^\^/, "");
+    const note = target.replace(/\.(?:md|markdown)$/i, "");
+    const index = findNote(note, from) ?? findNote(decodeUriSafely(note), from);
+    if (index === undefined) return media.token(target, from, display) ?? media.absent(target, display);
+    // The sentence must read as it did, also where the note's heading gives the entry another name.
+    const words = display || lastPathSegment(decodeUriSafely(note));
+    return migrationItemToken(index, words === notes[index]!.name ? "" : words);
+  }
+
+  const convert = (text: string, from: string): string =>
+    rewriteAllLinks(withCommentsHidden(text), {
+      // In a table, the bar of a link is written with a backslash before it.
+      wiki: ({ target, display, embed }) =>
+        linkTo(target.replace(/\\$/, ""), from, embed ? captionOf(display) : display),
+      markdown({ destination, text: words, embed }) {
+        if (!isExternalLink(destination)) return linkTo(destination, from, embed ? captionOf(words) : words);
+        return embed ? webPicture(media, destination, captionOf(words)) : null;
+      },
+    });
+
+  const convertValue = (text: string, from: string): string =>
+    namesPicture(text) && !isExternalLink(text) && !/[[\n]/.test(text)
+      ? (media.token(text, from) ?? media.absent(text))
+      : convert(text, from);
+
+  const items = notes.map(({ path, name, fileName, properties, body: written }) => {
+    const body = convert(written, path);
+    const fields = new Map<string, unknown>();
+    const droppedKeys: string[] = [];
+    for (const [key, value] of Object.entries(properties)) {
+      if (HOUSEKEEPING.test(key)) droppedKeys.push(key);
+      else
+        fields.set(
+          key,
+          mapStringsDeep(value, (text) => convertValue(text, path)),
+        );
+    }
+    const valuesOf = (keys: RegExp) =>
+      [...fields].flatMap(([key, value]) => (keys.test(key) ? propertyValues(value) : []));
+    const tags = [
+      ...valuesOf(/^tags?$/i)
+        .flatMap((tag) => tag.split(/\s+#/))
+        .map((tag) => tag.replace(/^#/, "")),
+      ...(body.includes("#") ? collectTags(stripSpoilerBlocks(body, "public")) : []),
+    ];
+    const aliases = [...valuesOf(/^alias(?:es)?$/i), ...(fileName === name ? [] : [fileName])];
+    const typeWords = [
+      ...valuesOf(/^(?:type|note.?type|kind|category)$/i),
+      ...tags.flatMap((tag) => tag.split("/").toReversed()),
+      ...path.split("/").slice(0, -1).toReversed(),
+    ];
+    for (const key of fields.keys()) if (/^(?:tags?|alias(?:es)?)$/i.test(key)) fields.delete(key);
+    if (tags.length > 0) fields.set("tags", [...new Set(tags)]);
+    if (aliases.length > 0) fields.set("aliases", [...new Set(aliases)]);
+    return { sourcePath: path, name, typeWords, fields, body, droppedKeys, isPrivate: false };
+  });
+
+  const unread = notes.filter((note) => note.hasUnreadProperties).map(({ fileName }) => fileName);
+  const withCode = notes.filter(({ body }) => PLUG_IN_CODE.test(body)).length;
+  const notices = [
+    unread.length > 0 &&
+      `The properties of ${counted(unread.length, "note")} could not be read and are kept as text (${firstFew(unread)}).`,
+    withCode > 0 &&
+      `${counted(withCode, "note holds", "notes hold")} code for Obsidian plug-ins. It is kept as it was written, but does not run in Tavro.`,
+  ];
+  return { items, notices: notices.filter((notice) => notice !== false) };
+}
+
+function readNote({ path, text }: TextFile) {
+  const { yaml, body: rest } = splitFrontMatter(text);
+  const properties = yaml === null ? {} : readProperties(yaml);
+  const fileName = stripExtension(lastPathSegment(path));
+  const note = parseImportedNote(path, rest);
+  // A heading with code, a link or a comment in it names nothing, and stays in the text.
+  const isTitle = !/`|<%|\{\{|\[\[|\]\(|%%/.test(note.title);
+  const body = isTitle || note.title === "`=this.file.name`" ? note.body : `# ${note.title}\n\n${note.body}`;
+  return {
+    path,
+    fileName,
+    name: isTitle ? note.title : fileName,
+    properties: properties ?? {},
+    hasUnreadProperties: properties === null,
+    body: properties === null ? `~~~yaml\n${yaml}\n~~~\n\n${body}` : body,
+  };
+}
+
+function readProperties(yaml: string): Record<string, unknown> | null {
+  try {
+    const value = loadFrontMatter(yaml) ?? {};
+    // A few lines that refer to each other can stand for millions of values, or for themselves.
+    let room = yaml.length + 100;
+    const fits = (inner: unknown): boolean =>
+      (room -= 1) > 0 && (typeof inner !== "object" || inner === null || Object.values(inner).every(fits));
+    return isMapping(value) && fits(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** After the bar of a picture may stand its size, which is no caption. */
+const captionOf = (display = ""): string =>
+  display
+    .split("|")
+    .filter((part) => !/^\s*\d+(?:x\d+)?\s*$/.test(part))
+    .join(" ");
+
+const CODE_COMMENT_OR_GAP = /^(```|~~~)[^]*?^\1|`[^`\n]+`|%%([^]*?)(?:%%|(?![^]))|\n\n/gm;
+
+/** Each private comment moves below its paragraph, so that the sentence or table it stood in stays whole. */
+function withCommentsHidden(text: string): string {
+  if (!text.includes("%%")) return text;
+  const waiting: string[] = [];
+  const blocks = () =>
+    waiting
+      .splice(0)
+      .map((comment) => `\n\n${hiddenBlock(comment)}`)
+      .join("");
+  const rest = text.replace(CODE_COMMENT_OR_GAP, (found, _fence, comment: string | undefined) => {
+    if (comment === undefined) return found === "\n\n" ? blocks() + found : found;
+    if (comment.trim() !== "") waiting.push(comment);
+    return "";
+  });
+  return rest + blocks();
+}

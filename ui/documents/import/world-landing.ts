@@ -1,0 +1,68 @@
+/** An import writes through the same saves as everything else in the window. */
+import { assetEntryOfFile, nameFromStem } from "../../editing/assets/asset-entries.ts";
+import { persistAssetImport } from "../../editing/assets/asset-import.ts";
+import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { lastPathSegment, stripExtension } from "../../store/rules/migration-text.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { mergeImportedFields, type LandedAsset, type LandingOperations } from "./land-import.ts";
+import { idGiver, idsOf, type ImportPlan } from "./review/plan-import.ts";
+
+const world = useDoverodizStore.getState;
+
+export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): LandingOperations {
+  // A portrait is often called as its note is, and a link to the one must not lead to the other.
+  const freeId = idGiver([...idsOf(world().entries), ...plan.creates.map(({ base }) => base.id)]);
+  return {
+    shouldStop,
+    importAsset: (absPath, exportPath, { isHidden }) =>
+      importAssetFile(absPath, exportPath, { freeId, isHidden }),
+    async createMany(entries) {
+      // What was made by hand while the import ran is not replaced.
+      const free = entries.filter(({ type, base }) => !findEntryById(world().entries, base.id, type));
+      return (await world().bulkCreateEntries(free)).map((row) => row.entry.id);
+    },
+    async overwrite(type, entryId, patch, body) {
+      const row = findEntryById(world().entries, entryId, type);
+      if (!row) throw new Error("It is no longer in this world.");
+      await world().updateEntry({
+        ...row,
+        entry: mergeImportedFields(row.entry, patch),
+        body: body || row.body,
+      });
+    },
+  };
+}
+
+async function importAssetFile(
+  sourcePath: string,
+  exportPath: string,
+  { freeId, isHidden }: { freeId: ReturnType<typeof idGiver>; isHidden: boolean },
+): Promise<LandedAsset> {
+  const kind = assetKindOfPath(exportPath);
+  const preferredFilename = lastPathSegment(exportPath);
+  const stem = stripExtension(preferredFilename);
+  // Bytes that the world holds already are not copied again, and get no second entry.
+  const { entry, relativePath, assetUid } = await persistAssetImport({
+    lane: isImageKind(kind) || kind === "pdf" ? "image" : "attachment",
+    sourcePath,
+    destSubfolder: "assets",
+    preferredFilename,
+    entry: {
+      type: "asset",
+      idBase: freeId(stem, "asset"),
+      fields: {
+        id: null,
+        name: nameFromStem(stem) || "Asset",
+        spoiler_level: isHidden ? "hidden" : "public",
+        file_path: null,
+        filename: null,
+        kind,
+        ...(kind === "image" && { dimensions: null }),
+      },
+    },
+  });
+  const assetId = entry?.id ?? assetEntryOfFile(world().entries, relativePath)?.entry.id;
+  if (assetId === undefined) throw new Error("The picture was saved but its Asset entry was not.");
+  return { assetId, relativePath, assetUid };
+}
