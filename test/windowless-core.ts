@@ -47,7 +47,9 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
   let printed = "";
   for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (printed += String(text)));
   const ended = new Promise((done) => child.once("exit", done)).then(() => rm(program));
-  const tell = (message: ToCore) => void (child.connected && child.send(message, () => undefined));
+  const tell = (message: ToCore) => {
+    if (child.connected) child.send(message, () => undefined);
+  };
 
   const calls: DesktopCall[] = [];
   const asked = new Map<number, { answer: (value: unknown) => void; fail: (error: Error) => void }>();

@@ -8,7 +8,7 @@
 import { build } from "esbuild";
 import { readFile, writeFile } from "node:fs/promises";
 import { isBuiltin } from "node:module";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { Script } from "node:vm";
 
 const LOADER = `const { readFileSync } = require("node:fs");
@@ -56,8 +56,10 @@ export async function buildCore(folder, options) {
     footer: { js: "})" },
     plugins: [importThroughLoader],
   });
+  // A stack shows the name that the cache was made with, not the one that the loader gives.
+  const script = new Script(await readFile(outfile, "utf8"), { filename: resolve(outfile) });
   await Promise.all([
-    writeFile(join(folder, "core.cache"), new Script(await readFile(outfile, "utf8")).createCachedData()),
+    writeFile(join(folder, "core.cache"), script.createCachedData()),
     writeFile(join(folder, "main.js"), LOADER),
     writeFile(join(folder, "package.json"), '{ "type": "commonjs" }\n'),
   ]);

@@ -47,3 +47,14 @@ test.each<[ChooserRequest["choose"], ChooserAction["kind"], string[], string | s
       : { kind: "chosen", paths: outcome.map((name) => join(folder, name)) },
   );
 });
+
+test.each([
+  ["Mr. Quill", { paths: [expect.stringMatching(/Mr\. Quill\.txt$/)] }],
+  ["draft 1.2", { paths: [expect.stringMatching(/draft 1\.2\.txt$/)] }],
+  ["draft.md", { paths: [expect.stringMatching(/draft\.md$/)] }],
+  ["notes", { kind: "ask-to-replace" }],
+  ["worlds", { kind: "folder" }],
+])("a new file gets its ending unless one was typed: %s", async (name, step) => {
+  const request = { choose: "new-file", filters: [{ name: "Texts", extensions: ["txt"] }] } as const;
+  expect(await nextStep(request, { kind: "confirm", folder, names: [name] })).toMatchObject(step);
+});

@@ -77,8 +77,11 @@ const PROBLEMS: Readonly<Record<string, string>> = {
   EROFS: "lies on a disk that cannot be written",
 };
 
-async function newFile(request: ChooserRequest, action: ChooserAction, path: string): Promise<ChooserStep> {
+async function newFile(request: ChooserRequest, action: ChooserAction, typed: string): Promise<ChooserStep> {
   if (action.names.length === 0) return problem("Type a name for the file.");
+  const named = await stat(typed).catch(() => null);
+  if (named?.isDirectory()) return view(request, typed);
+  const path = withEnding(request, typed);
   const there = await stat(path).catch(() => null);
   if (there?.isDirectory()) return view(request, path);
   if (there && action.kind !== "replace") return askToReplace(path);
@@ -86,6 +89,12 @@ async function newFile(request: ChooserRequest, action: ChooserAction, path: str
   return home?.isDirectory()
     ? { kind: "chosen", paths: [path] }
     : problem(`There is no folder “${dirname(path)}”.`);
+}
+
+/** A file without its ending would be opened by no program, and this chooser would not list it again. */
+function withEnding({ filters }: ChooserRequest, path: string): string {
+  const ending = filters?.[0]?.extensions[0] ?? "*";
+  return ending === "*" || /\.[a-z][a-z\d]*$/i.test(path) ? path : `${path}.${ending}`;
 }
 
 /** Hidden names are left out, but can be typed. */

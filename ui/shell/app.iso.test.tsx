@@ -19,24 +19,23 @@ afterEach(async () => {
   core.uninstall();
 });
 
+/** Inside `act`, because a screen can be drawn a moment before it listens to its store. */
 const start = (lastWorld: string | null) =>
-  render(
-    <App
-      lastWorld={lastWorld}
-      router={createMemoryRouter([{ path: "/", element: <input aria-label="A draft" /> }])}
-    />,
-  );
+  act(async () => {
+    const router = createMemoryRouter([{ path: "/", element: <input aria-label="A draft" /> }]);
+    render(<App lastWorld={lastWorld} router={router} />);
+  });
 
 const recoverWith = (outcome: WorldRecoveryOutcome) =>
   core.answer("recoverInterruptedSaves", () => async () => outcome);
 
 test("shows the welcome screen when no world was open", async () => {
-  start(null);
+  await start(null);
   expect(await screen.findByText("Welcome to Tavro")).toBeTruthy();
 });
 
 test("keeps unsaved work when the world is read again and cannot be opened", async () => {
-  start(FAKE_WORLD);
+  await start(FAKE_WORLD);
   const draft = await screen.findByLabelText<HTMLInputElement>("A draft");
   draft.value = "The sea went out.";
 
@@ -51,7 +50,7 @@ test("keeps unsaved work when the world is read again and cannot be opened", asy
 });
 
 test("takes the screens of one world away before another is shown", async () => {
-  start(FAKE_WORLD);
+  await start(FAKE_WORLD);
   await screen.findByLabelText("A draft");
   core.answer("recoverInterruptedSaves", () => () => new Promise(() => undefined));
   act(() => void useDoverodizStore.getState().loadInto("/worlds/other", { activate: true }));
@@ -61,8 +60,7 @@ test("takes the screens of one world away before another is shown", async () => 
 
 test("offers a way out when a world takes long, and begins the wait anew with another folder", async () => {
   core.answer("recoverInterruptedSaves", () => () => new Promise(() => undefined));
-  // Inside `act`, because a screen can be drawn a moment before it listens to its store.
-  await act(async () => start(FAKE_WORLD));
+  await start(FAKE_WORLD);
   expect(screen.getByText("Loading your world…")).toBeTruthy();
   vi.useFakeTimers();
   try {

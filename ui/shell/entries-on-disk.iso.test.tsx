@@ -49,6 +49,16 @@ test("an entry that calls itself otherwise than its file is reported, and its fi
   await screen.findByText("assets/outer.md");
 });
 
+test("a finding that needs the calendar is there when the world opens, before any save", async () => {
+  const office = "roles: [{ id: ghost, title: Ghost, active_from: 1350 }]";
+  await using _tavro = await pageOnCore({
+    files: { "factions/bell.md": file(`id: bell\nname: The Bell\ndissolved: 1300\n${office}`) },
+    route: "/entries/bell",
+  });
+  const issues = await screen.findByTestId("canon-issues");
+  await expect.poll(() => issues.textContent).toContain("“Ghost” begins after the faction's recorded");
+});
+
 const SHIP = `id: ship
 name: Ship
 folder: ships

@@ -69,7 +69,7 @@ export async function openWorld(
 
     void useGitStore.getState().load();
     set({ ...opened, status: "ready", path, errorMessage: undefined });
-    void prepareFindings(get);
+    void prepareFindings({ get, set });
   } catch (error) {
     if (!isSuperseded()) set({ status: "error", errorMessage: messageOf(error) });
   }
@@ -108,12 +108,11 @@ function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): 
 }
 
 /**
- * Works out the findings and links once the cards are there, so that the first entry page finds them ready. Then reads
- * what the rules check entries against from the first save on, and checks the rows against that beforehand, so that this
- * save takes no longer than any other.
+ * The cards do not wait for what the rules check entries against: the calendar, the pick lists and so on. Once that is
+ * read, the findings are made with it, in idle moments, so that an entry's page tells the same before and after a save.
  */
-async function prepareFindings(get: StoreAccess["get"]): Promise<void> {
-  const { loadGeneration, entries, report, backlinks } = get();
+async function prepareFindings({ get, set }: StoreAccess): Promise<void> {
+  const { loadGeneration, entries, backlinks } = get();
   const stores = [
     useEnumListsStore,
     useEventTypesStore,
@@ -125,13 +124,16 @@ async function prepareFindings(get: StoreAccess["get"]): Promise<void> {
   await Promise.all(stores.map((store) => store.getState().load()));
   const isWanted = (): boolean => get().loadGeneration === loadGeneration && get().entries === entries;
   await idleMoment();
-  if (isWanted()) await prepareRows(entries, {}, isWanted);
-  for (const map of [report?.warningsByEntryId, backlinks]) {
+  if (!isWanted()) return;
+  const references = currentReferenceData();
+  await prepareRows(entries, references, isWanted);
+  const { report } = worldStateOf(entries, references);
+  for (const map of [report.warningsByEntryId, backlinks]) {
     await idleMoment();
     // Any look into it has it made.
-    if (isWanted()) map?.has("");
+    if (isWanted()) map.has("");
   }
-  if (isWanted()) await prepareRows(entries, currentReferenceData(), isWanted);
+  if (isWanted()) set({ report });
 }
 
 function idleMoment(): Promise<unknown> {

@@ -45,3 +45,9 @@ test("points links at a new id and leaves everything else as it is", () => {
   expect(rewrites).toBe(1);
   expect(rewriteWikiLinks(value, "nobody", "x").value).toBe(value);
 });
+
+test("a link in a table, whose bar is escaped, is found and follows a rename", () => {
+  const row = String.raw`| [[odo\|the clerk]] |`;
+  expect(extractWikiLinks(row)).toMatchObject([{ id: "odo", display: "the clerk" }]);
+  expect(rewriteWikiLinks(row, "odo", "pell").value).toBe(String.raw`| [[pell\|the clerk]] |`);
+});

@@ -1,12 +1,12 @@
 /**
  * Links between entries: `[[id]]`, or `[[id|shown text]]`. The id is what stands before the bar, without the spaces
- * around it; a link without an id is no link.
+ * around it; a link without an id is no link. In a table the bar is written `\|`, or it would end the cell.
  */
 import type { FrontMatter } from "../../../common/entries.ts";
 
-const LINK = /\[\[([^[\]|]*)(?:\|([^\]]*))?\]\]/g;
+const LINK = /\[\[([^[\]|]*?)(?:\\?\|([^\]]*))?\]\]/g;
 const LINK_HERE = new RegExp(LINK.source, "y");
-const LINK_ALONE = /^\s*\[\[([^[\]|]*)(?:\|([^\]]*))?\]\]\s*$/;
+const LINK_ALONE = /^\s*\[\[([^[\]|]*?)(?:\\?\|([^\]]*))?\]\]\s*$/;
 
 export interface WikiLink {
   id: string;
