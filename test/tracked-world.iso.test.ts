@@ -157,7 +157,7 @@ test("whatever the page saves in a world with history is recorded as one change"
   await records("Deleted permanently from the Bin: Crest", () => bridge.emptyTrash());
 }, 60_000);
 
-test("the activity keeps the names of hidden entries to itself, those from before a rename too", async () => {
+test("the activity keeps the names of hidden entries to itself: earlier ones, in the Bin, and in the export", async () => {
   await using tavro = await pageOnCore({ prepare: turnHistoryOn });
   await act(async () => {
     await world().createEntry("place", { id: "mill", name: "Mill" });
@@ -174,12 +174,28 @@ test("the activity keeps the names of hidden entries to itself, those from befor
       generated: [],
       afterLanding: async () => [],
     });
+    for (const id of ["pond", "plot", "gone"]) {
+      await world().createEntry("place", {
+        id,
+        name: id,
+        spoiler_level: id === "pond" ? "public" : "hidden",
+      });
+    }
+    await world().trashEntries([rowOf("gone")]);
+    await tavro.bridge.emptyTrash();
+    await world().trashEntries([rowOf("pond"), rowOf("plot")]);
     await useSettingsStore.getState().updateView({ spoilerThreshold: "public" });
   });
   await tavro.go("/activity");
   const { textContent } = await screen.findByTestId("activity-table");
-  expect(textContent).toContain("Mill");
-  expect(textContent).not.toMatch(/traitor|cellar/i);
+  const csv = join(tavro.folder, "activity.csv");
+  tavro.choose(csv);
+  fireEvent.click(screen.getByTestId("activity-export"));
+  await screen.findByTestId("activity-export-notice");
+  for (const text of [textContent, await readFile(csv, "utf8")]) {
+    expect(text).toMatch(/pond.*Mill/s);
+    expect(text).not.toMatch(/traitor|cellar|plot|gone/i);
+  }
 });
 
 test("a copied world is told from its original, and can become a world of its own", async () => {

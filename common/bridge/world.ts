@@ -1,3 +1,4 @@
+import type { SpoilerThreshold } from "../settings.ts";
 import type {
   TrashChangeScope,
   TrashEmptyAnswer,
@@ -95,6 +96,9 @@ export const worldMembers = {
 
   worldHistoryStatus: ask<HistoryStatus>("world:historyStatus"),
   turnOnWorldHistory: ask<ActivationResult>("world:turnOnHistory"),
-  worldActivityHistory: ask<WorldActivityRead>("world:activityHistory"),
-  saveWorldActivityCsv: request<[defaultFilename: string], ActivityCsvSaveResult>("world:saveActivityCsv"),
+  worldActivityHistory: request<[threshold?: SpoilerThreshold], WorldActivityRead>("world:activityHistory"),
+  saveWorldActivityCsv: request<
+    [defaultFilename: string, threshold?: SpoilerThreshold],
+    ActivityCsvSaveResult
+  >("world:saveActivityCsv"),
 };

@@ -1,6 +1,7 @@
 /** A world's revision history, and the faction migration that must come before it. No request switches history off. */
 import { worldMembers } from "../../common/bridge/world.ts";
 import type { PlannedFile } from "../../common/history/faction-migration.ts";
+import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../common/settings.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
@@ -32,8 +33,10 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
 
   registry.handle(members.worldHistoryStatus, () => lineageActivationStatus(requireDoverodizRoot()));
   registry.handle(members.turnOnWorldHistory, () => activateWorldLineage(requireDoverodizRoot(), activation));
-  registry.handle(members.worldActivityHistory, () => readWorldActivity(requireDoverodizRoot()));
-  registry.handleFrom(members.saveWorldActivityCsv, (sender, suggestedName) =>
+  registry.handle(members.worldActivityHistory, (threshold) =>
+    readWorldActivity(requireDoverodizRoot(), thresholdOf(threshold)),
+  );
+  registry.handleFrom(members.saveWorldActivityCsv, (sender, suggestedName, threshold) =>
     saveWorldActivityCsv(
       requireDoverodizRoot(),
       suggestedName,
@@ -43,6 +46,7 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
           { title: "Export activity history", proposedPath, filters: [{ name: "CSV", extensions: ["csv"] }] },
           sender.window,
         ),
+      thresholdOf(threshold),
     ),
   );
 
@@ -66,6 +70,11 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
     const { folderToType } = await buildSchemaFolderMaps(root);
     return runFactionOrganisationMigration(root, folderToType, { expectedFileHashes: approved, layoutDir });
   });
+}
+
+/** A threshold that nobody knows hides rather than shows. */
+function thresholdOf(value: unknown): SpoilerThreshold {
+  return SPOILER_THRESHOLDS.find((known) => known === (value ?? "all")) ?? "public";
 }
 
 function isPlannedFile(value: unknown): value is PlannedFile {

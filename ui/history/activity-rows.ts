@@ -1,30 +1,4 @@
-import type { ActivityCsvSaveResult, WorldActivityRow } from "../../common/history/history.ts";
-import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
-
-/** A row names an entry by its name, or by its file's name when that file is gone. */
-const plain = (name: string) =>
-  name
-    .toLowerCase()
-    .replaceAll(/[-_\s]+/g, " ")
-    .trim();
-
-/** The rows, newest first, without these entries' names; those that they had before a rename go with them. */
-export function withoutHiddenNames(
-  rows: readonly WorldActivityRow[],
-  hidden: readonly { id: string; name: string }[],
-): readonly WorldActivityRow[] {
-  if (hidden.length === 0) return rows;
-  const names = new Set(hidden.flatMap(({ id, name }) => [plain(id), plain(name)]));
-  return rows.map((row) => ({
-    ...row,
-    objects: row.objects.map((phrase) => {
-      const sides = phrase.split(" → ").map(plain);
-      if (!names.has(plain(phrase)) && !sides.some((side) => names.has(side))) return phrase;
-      for (const side of sides) names.add(side);
-      return HIDDEN_ENTRY;
-    }),
-  }));
-}
+import type { ActivityCsvSaveResult } from "../../common/history/history.ts";
 
 export interface ActivityCsvNotice {
   tone: "done" | "problem";

@@ -1,40 +1,38 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 
 import type { WorldActivityRead } from "../../common/history/history.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
-import { activityCsvNotice, type ActivityCsvNotice, withoutHiddenNames } from "./activity-rows.ts";
+import { activityCsvNotice, type ActivityCsvNotice } from "./activity-rows.ts";
 
 /** The open world's activity; null until it is read. */
 export function useWorldActivity(): WorldActivityRead | null {
   const path = useDoverodizStore((world) => world.path);
   const entries = useDoverodizStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  const [read, setRead] = useState<{ of: typeof path; activity: WorldActivityRead } | null>(null);
+  const [read, setRead] = useState<{
+    path: typeof path;
+    threshold: typeof threshold;
+    activity: WorldActivityRead;
+  } | null>(null);
 
   // An entry can be made from any screen, so it is read again whenever the entries change.
   useEffect(() => {
     let isCurrent = true;
-    const take = (activity: WorldActivityRead) => isCurrent && setRead({ of: path, activity });
+    const take = (activity: WorldActivityRead) => isCurrent && setRead({ path, threshold, activity });
     bridge()
-      .worldActivityHistory()
+      .worldActivityHistory(threshold)
       .then(take, (error: unknown) => take({ outcome: "unreadable", detail: messageOf(error) }));
     return () => void (isCurrent = false);
-  }, [path, entries]);
+  }, [path, entries, threshold]);
 
-  return useMemo(() => {
-    if (!read || read.of !== path) return null;
-    const { activity } = read;
-    if (activity.outcome !== "ok") return activity;
-    const hidden = entries.filter((row) => isEntryHidden(row, threshold)).map((row) => row.entry);
-    return { ...activity, rows: [...withoutHiddenNames(activity.rows, hidden)] };
-  }, [read, path, entries, threshold]);
+  return read?.path === path && read.threshold === threshold ? read.activity : null;
 }
 
 export function useActivityExport() {
+  const threshold = useSpoilerThreshold();
   const [isSaving, setSaving] = useState(false);
   const [notice, setNotice] = useState<ActivityCsvNotice | null>(null);
   async function save(): Promise<void> {
@@ -42,7 +40,7 @@ export function useActivityExport() {
     setSaving(true);
     setNotice(null);
     const answer = await bridge()
-      .saveWorldActivityCsv(`${world ?? "world"}-activity.csv`)
+      .saveWorldActivityCsv(`${world ?? "world"}-activity.csv`, threshold)
       .catch((error: unknown) => ({ ok: false, reason: "write-failed", message: messageOf(error) }) as const);
     setNotice(activityCsvNotice(answer));
     setSaving(false);

@@ -1,5 +1,6 @@
 import { localDateTime, type WorldActivityRow } from "../../common/history/history.ts";
 import { counted } from "../store/rules/display-words.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { Page } from "../widgets/page.tsx";
@@ -46,6 +47,7 @@ const columns: readonly TableColumn<Row>[] = [
 export function WorldActivity() {
   const activity = useWorldActivity();
   const { isSaving, notice, save } = useActivityExport();
+  const isFiltered = useSpoilerThreshold() !== "all";
   if (!activity) return <Spinner>Reading the history…</Spinner>;
   if (activity.outcome === "unreadable") {
     return (
@@ -72,6 +74,8 @@ export function WorldActivity() {
         <p className="hvk-note">
           {rows.length < total && `The latest ${rows.length} of `}
           {counted(total, "change")}
+          {isFiltered &&
+            ". The spoiler filter is on: hidden and deleted entries are not named, here or in the export."}
         </p>
         <Button icon="download" busy={isSaving} onClick={() => void save()} data-testid="activity-export">
           Export as CSV…

@@ -7,6 +7,7 @@ import {
   localDateTime,
   type WorldActivityRow,
 } from "../../../common/history/history.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { exportDestinationProblem } from "../../entries/export-destination.ts";
 import { readWorldActivity } from "./world-activity.ts";
@@ -20,8 +21,9 @@ export async function saveWorldActivityCsv(
   root: string,
   suggestedName: unknown,
   chooseFile: (offeredName: string) => Promise<string | null | undefined>,
+  threshold?: SpoilerThreshold,
 ): Promise<ActivityCsvSaveResult> {
-  const activity = await readWorldActivity(root);
+  const activity = await readWorldActivity(root, threshold);
   if (activity.outcome === "no-history") return { ok: false, reason: "no-history" };
   if (activity.outcome === "unreadable") return { ok: false, reason: "unreadable", message: activity.detail };
 

@@ -1,6 +1,7 @@
 // One committed change set in the words of the person who made it: never a uid, a hash or an account. Pure.
 
 import type { WorldActivityRow } from "../../../common/history/history.ts";
+import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { REIDENTIFY_AUTO_SUBSYSTEM } from "../../identity/reidentify.ts";
 import type { ChangeSetHeader, JournalOperationRecord, OperationType } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
@@ -8,11 +9,20 @@ import type { JournalSet } from "../journal/journal-records.ts";
 /** Under this name personal sync lands what the owner changed on their phone. */
 export const PERSONAL_SYNC_SUBSYSTEM = "personal-sync";
 
-/** `names` are those that the objects' files hold today, by path. */
+/** `names` are those that the objects' files hold today, by path. `hidden` are the uids of entries not to be named. */
 export function rowOf(
   { header, operations }: Pick<JournalSet, "header" | "operations">,
   names: ReadonlyMap<string, string | null>,
+  hidden: ReadonlySet<string> = new Set(),
 ): WorldActivityRow {
+  const isHidden = ({ target }: JournalOperationRecord) =>
+    target.target_class === "object" && hidden.has(target.object_uid);
+  const hidesAny = operations.some(isHidden);
+  const phraseOf = (operation: JournalOperationRecord) => {
+    if (isHidden(operation)) return HIDDEN_ENTRY;
+    // A file that came with a hidden entry is mostly called as the entry is.
+    return hidesAny && operation.target.target_class === "asset" ? "A file" : objectOf(operation, names);
+  };
   const withWriting = operations.some(({ produced_by }) => produced_by === "ai")
     ? ", with Tavro’s writing"
     : "";
@@ -20,7 +30,7 @@ export function rowOf(
     when: header.timestamp,
     who: whoOf(header) + withWriting,
     action: actionOf(operations),
-    objects: [...new Set(operations.map((operation) => objectOf(operation, names)))],
+    objects: [...new Set(operations.map(phraseOf))],
   };
 }
 

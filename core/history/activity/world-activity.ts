@@ -2,6 +2,8 @@
 
 import type { WorldActivityRead } from "../../../common/history/history.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
+import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { hasText, isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { inPortions } from "../../base/in-portions.ts";
@@ -12,8 +14,11 @@ import { currentPath, rowOf } from "./activity-words.ts";
 
 export const ACTIVITY_ROW_LIMIT = 500;
 
-/** Never throws. */
-export async function readWorldActivity(root: string): Promise<WorldActivityRead> {
+/** Never throws. Entries beyond the threshold are not named. */
+export async function readWorldActivity(
+  root: string,
+  threshold: SpoilerThreshold = "all",
+): Promise<WorldActivityRead> {
   let sets: JournalSet[];
   try {
     const history = await readCommittedWorldHistory(root);
@@ -29,20 +34,50 @@ export async function readWorldActivity(root: string): Promise<WorldActivityRead
     .flatMap(({ operations }) => operations)
     .filter(({ target }) => target.target_class === "object");
   const paths = [...new Set(objects.map(currentPath))];
-  const names = new Map(
-    await inPortions(paths, async (path) => [path, await nameInFile(root, path)] as const),
+  const records = new Map(
+    await inPortions(paths, async (path) => [path, await recordInFile(root, path)] as const),
   );
-  return { outcome: "ok", rows: newest.map((set) => rowOf(set, names)), total: sets.length };
+  const names = new Map([...records].map(([path, record]) => [path, record && nameIn(record)]));
+  const hidden = hiddenEntries(newest, records, threshold);
+  return { outcome: "ok", rows: newest.map((set) => rowOf(set, names, hidden)), total: sets.length };
 }
 
-/** Null for a file that is gone, cannot be read or names nothing. */
-async function nameInFile(root: string, relativePath: string): Promise<string | null> {
+type Fields = Readonly<Record<string, unknown>>;
+
+/**
+ * By uid, judged where each entry lies now, in the Bin too, so that its earlier names go with it. Of one that is gone
+ * for good nobody can tell any more, so it counts as hidden.
+ */
+function hiddenEntries(
+  newestFirst: readonly JournalSet[],
+  records: ReadonlyMap<string, Fields | null>,
+  threshold: SpoilerThreshold,
+): Set<string> {
+  const hidden = new Set<string>();
+  if (threshold === "all") return hidden;
+  const judged = new Set<string>();
+  for (const operation of newestFirst.flatMap(({ operations }) => operations.toReversed())) {
+    const { target } = operation;
+    if (target.target_class !== "object" || target.object_kind !== "entry") continue;
+    if (judged.has(target.object_uid)) continue;
+    judged.add(target.object_uid);
+    const record = records.get(currentPath(operation));
+    if (!record || !spoilerVisible(record["spoiler_level"], threshold)) hidden.add(target.object_uid);
+  }
+  return hidden;
+}
+
+function nameIn(record: Fields): string | null {
+  return [record["name"], record["title"], record["label"], record["word"]].find(hasText)?.trim() ?? null;
+}
+
+/** Null for a file that is gone or cannot be read. */
+async function recordInFile(root: string, relativePath: string): Promise<Fields | null> {
   try {
     const text = await readEntryFile(root, relativePath);
     if (text === null) return null;
     const record = relativePath.endsWith(".md") ? parseMarkdownUncached(text).data : yamlCompat.load(text);
-    if (!isMapping(record)) return null;
-    return [record["name"], record["title"], record["label"], record["word"]].find(hasText)?.trim() ?? null;
+    return isMapping(record) ? record : null;
   } catch {
     return null;
   }
