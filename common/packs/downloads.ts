@@ -8,6 +8,8 @@ export interface CachedPackRecord {
   verifiedAt: string;
   /** For people who look into the folder; the file is never found by it. */
   fileName: string;
+  /** From its manifest, to name the pack while the store is away. */
+  title?: string;
 }
 
 export type PackDownloadOutcome =

@@ -45,6 +45,8 @@ const HOSTILE: [what: string, archive: () => Buffer, refusal: RegExp][] = [
   ["git's folder by its short name", () => named("images/git~1/config"), LEADS_AWAY],
   ["a link", () => withFile({ name: "images/a.png", content: "/etc/passwd", isLink: true }), /is a link/],
   ["twins by letter case", () => named("characters/ADA.md"), /has the same name as another/],
+  ["a file that is also a folder", () => named("characters/ada.md/a.png"), /has the name of another file/],
+  ["a name that no disk takes", () => named(`images/${"é".repeat(125)}.png`), /too long for a disk/],
   [
     "a wrong checksum in an entry",
     () => withFile({ name: "characters/b.md", claimedChecksum: 1 }),
@@ -82,6 +84,12 @@ const HOSTILE: [what: string, archive: () => Buffer, refusal: RegExp][] = [
     () => withFile({ name: "relationships/a.yaml", content: packEdge("../_config/x", "ada", "ada") }),
     /Relationship 'relationships\/a.yaml' in this archive cannot be read/,
   ],
+  [
+    "a relationship whose id is a name of git's",
+    () => withFile({ name: "relationships/a.yaml", content: packEdge(".gitx", "ada", "ada") }),
+    /Relationship 'relationships\/a.yaml' in this archive cannot be read/,
+  ],
+  ["an entry type that lives among the pictures", () => withTypeIn("Images"), UNREADABLE_TYPE],
   ["an entry type that lives outside", () => withTypeIn("../beside"), UNREADABLE_TYPE],
   ["an entry type that lives in git's folder", () => withTypeIn(".git"), UNREADABLE_TYPE],
   ["a pack id that is a path", () => withManifest({ pack_id: "../../x" }), /usable name|invalid-slug/],
@@ -117,6 +125,16 @@ test.each(HOSTILE)("%s is refused on every road, and no byte changes", async (_w
   expect(update).toMatchObject({ kind: "archive-invalid", message });
 
   expect(await world.snapshot()).toEqual(before);
+});
+
+test("a type whose folder differs from the world's only by letter case does not take over its entries", async () => {
+  await using twins = await packTestWorld();
+  const imported = await twins.importPack({
+    ...sound,
+    "_schemas/boat.yaml": entryTypeFile("boat", "Characters"),
+  });
+  expect(imported.ok).toBe(true);
+  expect(await twins.text("_schemas/boat.yaml")).toBeNull();
 });
 
 test("a world that points a pack's picture at a settings file, or out through a link, gets nothing written there", async () => {

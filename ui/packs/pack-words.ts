@@ -103,6 +103,8 @@ export function installSentence(answer: InstallAnswer, landedBeside: number): st
     case "cache-invalid":
       return "The pack was not installed. Its download is missing or damaged; remove it in My Library and download it again.";
     case "archive-invalid":
+      // Before a manifest's fault the core puts the name of its rule, which is for the pack's author.
+      return `The pack was not installed. ${answer.message.replace(/^manifest-[a-z-]+: /, "")}`;
     case "backup-failed":
     case "install-failed":
       return `The pack was not installed. ${answer.message}`;

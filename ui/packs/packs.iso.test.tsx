@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { writeFile } from "node:fs/promises";
 
-import { configure, fireEvent, screen, within } from "@testing-library/react";
+import { act, configure, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { buildPack, packEdge, packEntry, putInCache } from "../../test/packs/build-pack.ts";
@@ -9,6 +9,10 @@ import { pageOnCore } from "../../test/page-on-core.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { BESTIARY, FERRY, sampleArchive, sampleStoreStandIn } from "../../test/services/store-samples.ts";
 import { signIn } from "../../test/signed-in.ts";
+import { worldOnDisk } from "../../test/world-on-disk.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { useMarketplaceStore } from "./model/marketplace-store.ts";
 import { MY_LIBRARY_ROUTE, packRoute } from "./pack-routes.ts";
 
 configure({ asyncUtilTimeout: 15_000 });
@@ -38,6 +42,7 @@ test("without a store, a download installs beside the person's own entry, and ne
     },
   });
   expect(await textOf("service-notice")).toContain("not configured");
+  expect(await textOf(`library-pack-${BESTIARY}`)).toContain("A Birchwood Bestiary");
 
   await install("river-folk");
   expect(await textOf("pack-game-system-warning")).toContain("made for brass");
@@ -102,6 +107,88 @@ test("a download says why it did not happen, and a review that the world has out
   await screen.findByTestId("pack-update-result");
   expect(await tavro.read("characters/oda-wick.md")).toBe(edited);
   expect(await tavro.read(`characters/oda-wick-from-${FERRY}.md`)).toContain("[[wren]]");
+});
+
+const withRiverFolk = async (dataFolder: string, version: string, body: string) => {
+  const files = { "characters/traitor.md": packEntry("traitor", body, { spoiler_level: "hidden" }) };
+  await putInCache(dataFolder, "river-folk", version, await buildPack(files, { pack_version: version }));
+};
+
+test("a review does not name an entry that the spoiler setting hides, and an uninstall says what it must leave", async () => {
+  await using _tavro = await pageOnCore({
+    route: MY_LIBRARY_ROUTE,
+    async prepare(bridge, { dataFolder }) {
+      await withRiverFolk(dataFolder, "1.0.0", "One");
+      await withRiverFolk(dataFolder, "1.1.0", "Two");
+      await bridge.marketplaceInstallPack("river-folk", "1.0.0", "skip-all");
+      await bridge.marketplaceRemoveCachedPack("river-folk", "1.0.0");
+    },
+  });
+  await press("Review update…");
+  expect(await textOf("pack-update-review")).toContain("Traitor");
+  act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
+  expect((await screen.findByTestId("pack-update-review")).outerHTML).not.toMatch(/traitor/i);
+
+  await press("Not now");
+  await press("Uninstall…");
+  expect(await textOf("pack-uninstall")).toContain("download is not on this computer");
+});
+
+function moment() {
+  let resolve = () => {};
+  const promise = new Promise<void>((come) => (resolve = come));
+  return { promise, resolve };
+}
+
+/** Lets the core do the call, and keeps its answer from the page until `release`. */
+function holdAnswer(member: "marketplacePreviewPackInstall" | "marketplaceInstallPack") {
+  const real = globalThis.devadidov!;
+  const [asked, released] = [moment(), moment()];
+  const held = async (...args: unknown[]) => {
+    const answer = (real[member] as (...args: unknown[]) => Promise<unknown>)(...args);
+    asked.resolve();
+    await released.promise;
+    return answer;
+  };
+  globalThis.devadidov = { ...real, [member]: held };
+  return { asked: asked.promise, release: released.resolve };
+}
+
+test.each([
+  ["marketplacePreviewPackInstall", false],
+  ["marketplaceInstallPack", true],
+] as const)("a world that is opened during %s gets nothing of the pack", async (member, landsInTheFirst) => {
+  await using other = await worldOnDisk({ "characters/ada.md": MINE });
+  await using tavro = await pageOnCore({
+    prepare: (_bridge, { dataFolder }) => withRiverFolk(dataFolder, "1.0.0", "One"),
+  });
+  const { asked, release } = holdAnswer(member);
+  const installing = useMarketplaceStore.getState().installPack("river-folk", "1.0.0");
+  await asked;
+  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  release();
+  await act(() => installing);
+
+  const hasIt = (read: typeof other.read) => read("characters/traitor.md").then(Boolean, () => false);
+  expect([await hasIt(tavro.read), await hasIt(other.read)]).toEqual([landsInTheFirst, false]);
+  expect(useDoverodizStore.getState()).toMatchObject({ status: "ready", path: other.world });
+  expect(useMarketplaceStore.getState()).toMatchObject({ installing: null, installResult: null });
+});
+
+test("what is typed into an entry while an install runs is still there when it ends", async () => {
+  await using tavro = await pageOnCore({
+    files: { "characters/ada.md": MINE },
+    route: "/entries/ada",
+    prepare: (_bridge, { dataFolder }) => withRiverFolk(dataFolder, "1.0.0", "One"),
+  });
+  const { release } = holdAnswer("marketplaceInstallPack");
+  const installing = useMarketplaceStore.getState().installPack("river-folk", "1.0.0");
+  fireEvent.click(await screen.findByTestId("entry-mode-edit"));
+  fireEvent.change(await screen.findByDisplayValue("My Ada"), { target: { value: "Ada the Bold" } });
+  release();
+  await installing;
+  expect(await tavro.read("characters/traitor.md")).toContain("One");
+  await screen.findByDisplayValue("Ada the Bold");
 });
 
 test("a pack file is shown before it is imported, and one that is no pack is refused", async () => {

@@ -7,13 +7,16 @@ import { mkdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { CachedPackRecord } from "../../../common/packs/downloads.ts";
+import { trimmed } from "../../../common/packs/manifest.ts";
 import { isValidPackUid, isValidPackVersion, PACK_EXTENSION } from "../../../common/packs/vocabulary.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { withStateFile } from "../../base/state-files.ts";
 import { isContentToken } from "../../disk/byte-token.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
+import { openArchive } from "../format/archive.ts";
 
 const REGISTRY_FILE = "cache-registry.json";
+const LONGEST_TITLE = 200;
 
 export function packCacheRoot(dataFolder: string): string {
   return join(dataFolder, "marketplace", "packs");
@@ -69,15 +72,25 @@ export async function verifyCachedPack(
 /** For an archive that was verified and lies in its place. */
 export async function registerCachedPack(
   dataFolder: string,
-  { packUid, version, sha256, byteSize }: Omit<CachedPackRecord, "verifiedAt" | "fileName">,
+  { packUid, version, sha256, byteSize }: Omit<CachedPackRecord, "verifiedAt" | "fileName" | "title">,
 ): Promise<CachedPackRecord> {
   const fileName = cachedPackFileName(packUid, version);
-  const record = { packUid, version, sha256, byteSize, verifiedAt: new Date().toISOString(), fileName };
+  const title = await titleOf(cachedPackPath(dataFolder, packUid, version));
+  const verifiedAt = new Date().toISOString();
+  const record = { packUid, version, sha256, byteSize, verifiedAt, fileName, ...(title && { title }) };
   await changeRegistry(dataFolder, (rows) => [
     ...rows.filter((row) => !isVersion(packUid, version)(row)),
     record,
   ]);
   return record;
+}
+
+/** Empty for an archive that does not say. Whether it is a sound pack is asked when it is to enter a world. */
+async function titleOf(archive: string): Promise<string> {
+  const opened = await readFile(archive)
+    .then(openArchive)
+    .catch(() => null);
+  return opened?.ok ? trimmed(opened.manifest["pack_title"]).slice(0, LONGEST_TITLE) : "";
 }
 
 /** Touches no world: what was installed from this copy stays installed. */

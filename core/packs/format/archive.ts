@@ -28,7 +28,16 @@ import { isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { parseRelationshipEdgeYaml } from "../../formats/relationship-edge-format.ts";
 import { RELATIONSHIP_TYPES_FILENAME, RELATIONSHIPS_FOLDER_NAME } from "../../formats/relationship-names.ts";
 import { folderMapsOf, type SchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
-import { MAX_PACK_BYTES, openPackZip, PACK_TOO_LARGE, type PackZip, UntrustedPackError } from "./pack-zip.ts";
+import {
+  asDisksCompare,
+  fitsOnDisks,
+  isSafeRelativePath,
+  MAX_PACK_BYTES,
+  openPackZip,
+  PACK_TOO_LARGE,
+  type PackZip,
+  UntrustedPackError,
+} from "./pack-zip.ts";
 import type { PackSupport } from "./support-files.ts";
 import { readPackSupport } from "./support-reading.ts";
 import { systemStatFields, worldTemplate } from "./world-system.ts";
@@ -160,7 +169,9 @@ function refusal(reason: ArchiveRefusal["reason"], message: string): ArchiveRefu
 function typesAddedBy(support: PackSupport | null, worldSchemas: readonly Schema[]): Schema[] {
   const types = [...worldSchemas];
   for (const { value: carried } of support?.schemas ?? []) {
-    if (!types.some(({ id, folder }) => id === carried.id || folder === carried.folder)) types.push(carried);
+    const wanted = asDisksCompare(carried.folder);
+    if (!types.some(({ id, folder }) => id === carried.id || asDisksCompare(folder) === wanted))
+      types.push(carried);
   }
   return types.slice(worldSchemas.length);
 }
@@ -207,7 +218,8 @@ async function readEdge(zip: PackZip, name: string): Promise<RelationshipEdge> {
 
 /** It will be the name of a file. */
 function isSafeEdgeId(id: string): boolean {
-  return id !== "." && !/\.\.|[/\\\0]/.test(id);
+  const file = `${id}.yaml`;
+  return !/^\.|\.\.|\//.test(id) && isSafeRelativePath(file) && fitsOnDisks(file);
 }
 
 async function readEntry(zip: PackZip, name: string): Promise<Pick<ArchiveEntry, "frontmatter" | "body">> {

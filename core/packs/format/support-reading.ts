@@ -12,7 +12,8 @@ import { isContentToken } from "../../disk/byte-token.ts";
 import { CALENDARS_DIRNAME } from "../../formats/calendar-names.ts";
 import { SCHEMAS_FOLDER_NAME } from "../../formats/entry-types/built-in-schemas.ts";
 import { ENUM_LISTS_FOLDER_NAME } from "../../formats/pick-list-format.ts";
-import { isSafeRelativePath, type PackZip, UntrustedPackError } from "./pack-zip.ts";
+import { RELATIONSHIPS_FOLDER_NAME } from "../../formats/relationship-names.ts";
+import { asDisksCompare, isSafeRelativePath, type PackZip, UntrustedPackError } from "./pack-zip.ts";
 import { readPackQuestions, WORLD_BUILDER_DIRNAME } from "./question-file.ts";
 import {
   CALENDAR_FILES,
@@ -67,9 +68,14 @@ export async function readPackSupport(
   return { schemas, calendar, ...catalogues, enums };
 }
 
+/** Pictures land unread. With a type in their folder, one called `x.md` would become an entry that nobody has checked. */
+const FOLDERS_OF_NO_TYPE = new Set(["images", RELATIONSHIPS_FOLDER_NAME]);
+
 /** The folder of a type is where its entries will be written, today and by every later save. */
 function hasUsableFolder({ folder }: Schema): boolean {
-  return isSafeRelativePath(folder) && !/^[._]|\//.test(folder);
+  return (
+    isSafeRelativePath(folder) && !/^[._]|\//.test(folder) && !FOLDERS_OF_NO_TYPE.has(asDisksCompare(folder))
+  );
 }
 
 async function readObjects<Value extends SupportObject>(

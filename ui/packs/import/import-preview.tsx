@@ -20,6 +20,7 @@ import { GameSystemWarning } from "../pack/game-system-notes.tsx";
 import { useTypeNames } from "../pack/pack-contents.tsx";
 import { KEEP_EVERYTHING, supportChoicesOf } from "../review/support-answers.ts";
 import { SupportChoices } from "../review/support-choices.tsx";
+import { useHiddenNames } from "../use-hidden-names.ts";
 import { usePackImportStore } from "./import-store.ts";
 
 /** A longer list begins folded. */
@@ -59,7 +60,8 @@ const ACTIONS = [
 const text = (value: unknown) => (hasText(value) ? value : undefined);
 
 export function ImportPreview({ preview, isBusy }: { preview: PackImportPreview; isBusy: boolean }) {
-  const { manifest, validation, conflicts, support } = preview;
+  const { manifest, validation, support } = preview;
+  const conflicts = preview.conflicts.map(useHiddenNames());
   const { commit, putAway } = usePackImportStore.getState();
   const [action, setAction] = useState<PackImportAction>("rename-all");
   const [answers, setAnswers] = useState(KEEP_EVERYTHING);

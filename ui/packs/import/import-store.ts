@@ -61,9 +61,11 @@ export const usePackImportStore = create<PackImportState>()((set, get) => {
     async commit(action, supportChoices) {
       const { step } = get();
       if (step.kind !== "preview") return;
-      await advance({ ...step, kind: "importing" }, async () => {
+      const importing = { ...step, kind: "importing" } as const;
+      await advance(importing, async () => {
         const result = await bridge().packImportCommit(step.path, action, supportChoices);
-        if (result.ok) await reloadWorldAfterPack();
+        // A reload would cut into the opening of the world that has taken this one's place.
+        if (result.ok && get().step === importing) await reloadWorldAfterPack();
         return { kind: "done", result };
       });
     },

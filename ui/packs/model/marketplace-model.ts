@@ -240,9 +240,10 @@ function packFromHere(packUid: string, scopes: PackScopes): MarketplacePack {
     ...cachedVersionsOf(scopes.cached, packUid),
     ...(record ? [shown(record.installed_version)] : []),
   ];
+  const downloads = scopes.cached.filter((download) => download.packUid === packUid);
   const pack = {
     ...bare,
-    name: hasText(record?.pack_title) ? record.pack_title : bare.name,
+    name: [record?.pack_title, ...downloads.map(({ title }) => title)].find(hasText) ?? bare.name,
     version: versions.toSorted(semverCompare).at(-1) ?? "",
     entryCount: record ? trackedEntriesOf(record).length : 0,
   };

@@ -7,6 +7,7 @@ import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { cachedVersionsOf } from "../model/marketplace-model.ts";
 import { useMarketplaceStore } from "../model/marketplace-store.ts";
 import { binnedInWords } from "../pack-words.ts";
 import { ChoiceRow } from "./support-choices.tsx";
@@ -27,6 +28,9 @@ export function UninstallDialog({ plan, packName, isBusy }: UninstallDialogProps
   const { confirmUninstall, closeUninstall } = useMarketplaceStore.getState();
   const entries = useDoverodizStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
+  const hasDownload = useMarketplaceStore(({ cached }) =>
+    cachedVersionsOf(cached, plan.pack_uid).includes(plan.installed_version),
+  );
   const binned = binnedInWords(plan.remove.length, plan.images.length, plan.relationships.length);
   return (
     <AppDialog
@@ -74,6 +78,12 @@ export function UninstallDialog({ plan, packName, isBusy }: UninstallDialogProps
           <p className="hvk-note">
             {`${counted(plan.images_kept.length, "picture")} will stay: changed, still in use, or not readable.`}
           </p>
+        )}
+        {!hasDownload && (
+          <SeverityNotice severity="info">
+            This version’s download is not on this computer, so the pictures and relationships that the pack
+            brought stay. Download it first to take them out too.
+          </SeverityNotice>
         )}
         {plan.untracked_entries_possible && (
           <SeverityNotice severity="warn">

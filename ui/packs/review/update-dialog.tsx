@@ -9,6 +9,7 @@ import { Segments } from "../../widgets/segments.tsx";
 import { BarChart } from "../bar-chart.tsx";
 import type { UpdateReviewCounts } from "../model/marketplace-model.ts";
 import { useMarketplaceStore } from "../model/marketplace-store.ts";
+import { useHiddenNames } from "../use-hidden-names.ts";
 import { KEEP_EVERYTHING, supportChoicesOf } from "./support-answers.ts";
 import { ChoiceRow, SupportChoices } from "./support-choices.tsx";
 import {
@@ -48,7 +49,8 @@ export function UpdateDialog({ plan, packName, isBusy }: UpdateDialogProps) {
   const { applyUpdate, closeUpdateReview } = useMarketplaceStore.getState();
   const [answers, setAnswers] = useState<UpdateAnswers>(new Map());
   const [supportAnswers, setSupportAnswers] = useState(KEEP_EVERYTHING);
-  const [decisions, others] = [decisionItems(plan), optionalItems(plan)];
+  const shown = { ...plan, entries: plan.entries.map(useHiddenNames()) };
+  const [decisions, others] = [decisionItems(shown), optionalItems(shown)];
   const open = decisions.filter(({ id }) => !answers.has(id)).length;
   const isRollback = plan.direction === "rollback";
   const apply = () =>
