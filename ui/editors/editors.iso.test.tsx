@@ -7,6 +7,7 @@ import { dump } from "../../common/yaml.ts";
 import { pageOnCore } from "../../test/page-on-core.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
+import { recordsIn } from "../store/rules/stored-values.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 
@@ -80,6 +81,51 @@ test("a stat typed in the editor waits for Save; on the page a hidden class leav
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
   expect(panel.textContent).toContain("Hidden entry");
   expect(panel.innerHTML).not.toMatch(/spy/i);
+});
+
+test("values are chosen from a pick list and taken back, and a class is replaced and removed", async () => {
+  const oaths = { id: "f", type: "choose_from_list", list: "oaths", count: 2 };
+  const values = ["Mercy", "Silence", "Thrift"].map((value) => ({ id: value.toLowerCase(), value }));
+  await using _ = await pageOnCore({
+    files: {
+      "characters/ann.md": file("ann", "Ann", {
+        classes: [{ id: "k", class: "[[knight]]", level: 1, display: "all" }],
+      }),
+      "classes/knight.md": file("knight", "Knight", { class_levels: [{ id: "l", features: [oaths] }] }),
+      "classes/bard.md": file("bard", "Bard"),
+    },
+    prepare: (bridge) =>
+      bridge.enumListsSave({ id: "oaths", name: "Oaths", values, created_at: "", updated_at: "" }, "absent"),
+    route: "/entries/ann",
+  });
+  const held = () => recordsIn(saved("ann")["classes"]);
+  const more = async (name: string, line: string) => {
+    await press(`More for ${name}`);
+    fireEvent.click(await screen.findByRole("menuitem", { name: line }));
+  };
+  const tick = async (...names: string[]) => {
+    for (const name of names) fireEvent.click(await screen.findByRole("checkbox", { name }));
+  };
+  await press("Choose…");
+  await tick("Mercy", "Thrift");
+  expect(screen.getByRole<HTMLInputElement>("checkbox", { name: "Silence" }).disabled).toBe(true);
+  await press("Choose");
+  await closed();
+  expect(screen.getByRole("listitem", { name: "Knight" }).textContent).toContain("MercyThrift");
+  await press(/^Change: /);
+  await tick("Mercy", "Thrift");
+  await press("Take the choice back");
+  await closed();
+  await screen.findByText("not chosen yet");
+
+  await more("Knight", "Replace with another class…");
+  type("Class", "bard");
+  await press("Replace class");
+  await closed();
+  expect(held()).toMatchObject([{ class: "[[bard]]", level: 1, display: "all" }]);
+  await more("Bard", "Remove class…");
+  await press("Remove class");
+  await expect.poll(held).toEqual([]);
 });
 
 test("every fault in a faction's offices is listed in its editor and mended there", async () => {

@@ -16,7 +16,7 @@ import { TextAreaField } from "../widgets/text-area-field.tsx";
 import { TextField } from "../widgets/text-field.tsx";
 import { useDraftKey } from "./frame/editor-context.ts";
 import type { EditorSection, EditorTab } from "./frame/editor-layout.ts";
-import { patchedRecord } from "./frame/patched-record.ts";
+import { patchedRecord } from "../store/rules/patched-record.ts";
 
 type Row = Record<string, unknown>;
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { ClassFeature, ClassStatDef } from "../../store/rules/classes/class-data.ts";
-import { patchedRecord } from "../frame/patched-record.ts";
+import { patchedRecord } from "../../store/rules/patched-record.ts";
 import {
   changeStatType,
   classStatPreviewValues,

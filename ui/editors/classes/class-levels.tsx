@@ -12,7 +12,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { useDraftKey } from "../frame/editor-context.ts";
-import { patchedRecord } from "../frame/patched-record.ts";
+import { patchedRecord } from "../../store/rules/patched-record.ts";
 import {
   confirmDeleteClassLevel,
   FEATURE_KINDS,

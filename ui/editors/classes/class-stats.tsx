@@ -18,7 +18,7 @@ import { TextField } from "../../widgets/text-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { useDraftKey } from "../frame/editor-context.ts";
-import { patchedRecord } from "../frame/patched-record.ts";
+import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { EntryTypeField, PickListField } from "./class-chips.tsx";
 import {
   changeStatType,

@@ -8,7 +8,7 @@ import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { membershipsIn } from "../../views/trees/faction-organisation.ts";
 import { organisationOf } from "../../views/trees/organisation-saves.ts";
-import { patchedRecord } from "../frame/patched-record.ts";
+import { patchedRecord } from "../../store/rules/patched-record.ts";
 
 export interface Holding {
   characterId: string;

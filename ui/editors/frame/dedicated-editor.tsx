@@ -5,6 +5,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { EntryPictureDrop } from "../../editing/assets/entry-picture-drop.tsx";
 import { EditorRail } from "../../editing/form/editor-rail.tsx";
 import { EntryEditorFrame } from "../../editing/form/entry-editor-frame.tsx";
+import { EntryHeroPicture } from "../../editing/form/entry-hero-picture.tsx";
 import {
   useEditController,
   useEntryEditController,
@@ -85,6 +86,7 @@ function DedicatedEditor({ entry, layout }: DedicatedEditorProps) {
         }
         locksItself
       >
+        <EntryHeroPicture entry={entry} offerAdd={!isReadOnly} />
         <div inert={isReadOnly}>
           <EditorHead />
         </div>

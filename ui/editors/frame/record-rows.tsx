@@ -12,7 +12,7 @@ import { Field } from "../../widgets/field.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { useDraftKey, useEditorSetting, useEditorWarnings } from "./editor-context.ts";
-import { patchedRecord } from "./patched-record.ts";
+import { patchedRecord } from "../../store/rules/patched-record.ts";
 
 export interface RecordRowsProps {
   /** The front matter key of the list. */

@@ -9,6 +9,7 @@ import { FileNamePanel } from "../../editing/rename/file-name-panel.tsx";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
 import { namingIssueMessage } from "../../editing/warnings/entry-warnings.ts";
 import { useUiStore } from "../../services/frame-state.ts";
+import { fileIdOf } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -29,6 +30,7 @@ export function EditorHead() {
 
 export function IdentitySection() {
   const { id, type } = useEditController();
+  const { entry } = useEditorSetting();
   return (
     <CollapsibleSection title="Identity">
       <div className="hvk-fields editors-identity">
@@ -39,7 +41,7 @@ export function IdentitySection() {
           label="File name"
           readOnly
           hint={fieldHint("Links to this entry use its file name.")}
-          value={id}
+          value={fileIdOf(entry)}
           onChange={() => undefined}
         />
         <FileNamePanel id={id} type={type} />

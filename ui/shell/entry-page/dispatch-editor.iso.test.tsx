@@ -54,6 +54,12 @@ const OWN_KEYS: Readonly<Record<string, object>> = {
     recurrence: { frequency: "monthly", moon: "full" },
   },
   artifact: { past_owners: [{ character: "[[a-character]]", held_from: 612, price: 3 }, "stray"] },
+  "narrative-planner": {
+    graph: {
+      nodes: [{ id: "a b", data: { mood: 1 } }, "stray"],
+      edges: [{ id: "e", source: "a b", target: "gone" }],
+    },
+  },
   culture: { name_lists: [{ label: "Family name", list: "gone", order: 1 }] },
 };
 

@@ -10,6 +10,7 @@ import { EventEditor } from "../../editors/event-editor.tsx";
 import { FactionEditor } from "../../editors/factions/faction-editor.ts";
 import { LanguageEditor } from "../../editors/language-editor.ts";
 import { PlaceEditor } from "../../editors/place-editor.tsx";
+import { NarrativePlannerEditor } from "../../editors/planner-editor.ts";
 import { RuleEditor } from "../../editors/rule-editor.ts";
 import { SpeciesEditor } from "../../editors/species-editor.ts";
 import { SpellEditor } from "../../editors/spell-editor.ts";
@@ -34,6 +35,7 @@ export const DEDICATED_EDITORS: ReadonlyMap<string, EntryEditor> = new Map<strin
   ["event", EventEditor],
   ["language", LanguageEditor],
   ["class", ClassEditor],
+  ["narrative-planner", NarrativePlannerEditor],
   ["document", DocumentDetails],
 ]);
 

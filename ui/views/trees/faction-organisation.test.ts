@@ -34,7 +34,8 @@ test.each<[faction: FrontMatter, presentation: string, summary: string | null]>(
   [{}, "empty", null],
   [{ roles: [] }, "new-model-empty", "no offices defined"],
   [{ roles: [office("a")], tenures: [] }, "new-model", "1 role · 0 tenure records"],
-  [{ members: [{ character: "[[ann]]" }] }, "legacy-only", "2 members"],
+  [{ members: [{ character: "[[ann]]" }] }, "legacy-only", "1 member"],
+  [{ members: [{ character: "[[bo]]" }] }, "legacy-only", "2 members"],
   [{ members: [{}], roles: [] }, "mixed", "mixed organisation · needs attention"],
 ])("%j is %s", (faction, presentation, summary) => {
   const memberships = "members" in faction ? [{ faction: "[[f]]" }, { faction: "[[other]]" }] : [];

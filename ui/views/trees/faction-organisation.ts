@@ -16,6 +16,7 @@ import {
   type UnresolvedOrganisationDate,
 } from "../../store/rules/faction-timeline.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 // ---- How the faction is authored -------------------------------------------------------------------------------
@@ -101,10 +102,20 @@ export function factionOrganisationState(
   return { state: hasOffices ? "new-model-only" : "empty", editable: true, legacyRowCount };
 }
 
+/** A membership is usually written down twice, by the faction and by the character, and is still one member. */
+function memberCount(faction: FrontMatter, characters: readonly LoadedEntry[]): number {
+  const listed = listOrNone(faction["members"]).map(
+    (row, position) => (isPlainRecord(row) ? wikiLinkTarget(row["character"]) : null) ?? position,
+  );
+  const claiming = characters.filter(({ entry }) => membershipsIn(faction, entry).length > 0);
+  return new Set([...listed, ...claiming.map(({ entry }) => entry.id)]).size;
+}
+
 export function factionOverview(faction: FrontMatter, characters: readonly LoadedEntry[]): FactionOverview {
-  const { state, legacyRowCount } = factionOrganisationState(faction, characters);
+  const { state } = factionOrganisationState(faction, characters);
   if (state === "mixed") return { presentation: state, summary: "mixed organisation · needs attention" };
-  if (state === "legacy-only") return { presentation: state, summary: counted(legacyRowCount, "member") };
+  if (state === "legacy-only")
+    return { presentation: state, summary: counted(memberCount(faction, characters), "member") };
   if (state === "empty") return { presentation: state, summary: null };
   const roles = listOrNone(faction["roles"]).length;
   if (roles === 0) return { presentation: "new-model-empty", summary: "no offices defined" };

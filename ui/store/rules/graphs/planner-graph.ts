@@ -147,7 +147,7 @@ export function serialisePlannerGraph(
   return { graph: { nodes, edges }, body: writePlannerBody({ opening, texts: ordered }) };
 }
 
-function takeBeatId(taken: Set<string>): string {
+export function takeBeatId(taken: Set<string>): string {
   let number = taken.size + 1;
   while (taken.has(`beat-${number}`)) number += 1;
   const id = `beat-${number}`;

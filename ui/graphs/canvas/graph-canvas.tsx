@@ -1,0 +1,236 @@
+import {
+  applyNodeChanges,
+  ReactFlow,
+  ReactFlowProvider,
+  useReactFlow,
+  type Connection,
+  type Edge,
+  type Node,
+  type NodeChange,
+  type NodeTypes,
+} from "@xyflow/react";
+import {
+  useCallback,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+} from "react";
+
+import { Button } from "../../widgets/button.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { LabeledPillEdge } from "./labeled-pill-edge.tsx";
+import type { Point } from "./layered-layout.ts";
+
+export interface GraphSelection {
+  kind: "node" | "edge";
+  id: string;
+}
+
+export interface GraphCanvasHandle {
+  /** The place of the canvas that lies in the middle of what is seen. */
+  centre(): Point;
+  fit(): void;
+  /** Moves the view to a node, unless it is in sight. */
+  show(id: string): void;
+}
+
+export interface GraphCanvasProps {
+  label: string;
+  nodes: readonly Node[];
+  edges: readonly Edge[];
+  nodeTypes: NodeTypes;
+  selection?: GraphSelection | null;
+  onSelect?: (selection: GraphSelection | null) => void;
+  /** A node was dropped, or moved with the arrow keys. */
+  onMove?: (positions: Map<string, Point>) => void;
+  onConnect?: (connection: Connection) => void;
+  onDelete?: (selection: GraphSelection) => void;
+  onNodeMenu?: (id: string, onScreen: Point) => void;
+  readOnly?: boolean;
+  /** The buttons at the top left. */
+  tools?: ReactNode;
+  ref?: Ref<GraphCanvasHandle>;
+}
+
+const EDGE_TYPES = { "labeled-pill": LabeledPillEdge };
+const FITTED = { padding: 0.16, maxZoom: 1 };
+const WITHOUT_BADGE = { hideAttribution: true };
+/** Above this, only the nodes in sight are drawn. */
+const DRAWN_AT_ONCE = 100;
+const KEY_STEP = 20;
+const ARROWS = new Map<string, Point>([
+  ["ArrowLeft", { x: -KEY_STEP, y: 0 }],
+  ["ArrowRight", { x: KEY_STEP, y: 0 }],
+  ["ArrowUp", { x: 0, y: -KEY_STEP }],
+  ["ArrowDown", { x: 0, y: KEY_STEP }],
+]);
+
+/** The canvas of the story graphs. It pans, zooms and drags; what there is and what is chosen, its screen decides. */
+export function GraphCanvas(props: GraphCanvasProps) {
+  return (
+    <ReactFlowProvider>
+      <Canvas {...props} />
+    </ReactFlowProvider>
+  );
+}
+
+function Canvas(props: GraphCanvasProps) {
+  const { label, nodeTypes, selection, readOnly = false, tools, ref } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  const flow = useReactFlow();
+  const [nodes, onNodesChange] = useHeldNodes(props.nodes, selection?.kind === "node" ? selection.id : null);
+  const edgeId = selection?.kind === "edge" ? selection.id : null;
+  const edges = useMemo(
+    () => props.edges.map((edge) => (edge.id === edgeId ? { ...edge, selected: true } : edge)),
+    [props.edges, edgeId],
+  );
+  // Only a graph that opens with nodes is fitted: the first node of a new one stays where it was put.
+  const [opensFitted] = useState(props.nodes.length > 0);
+
+  // Every card gets these, so they stay the same functions: a drag then draws one card and not all.
+  const latest = useRef(props);
+  useLayoutEffect(() => void (latest.current = props));
+  const handlers = useMemo(
+    () => ({
+      onNodeClick: (_: MouseEvent, { id }: Node) => latest.current.onSelect?.({ kind: "node", id }),
+      onEdgeClick: (_: MouseEvent, { id }: Edge) => latest.current.onSelect?.({ kind: "edge", id }),
+      onPaneClick: () => latest.current.onSelect?.(null),
+      onNodeDragStop: (_: unknown, { id, position }: Node) =>
+        latest.current.onMove?.(new Map([[id, { x: Math.round(position.x), y: Math.round(position.y) }]])),
+      onConnect: (connection: Connection) => latest.current.onConnect?.(connection),
+      onNodeContextMenu(event: MouseEvent, { id }: Node) {
+        if (!latest.current.onNodeMenu) return;
+        event.preventDefault();
+        latest.current.onNodeMenu(id, { x: event.clientX, y: event.clientY });
+      },
+    }),
+    [],
+  );
+
+  useImperativeHandle(ref, () => {
+    const onCanvas = (across: number, down: number): Point => {
+      const box = frame.current?.getBoundingClientRect();
+      if (!box?.width) return { x: 0, y: 0 };
+      return flow.screenToFlowPosition({ x: box.left + box.width * across, y: box.top + box.height * down });
+    };
+    return {
+      centre: () => onCanvas(0.5, 0.5),
+      fit: () => void requestAnimationFrame(() => void flow.fitView(FITTED)),
+      show(id) {
+        if (!flow.getNode(id)) return;
+        const { x, y, width, height } = flow.getNodesBounds([id]);
+        const [first, last] = [onCanvas(0, 0), onCanvas(1, 1)];
+        if (x >= first.x && y >= first.y && x + width <= last.x && y + height <= last.y) return;
+        void flow.setCenter(x + width / 2, y + height / 2, { zoom: flow.getZoom() });
+      },
+    };
+  }, [flow]);
+
+  function handleKey(event: KeyboardEvent) {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const focused = selectionAt(event.target);
+    const node = focused?.kind === "node" ? flow.getNode(focused.id) : undefined;
+    const arrow = ARROWS.get(event.key);
+    if (event.key === "Escape" && selection) props.onSelect?.(null);
+    else if (!focused || !props.onSelect) return;
+    else if (event.key === "Enter" || event.key === " ") props.onSelect(focused);
+    else if (readOnly) return;
+    else if (event.key === "Delete" || event.key === "Backspace") {
+      props.onDelete?.(focused);
+      frame.current?.focus();
+    } else if (node && arrow) {
+      props.onMove?.(new Map([[node.id, { x: node.position.x + arrow.x, y: node.position.y + arrow.y }]]));
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return (
+    <div className="hvk-room__work hvk-canvas hvk-graph" ref={frame} tabIndex={-1}>
+      {tools && <div className="hvk-canvas__panel hvk-graph__tools">{tools}</div>}
+      <ReactFlow
+        {...handlers}
+        aria-label={label}
+        nodes={nodes}
+        edges={edges}
+        nodeTypes={nodeTypes}
+        edgeTypes={EDGE_TYPES}
+        onNodesChange={onNodesChange}
+        onKeyDown={handleKey}
+        nodesDraggable={!readOnly && Boolean(props.onMove)}
+        nodesConnectable={!readOnly && Boolean(props.onConnect)}
+        nodesFocusable={Boolean(props.onSelect)}
+        edgesFocusable={Boolean(props.onSelect)}
+        elementsSelectable={false}
+        onlyRenderVisibleElements={nodes.length > DRAWN_AT_ONCE}
+        // A canvas among fields leaves the wheel to the page.
+        zoomOnScroll={Boolean(props.onSelect)}
+        preventScrolling={Boolean(props.onSelect)}
+        disableKeyboardA11y
+        deleteKeyCode={null}
+        selectionKeyCode={null}
+        multiSelectionKeyCode={null}
+        panActivationKeyCode={null}
+        zoomOnDoubleClick={false}
+        fitView={opensFitted}
+        fitViewOptions={FITTED}
+        minZoom={0.1}
+        maxZoom={1.6}
+        proOptions={WITHOUT_BADGE}
+      />
+      <div className="hvk-canvas__panel hvk-graph__tools hvk-graph__tools--view">
+        <IconButton small icon="minus" label="Zoom out" onClick={() => void flow.zoomOut()} />
+        <IconButton small icon="plus" label="Zoom in" onClick={() => void flow.zoomIn()} />
+        <Button look="quiet" size="small" onClick={() => void flow.fitView(FITTED)}>
+          Fit
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function selectionAt(target: EventTarget): GraphSelection | null {
+  if (!(target instanceof Element) || !target.matches(".react-flow__node, .react-flow__edge")) return null;
+  const id = target.getAttribute("data-id");
+  return id === null ? null : { kind: target.matches(".react-flow__node") ? "node" : "edge", id };
+}
+
+/** The nodes as the canvas moves and measures them. One that did not change stays the same object. */
+function useHeldNodes(given: readonly Node[], selectedId: string | null) {
+  const [held, setHeld] = useState(() => ({ given, selectedId, nodes: takeOver([], given, selectedId) }));
+  let { nodes } = held;
+  if (held.given !== given || held.selectedId !== selectedId) {
+    nodes = takeOver(held.nodes, given, selectedId);
+    setHeld({ given, selectedId, nodes });
+  }
+  const onChange = useCallback((changes: NodeChange[]) => {
+    const own = changes.filter(({ type }) => type === "position" || type === "dimensions");
+    setHeld((now) => ({ ...now, nodes: applyNodeChanges(own, now.nodes) }));
+  }, []);
+  return [nodes, onChange] as const;
+}
+
+function takeOver(current: readonly Node[], given: readonly Node[], selectedId: string | null): Node[] {
+  const before = new Map(current.map((node) => [node.id, node]));
+  return given.map((node) => {
+    const held = before.get(node.id);
+    const selected = node.id === selectedId;
+    const position = held?.dragging ? held.position : node.position;
+    const isSame =
+      held?.data === node.data &&
+      held.type === node.type &&
+      held.className === node.className &&
+      held.selected === selected &&
+      held.position.x === position.x &&
+      held.position.y === position.y;
+    return isSame
+      ? held
+      : { ...node, position, selected, ...(held?.measured && { measured: held.measured }) };
+  });
+}
