@@ -84,7 +84,9 @@ export const authoringMembers = {
   runLogList: request<[packId?: string], unknown[]>("run-log:list"),
   runLogAppend: request<[packId: string, run: unknown], void>("run-log:append"),
   scrapersScrapeUrl: request<[address: string], unknown>("scrapers:scrapeUrl"),
-  contextBundleSaveAs: request<[payload: WorldBriefSaveRequest], WorldBriefSaveOutcome>("context-bundle:saveAs"),
+  contextBundleSaveAs: request<[payload: WorldBriefSaveRequest], WorldBriefSaveOutcome>(
+    "context-bundle:saveAs",
+  ),
 
   ownerGateCheck: ask<{ ok: true } | { ok: false; reason: string }>("owner-gate:check"),
   ownerOperation: request<
