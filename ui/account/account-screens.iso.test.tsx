@@ -171,6 +171,8 @@ test("a suspension is announced once, an outage is no change of standing, and an
   await using _tavro = await signedInAt("/account");
   const refresh = () => act(useAccountStore.getState().refreshAccount);
   await screen.findByRole("link", { name: "Owner Console" });
+  // The page's own first check may still be under way, and the core would share its answer with the next.
+  await refresh();
   ada.standing = "suspended";
   await refresh();
   const lift = service.server.fault({ kind: "drop" });

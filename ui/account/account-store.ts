@@ -36,6 +36,9 @@ interface AccountState {
 
 const NOBODY = { identity: null, snapshot: SIGNED_OUT_SNAPSHOT, profile: null, isAway: false } as const;
 
+/** Refreshes overlap, and a slow old answer must not take the place of a newer one. */
+const refreshes = { asked: 0, answered: 0 };
+
 export const useAccountStore = create<AccountState>()((set, get) => ({
   status: "idle",
   backend: null,
@@ -63,7 +66,8 @@ export const useAccountStore = create<AccountState>()((set, get) => ({
   async refreshAccount() {
     const { session, identity } = get();
     if (!identity) return;
-    const isStale = () => get().session !== session;
+    const turn = ++refreshes.asked;
+    const isStale = () => get().session !== session || turn < refreshes.answered;
     try {
       const [snapshot, profile, verified] = await Promise.all([
         bridge().accountSnapshot(),
@@ -73,6 +77,7 @@ export const useAccountStore = create<AccountState>()((set, get) => ({
       const isRefused = !verified.ok && verified.code === "session-revoked";
       const hasEnded = isRefused && !isStale() && (await hasSessionEnded());
       if (isStale()) return;
+      refreshes.answered = turn;
       if (hasEnded) return get().setSession({ status: "revoked" });
       set(verified.ok ? { identity: verified.value, isAway: false } : { isAway: !isRefused });
       // What could not be asked just now stays as it was known.
