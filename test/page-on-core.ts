@@ -20,6 +20,7 @@ import { useSettingsStore } from "../ui/store/settings-store.ts";
 import { useDoverodizStore } from "../ui/store/world-store.ts";
 import { startWindowlessCore, type WindowlessCore } from "./windowless-core.ts";
 import { type WorldOnDisk, worldOnDisk } from "./world-on-disk.ts";
+import { useEntryModeStore } from "../ui/store/editing-stores.ts";
 
 export interface PageOptions {
   /** The world, by the paths of its files. */
@@ -73,6 +74,7 @@ export async function pageOnCore({
       if (core.isRunning()) await useDoverodizStore.getState().closeWorld();
       router.dispose();
       useUiStore.setState(useUiStore.getInitialState());
+      useEntryModeStore.setState(useEntryModeStore.getInitialState());
       localStorage.clear();
       await core.kill();
       await home[Symbol.asyncDispose]();

@@ -6,7 +6,8 @@ import { worldOnDisk } from "./world-on-disk.ts";
 test("a story is sketched in beats, joined, saved, and one beat becomes an entry", async () => {
   await using home = await worldOnDisk({
     "characters/ann.md": "---\nid: ann\nname: Ann Marl\n---\n",
-    "narrativePlanners/toll.md": "---\nid: toll\nname: The toll\nstatus: in-progress\n---\nAn opening.\n",
+    "narrativePlanners/toll.md":
+      "---\nid: toll\nname: The toll\nstatus: in-progress\nspoiler_level: hidden\n---\nAn opening.\n",
   });
   await using tavro = await launchTavro(home);
   const { page } = tavro;
@@ -42,9 +43,10 @@ test("a story is sketched in beats, joined, saved, and one beat becomes an entry
   await press("Make the entry");
   await page.getByText("Committed as").waitFor();
   expect(await home.read("events/the-gate-shuts.md")).toMatch(
-    /It is shut at dusk by \[\[old-tom.*\]\] alone\./,
+    /spoiler_level: hidden[^]*It is shut at dusk by \[\[old-tom.*\]\] alone\./,
   );
-  expect(await home.read("characters/old-tom.md")).toContain("needs_followup: true");
+  // Placeholders are made after the entry itself.
+  await expect.poll(() => home.read("characters/old-tom.md")).toContain("needs_followup: true");
 
   await press("Save");
   await page.getByText("Saved ✓").waitFor();

@@ -11,6 +11,7 @@ import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { commitBeat, type CommitRefusal, type LinkRow } from "./commit-beat.ts";
 import { beatLinks, distinctLinks } from "./planner-stats.ts";
+import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 
 export interface CommitBeatDialogProps {
   beat: PlannerNode;
@@ -21,6 +22,7 @@ export interface CommitBeatDialogProps {
 
 export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitBeatDialogProps) {
   const schemas = useSchemasStore((state) => state.schemas);
+  const spoilerLevel = useEditState(useEditController(), ({ draft }) => draft["spoiler_level"]);
   const types = schemas
     .filter(({ id }) => id !== "asset")
     .map(({ id, name }) => ({ value: id, label: name }));
@@ -44,10 +46,12 @@ export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitB
         isFree: (ofType, wanted) =>
           freeEntryId(useDoverodizStore.getState().entries, ofType, wanted) === wanted,
         typeName: (ofType) => (schemaOf(schemas, ofType)?.name ?? ofType).toLowerCase(),
-        createEntry(...entry) {
+        createEntry(ofType, fields, body) {
           const world = useDoverodizStore.getState();
           if (world.path !== path) throw new Error("Another world was opened, so the rest was not made.");
-          return world.createEntry(...entry);
+          // What a hidden plan holds stays hidden when it becomes an entry.
+          const secrecy = typeof spoilerLevel === "string" && { spoiler_level: spoilerLevel };
+          return world.createEntry(ofType, { ...fields, ...secrecy }, body);
         },
       },
     );
