@@ -111,8 +111,10 @@ export function convertWorldAnvil(files: readonly MigrationFile[], media: Export
       const isQuoted = (one: Fields) => content.includes(`[secret:${asText(one["id"])}`);
       const value = valueOf(key === "secrets" ? recordsIn(stored).filter((one) => !isQuoted(one)) : stored);
       if (!isFilled(value)) continue;
+      // Under no heading: even an empty one would tell readers which entries have secrets.
+      if (key === "secrets") sections.push([value].flat().map(asText).join("\n\n"));
       // The author's notes to themselves are never shown to readers there.
-      if (key === "scrapbook") sections.push(hiddenBlock(asText(value)));
+      else if (key === "scrapbook") sections.push(hiddenBlock(asText(value)));
       else if (key !== "tags" && typeof value === "string" && (value.length > 200 || value.includes("\n")))
         sections.push(`## ${headingOf(key)}\n\n${value}`);
       else fields.set(key, value);
