@@ -66,7 +66,10 @@ test("cells are filled, sorted, set together and taken back with the keyboard al
   await page.getByTestId("data-table-columns").click();
   await page.getByTestId("column-search").fill("birthpl");
   await page.getByTestId("column-birthplace").click();
-  await press(page, "Escape", "End", "Enter");
+  await press(page, "Escape");
+  // The list of columns hands the keyboard back a moment after it has closed.
+  await page.locator('[data-testid="data-table"]:focus-within').waitFor();
+  await press(page, "End", "Enter");
   await editor.waitFor();
   await page.keyboard.type("hol");
   await press(page, "Enter", "Control+Enter");

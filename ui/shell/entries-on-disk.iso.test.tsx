@@ -86,6 +86,7 @@ test("the form shows an entry's picture at its top, and offers one to an entry w
     },
     route: "/entries/gull",
   });
+  fireEvent.click(await screen.findByTestId("entry-mode-edit"));
   const form = async (name: string) =>
     within((await screen.findByDisplayValue(name)).closest<HTMLElement>(".editing-form")!);
   expect((await form("Gull")).getByAltText<HTMLImageElement>("Under sail").src).toContain("images/gull.png");
