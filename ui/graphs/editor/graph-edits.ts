@@ -16,6 +16,7 @@ import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { recordsIn } from "../../store/rules/stored-values.ts";
 import { layeredLayout, type LayoutOptions, type Point } from "../canvas/layered-layout.ts";
+import { freeId } from "./free-id.ts";
 import { NODE_TYPES, outputsOf, SINGLE_OUTPUT, sizeOf } from "./node-types.ts";
 
 /** False where an edit would have to write over something that is no graph at all. */
@@ -30,13 +31,6 @@ function withLists(
   lists: { nodes?: readonly unknown[]; edges?: readonly unknown[] },
 ): object {
   return { ...(isPlainRecord(stored) && stored), ...storedGraphLists(stored), ...lists };
-}
-
-export function freeId(stem: string, taken: readonly unknown[]): string {
-  const used = new Set(taken);
-  let number = 1;
-  while (used.has(`${stem}-${number}`)) number++;
-  return `${stem}-${number}`;
 }
 
 /** The places in the stored list of the nodes that are shown. */

@@ -1,6 +1,6 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import { VOCABULARY_ID_RE, type VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
-import { patchedRecord } from "../../editors/frame/patched-record.ts";
+import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";

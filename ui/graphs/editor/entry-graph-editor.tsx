@@ -1,0 +1,173 @@
+import { useMemo, useRef, useState, type KeyboardEvent } from "react";
+
+import { linkedId } from "../../editing/form/stored-shapes.ts";
+import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
+import { Button } from "../../widgets/button.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { GraphCanvas, type GraphCanvasHandle, type GraphSelection } from "../canvas/graph-canvas.tsx";
+import { connectedNodeIds, type Point } from "../canvas/layered-layout.ts";
+import { WorkspaceHead } from "../canvas/workspace-head.tsx";
+import { traversedEdgeIds } from "../simulator/sim-run.ts";
+import { SimulatorPane } from "../simulator/simulator-pane.tsx";
+import { useSimulator } from "../simulator/use-simulator.ts";
+import { addNode, deleteEdge, deleteNode, layoutEntryGraph, moveNodes } from "./graph-edits.ts";
+import { GraphFindings, graphFindings } from "./graph-findings.tsx";
+import { GraphEdgeInspector, NodeInspector } from "./graph-inspector.tsx";
+import { AddNodeControls, RunFromHereMenu } from "./graph-tools.tsx";
+import { CurrentNodeContext, NODE_CARDS, toCanvasEdge, toCanvasNode } from "./node-cards.tsx";
+import { useGraphDraft } from "./use-graph-draft.ts";
+import { useWorldGraphs } from "./use-world-graphs.ts";
+
+/** The graph of the quest or dialogue that is being edited: simulator, canvas and inspector. */
+export function EntryGraphEditor() {
+  const draft = useGraphDraft();
+  const { entryId, graph, warnings, isReadOnly } = draft;
+  const graphs = useWorldGraphs(entryId, graph);
+  const canvas = useRef<GraphCanvasHandle>(null);
+  const simulator = useSimulator(entryId, graphs, (id) => canvas.current?.show(id));
+  const { run } = simulator;
+  const [selection, setSelection] = useState<GraphSelection | null>(null);
+  const [menu, setMenu] = useState<{ nodeId: string; at: Point } | null>(null);
+
+  const nodes = useMemo(() => graph.nodes.map(toCanvasNode), [graph]);
+  const edges = useMemo(() => {
+    const traversed = run ? traversedEdgeIds(run, graph, entryId) : [];
+    return graph.edges.map((edge) => toCanvasEdge(edge, traversed));
+  }, [graph, run, entryId]);
+  const findings = useMemo(
+    () => graphFindings(graph, { unread: warnings, hasEntry: graphs.has, cycleThrough: graphs.cycleThrough }),
+    [graph, warnings, graphs],
+  );
+  const node = selection?.kind === "node" ? graph.nodes.find(({ id }) => id === selection.id) : undefined;
+  const edge = selection?.kind === "edge" ? graph.edges.find(({ id }) => id === selection.id) : undefined;
+
+  function reveal({ kind, id }: GraphSelection) {
+    setSelection({ kind, id });
+    if (kind === "node") canvas.current?.show(id);
+  }
+  function add(type: EntryGraphNodeType) {
+    const added = addNode(draft.stored, type, canvas.current?.centre() ?? { x: 0, y: 0 });
+    draft.edit(() => added.stored);
+    setSelection({ kind: "node", id: added.id });
+    requestAnimationFrame(() => canvas.current?.show(added.id));
+  }
+  function layOut(only?: ReadonlySet<string>) {
+    draft.edit((stored) => moveNodes(stored, layoutEntryGraph(graph, {}, only)));
+    canvas.current?.fit();
+  }
+  const remove = ({ kind, id }: GraphSelection) =>
+    draft.edit((stored) => (kind === "node" ? deleteNode : deleteEdge)(stored, id));
+  function undoByKey(event: KeyboardEvent) {
+    const isOnCanvas = (event.target as Element).closest(".hvk-graph");
+    if (isOnCanvas && (event.ctrlKey || event.metaKey) && event.key === "z") draft.undo();
+  }
+
+  return (
+    <CurrentNodeContext value={run?.graphId === entryId ? run.state.currentNodeId : null}>
+      <WorkspaceHead>
+        <Button
+          icon="play"
+          pressed={run !== null}
+          onClick={() => (run ? simulator.close() : simulator.start())}
+        >
+          Simulate
+        </Button>
+      </WorkspaceHead>
+      <div className="hvk-room graph-room" onKeyDown={undoByKey}>
+        {run && (
+          <SimulatorPane
+            simulator={simulator}
+            run={run}
+            host={graph}
+            onSelect={(id) => reveal({ kind: "node", id })}
+          />
+        )}
+        <GraphCanvas
+          ref={canvas}
+          label="Graph"
+          nodes={nodes}
+          edges={edges}
+          nodeTypes={NODE_CARDS}
+          readOnly={isReadOnly}
+          selection={selection}
+          onSelect={setSelection}
+          onMove={(positions) => draft.edit((stored) => moveNodes(stored, positions))}
+          onConnect={({ source, sourceHandle, target }) => draft.connect(source, sourceHandle, target)}
+          onDelete={remove}
+          onNodeMenu={(nodeId, at) => setMenu({ nodeId, at })}
+          tools={
+            !isReadOnly && (
+              <>
+                <AddNodeControls isEmpty={nodes.length === 0} onAdd={add} />
+                <IconButton
+                  small
+                  icon="network"
+                  label="Lay out the graph"
+                  disabled={nodes.length === 0}
+                  onClick={() => layOut()}
+                />
+                <IconButton
+                  small
+                  icon="waypoints"
+                  label="Lay out the selected node’s group"
+                  disabled={!node}
+                  onClick={() => node && layOut(connectedNodeIds(graph, node.id))}
+                />
+                <IconButton
+                  small
+                  icon="rotate-ccw"
+                  label="Undo"
+                  disabled={!draft.canUndo}
+                  onClick={draft.undo}
+                />
+              </>
+            )
+          }
+        />
+        <aside
+          className="hvk-pane hvk-inspector"
+          aria-label="Inspector"
+          data-idle={(!node && !edge) || undefined}
+        >
+          {draft.refusal && (
+            <SeverityNotice severity="warn" live>
+              {draft.refusal}
+            </SeverityNotice>
+          )}
+          <div className="graph-inspected" inert={isReadOnly}>
+            {node && (
+              <NodeInspector
+                key={node.id}
+                node={node}
+                draft={draft}
+                cycleWarning={graphs.cycleThrough(linkedId(textOrEmpty(node.data["targetEntry"])))}
+                onRun={() => simulator.start(node.id)}
+              />
+            )}
+            {edge && (
+              <GraphEdgeInspector edge={edge} onDelete={() => remove({ kind: "edge", id: edge.id })} />
+            )}
+          </div>
+          {!node && !edge && (
+            <>
+              <p className="hvk-note">Select a node to edit its properties.</p>
+              <GraphFindings findings={findings} onSelect={reveal} />
+            </>
+          )}
+        </aside>
+      </div>
+      {menu && (
+        <RunFromHereMenu
+          {...menu}
+          onDismiss={() => setMenu(null)}
+          onConfirm={() => {
+            simulator.start(menu.nodeId);
+            setMenu(null);
+          }}
+        />
+      )}
+    </CurrentNodeContext>
+  );
+}

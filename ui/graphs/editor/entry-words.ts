@@ -1,0 +1,25 @@
+import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
+import { shownEntryName } from "../../store/rules/visible-entries.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+
+/** Names for ids, and lines as they are spoken, with nothing in either that the spoiler filter hides. */
+export function useEntryWords() {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  const nameOf = (link: string) =>
+    shownEntryName(entries, linkedId(link), threshold) ?? (linkedId(link) || "…");
+  function spoken(written: string): string {
+    const text = stripSpoilerBlocks(written, threshold);
+    return extractWikiLinks(text)
+      .reduceRight(
+        (line, { id, display, start, end }) =>
+          line.slice(0, start) + (display ?? nameOf(id)) + line.slice(end),
+        text,
+      )
+      .trim();
+  }
+  return { nameOf, spoken };
+}
