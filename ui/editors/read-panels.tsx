@@ -4,10 +4,11 @@ import type { FrontMatter } from "../../common/entries.ts";
 import { useCalendarMath } from "../editing/dates/use-calendar-math.ts";
 import { linkedId, textOf } from "../editing/form/stored-shapes.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
+import { useEntryWords } from "../graphs/editor/entry-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
-import { recordsIn } from "../store/rules/stored-values.ts";
+import { recordsIn, textOrEmpty } from "../store/rules/stored-values.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -47,6 +48,10 @@ export function DedicatedReadPanels({ entry }: { entry: LoadedEntry }) {
       return <Offices faction={shown} />;
     case "class":
       return <ClassLadder entry={shown} />;
+    case "quest":
+      return <Objectives rows={shown["objectives"]} />;
+    case "story-arc":
+      return <QuestsInOrder rows={shown["quest_sequence"]} />;
     default:
       return null;
   }
@@ -68,6 +73,22 @@ function People(props: { title: string; rows: unknown; about: (row: Record<strin
     return id === null ? [] : [[<LinkToEntry key={id} id={id} />, props.about(row)] as const];
   });
   return <Panel title={props.title} facts={facts} />;
+}
+
+function Objectives({ rows }: { rows: unknown }) {
+  const { spoken } = useEntryWords();
+  const texts = recordsIn(rows).flatMap((row) => spoken(textOrEmpty(row["description"])) || []);
+  return <Panel title="Objectives" facts={texts.map((text, place) => [`${place + 1}.`, text])} />;
+}
+
+function QuestsInOrder({ rows }: { rows: unknown }) {
+  const ids = recordsIn(rows).flatMap((row) => linkedId(textOrEmpty(row["quest_id"])) || []);
+  return (
+    <Panel
+      title="Quests"
+      facts={ids.map((id, place) => [`${place + 1}.`, <LinkToEntry key={id} id={id} />])}
+    />
+  );
 }
 
 function Held({ tenure, children }: { tenure: FactionTenure; children: ReactNode }) {

@@ -8,6 +8,7 @@ import { recordsIn, textOrEmpty } from "../store/rules/stored-values.ts";
 import { GraphCanvas } from "./canvas/graph-canvas.tsx";
 import { layeredLayout } from "./canvas/layered-layout.ts";
 import { useEntryWords } from "./editor/entry-words.ts";
+import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
 
 type QuestNode = Node<{ number: number }>;
 const SIZE = { width: 168, height: 56 };
@@ -42,7 +43,7 @@ function arcQuestMapLayout(sequence: unknown): { nodes: QuestNode[]; edges: Edge
 
 function ArcQuestNode({ id, data }: NodeProps<QuestNode>) {
   const navigate = useNavigate();
-  const { nameOf } = useEntryWords();
+  const name = useEntryWords().nameOf(id);
   return (
     <button
       type="button"
@@ -51,9 +52,9 @@ function ArcQuestNode({ id, data }: NodeProps<QuestNode>) {
       onClick={() => void navigate(entryRoute(id, "quest"))}
     >
       <b className="hvk-clip">
-        {data.number}. {nameOf(id)}
+        {data.number}. {name}
       </b>
-      <span className="hvk-code hvk-clip">{id}</span>
+      {name !== HIDDEN_ENTRY && <span className="hvk-code hvk-clip">{id}</span>}
       <Handle className="graph-handle" type="target" position={Position.Left} isConnectable={false} />
       <Handle className="graph-handle" type="source" position={Position.Right} isConnectable={false} />
     </button>

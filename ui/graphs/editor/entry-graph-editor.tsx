@@ -63,6 +63,7 @@ export function EntryGraphEditor() {
     const isOnCanvas = (event.target as Element).closest(".hvk-graph");
     if (isOnCanvas && (event.ctrlKey || event.metaKey) && event.key === "z") draft.undo();
   }
+  const problems = <GraphFindings findings={findings} onSelect={reveal} />;
 
   return (
     <CurrentNodeContext value={run?.graphId === entryId ? run.state.currentNodeId : null}>
@@ -81,6 +82,7 @@ export function EntryGraphEditor() {
             simulator={simulator}
             run={run}
             host={graph}
+            findings={problems}
             onSelect={(id) => reveal({ kind: "node", id })}
           />
         )}
@@ -153,7 +155,7 @@ export function EntryGraphEditor() {
           {!node && !edge && (
             <>
               <p className="hvk-note">Select a node to edit its properties.</p>
-              <GraphFindings findings={findings} onSelect={reveal} />
+              {!run && problems}
             </>
           )}
         </aside>

@@ -167,5 +167,25 @@ export function layoutEntryGraph(
     edges,
     options,
   );
+  if (options.direction !== "LR" && forksMostlyCross({ nodes, edges }, positions)) {
+    const right = Math.max(...nodes.map((node) => positions.get(node.id)!.x + sizeOf(node).width));
+    for (const node of nodes) {
+      const { x, y } = positions.get(node.id)!;
+      positions.set(node.id, { x: right - x - sizeOf(node).width, y });
+    }
+  }
   return only ? new Map([...positions].filter(([id]) => only.has(id))) : positions;
+}
+
+/** The layout knows nothing of handles, and as readily puts a first option's node to the right of the second's. */
+function forksMostlyCross({ nodes, edges }: EntryGraph, positions: ReadonlyMap<string, Point>): boolean {
+  let crossed = 0;
+  for (const node of nodes) {
+    const targets = outputsOf(node).flatMap(({ handle }) => {
+      const edge = edges.find(leavesBy(node, handle));
+      return edge ? positions.get(edge.target)! : [];
+    });
+    targets.slice(1).forEach(({ x }, place) => (crossed += Math.sign(targets[place]!.x - x)));
+  }
+  return crossed > 0;
 }

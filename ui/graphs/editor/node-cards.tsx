@@ -127,7 +127,7 @@ const CardBody = memo(function CardBody({ type, data }: Pick<EntryGraphNode, "ty
       return (
         <>
           <p className="hvk-eyebrow">{text("targetEntryType") || "quest"}</p>
-          <p className="hvk-code">{linkedId(text("targetEntry")) || "(none)"}</p>
+          <p className="hvk-code">{linkedId(text("targetEntry")) ? nameOf(text("targetEntry")) : "(none)"}</p>
         </>
       );
   }

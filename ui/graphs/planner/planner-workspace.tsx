@@ -82,7 +82,7 @@ export function PlannerWorkspace() {
   return (
     <>
       <WorkspaceHead />
-      <div className="hvk-room planner-room">
+      <div className="hvk-room">
         <GraphCanvas
           ref={canvas}
           label="Beats of this planner"

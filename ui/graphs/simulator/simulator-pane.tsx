@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type FormEvent } from "react";
+import { useEffect, useRef, useState, type FormEvent, type ReactNode } from "react";
 
 import type { EntryGraph } from "../../store/rules/graphs/entry-graph.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
@@ -25,9 +25,11 @@ interface SimulatorPaneProps {
   run: SimRun;
   host: EntryGraph;
   onSelect: (nodeId: string) => void;
+  /** What is wrong with the graph, whether or not the run meets it. */
+  findings: ReactNode;
 }
 
-export function SimulatorPane({ simulator, run, host, onSelect }: SimulatorPaneProps) {
+export function SimulatorPane({ simulator, run, host, onSelect, findings }: SimulatorPaneProps) {
   const { world, setting, presets } = simulator;
   const { nameOf, spoken } = useEntryWords();
   const { last, said } = run;
@@ -140,6 +142,7 @@ export function SimulatorPane({ simulator, run, host, onSelect }: SimulatorPaneP
         hostId={simulator.hostId}
         onSelect={onSelect}
       />
+      {findings}
     </aside>
   );
 }

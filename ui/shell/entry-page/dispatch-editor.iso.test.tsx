@@ -60,6 +60,13 @@ const OWN_KEYS: Readonly<Record<string, object>> = {
       edges: [{ id: "e", source: "a b", target: "gone" }],
     },
   },
+  quest: {
+    graph: { nodes: [{ id: "n", type: "cutscene", position: { x: 0, y: 0 } }, "stray"], zoom: 2 },
+    objectives: [{ id: "Find it", completion_condition: { op: "xor" }, timer: 3 }, "stray"],
+    rewards: { on_complete: [{ kind: "give-item" }], on_objective: { gone: "stray" } },
+  },
+  dialogue: { graph: "none yet", trigger_conditions: [{ condition: 7 }, "stray"] },
+  "story-arc": { quest_sequence: [{ quest_id: "gone", branch_type: "secret", act: 2 }, "stray"] },
   culture: { name_lists: [{ label: "Family name", list: "gone", order: 1 }] },
 };
 

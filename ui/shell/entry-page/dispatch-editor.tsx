@@ -14,6 +14,7 @@ import { NarrativePlannerEditor } from "../../editors/planner-editor.ts";
 import { RuleEditor } from "../../editors/rule-editor.ts";
 import { SpeciesEditor } from "../../editors/species-editor.ts";
 import { SpellEditor } from "../../editors/spell-editor.ts";
+import { DialogueEditor, QuestEditor, StoryArcEditor } from "../../editors/story/story-editors.tsx";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -34,6 +35,9 @@ export const DEDICATED_EDITORS: ReadonlyMap<string, EntryEditor> = new Map<strin
   ["artifact", ArtifactEditor],
   ["event", EventEditor],
   ["language", LanguageEditor],
+  ["story-arc", StoryArcEditor],
+  ["quest", QuestEditor],
+  ["dialogue", DialogueEditor],
   ["class", ClassEditor],
   ["narrative-planner", NarrativePlannerEditor],
   ["document", DocumentDetails],

@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { splitFrontMatter } from "../../../common/front-matter.ts";
+import { dump, loadFrontMatter } from "../../../common/yaml.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { useUiStore } from "../../services/frame-state.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
+
+const node = (id: string, type: string, data: object) => ({ id, type, position: { x: 0, y: 0 }, data });
+
+test("a broken graph opens, says what is wrong, and loses nothing at the next save", async () => {
+  const nodes = [
+    node("round", "subgraph-reference", { targetEntry: "toll" }),
+    node("lost", "subgraph-reference", { targetEntry: "gone" }),
+    node("odd", "condition", { condition: { op: "!", arg: { op: "xor" } } }),
+    node("bare", "choice", { options: "none" }),
+    node("film", "cutscene", { reel: 2 }),
+  ];
+  const edges = [{ id: "to-film", source: "round", target: "film" }];
+  const file = `---\n${dump({ id: "toll", name: "Toll", graph: { nodes, edges } })}---\n`;
+  await using tavro = await pageOnCore({ files: { "quests/toll.md": file }, route: "/entries/toll" });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+
+  const problems = (await screen.findByRole("region", { name: "Problems" })).textContent;
+  expect(problems).toContain("Subgraph cycle: toll → toll");
+  expect(problems).toContain("No quest or dialogue “gone” was found.");
+  expect(problems).toContain('At the negated condition: unknown op "xor".');
+  expect(problems).toMatch(/kept in the file: .*cutscene/);
+
+  fireEvent.click(screen.getByRole("button", { name: "+ Add node" }));
+  await act(async () => useUiStore.getState().saveHandler?.());
+  expect(loadFrontMatter(splitFrontMatter(await tavro.read("quests/toll.md")).block ?? "")).toMatchObject({
+    graph: { nodes: [...nodes, { type: "dialogue-line" }], edges },
+  });
+});
