@@ -13,6 +13,8 @@ export interface WorldOnDisk extends AsyncDisposable {
   readonly dataFolder: string;
   /** The text of a file of the world. */
   readonly read: (path: string) => Promise<string>;
+  /** As another program would. */
+  readonly write: (path: string, text: string) => Promise<void>;
 }
 
 /** A world of these files, by their paths in it: `await using home = await worldOnDisk({ … })`. */
@@ -21,10 +23,11 @@ export async function worldOnDisk(files: Readonly<Record<string, string>>): Prom
   const world = join(folder, "world");
   const dataFolder = join(folder, "data");
   await mkdir(world);
-  for (const [path, text] of Object.entries(files)) {
+  async function write(path: string, text: string): Promise<void> {
     await mkdir(dirname(join(world, path)), { recursive: true });
     await writeFile(join(world, path), text);
   }
+  for (const [path, text] of Object.entries(files)) await write(path, text);
   await mkdir(dataFolder);
   await writeFile(join(dataFolder, SETTINGS_FILE), JSON.stringify({ doverodizPath: world }));
   return {
@@ -32,6 +35,7 @@ export async function worldOnDisk(files: Readonly<Record<string, string>>): Prom
     world,
     dataFolder,
     read: (path) => readFile(join(world, path), "utf8"),
+    write,
     [Symbol.asyncDispose]: () => removeFolder(folder),
   };
 }

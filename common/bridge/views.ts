@@ -1,5 +1,10 @@
 import type { TreeFilters, TreeJunction, TreeLayout, TreePosition } from "../tree-layouts.ts";
 import { ask, request } from "./kinds.ts";
+import type {
+  SessionListing,
+  SessionSaveAnswer,
+  SessionSaveRequest,
+} from "../world-builder/session-files.ts";
 
 /** A tree view's layout is addressed by the kind of tree and what it is centred on. */
 type Tree = [treeType: string, focusId: string];
@@ -58,6 +63,8 @@ export const viewMembers = {
     "tree-layout:removePinnedCharacter",
   ),
 
-  worldBuilderListSessions: ask<unknown>("worldBuilder:listSessions"),
-  worldBuilderSaveSession: request<[session: unknown], unknown>("worldBuilder:saveSession"),
+  worldBuilderListSessions: ask<SessionListing>("worldBuilder:listSessions"),
+  worldBuilderSaveSession: request<[session: SessionSaveRequest], SessionSaveAnswer>(
+    "worldBuilder:saveSession",
+  ),
 };

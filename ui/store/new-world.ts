@@ -3,6 +3,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { alertDialog } from "../services/dialogs.tsx";
 import type { StoreAccess } from "./world-saves.ts";
 import type { WorldActions } from "./world-state.ts";
+import { useNewWorldOfferStore } from "./new-world-offer-store.ts";
 
 type NewWorldActions = Pick<WorldActions, "pickFolder" | "createNewWorld" | "cancelNewWorld">;
 
@@ -33,6 +34,7 @@ export function createNewWorldActions({ get, set }: StoreAccess): NewWorldAction
       const outcome = await bridge().gameSystemCreateWorld(offer.folder, name, templateId, presetId);
       if (outcome.status === "refused") return { ok: false, message: newWorldRefusalText(outcome) };
       await get().loadInto(outcome.path, { activate: true });
+      useNewWorldOfferStore.setState({ path: outcome.path });
       // Another folder may have been chosen meanwhile.
       if (get().newWorld === offer) set({ newWorld: null });
       const presetProblem = outcome.preset?.problem;

@@ -24,6 +24,7 @@ import { editedAt } from "../../entries/sort-keys.ts";
 import { useLibrary, type Library } from "./use-library.ts";
 import { useRememberedPlace } from "./use-remembered-place.ts";
 import { useSelection } from "./use-selection.ts";
+import { NewWorldOffer } from "../../world-builder/new-world-offer.tsx";
 
 /** The home screen of an open world: every entry, to be searched, narrowed and opened. */
 export function LibraryScreen() {
@@ -75,6 +76,7 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
           grid.current?.querySelector<HTMLElement>('[data-testid="home-grid"] [tabindex="0"]')?.focus()
         }
       />
+      <NewWorldOffer />
       <div ref={grid} className="hvk-library-cards">
         {rows.length > 0 ? (
           <EntryRowMenu

@@ -1,0 +1,103 @@
+import { useEffect, useRef, useState, type KeyboardEvent } from "react";
+
+import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Menu } from "../../widgets/menu.tsx";
+import { WizardPage } from "../../widgets/page.tsx";
+import { answerFromDraft, draftOf } from "../answers/answer-values.ts";
+import type { WorldBuilderQuestion } from "../library/question.ts";
+import type { AnswerValue, QuestionStatus } from "../session/session.ts";
+import type { WorldBuilderSnapshot } from "../snapshot.ts";
+import { AnswerForm } from "./answer-form.tsx";
+
+export interface QuestionStepProps {
+  question: Pick<WorldBuilderQuestion, "text" | "hint" | "answer">;
+  /** Where this question stands. */
+  progress: string;
+  earlier: AnswerValue | undefined;
+  snapshot: WorldBuilderSnapshot;
+  isBusy: boolean;
+  /** Whether the session has kept it. */
+  onAnswer: (answer: AnswerValue) => Promise<boolean>;
+  onPass: (status: Exclude<QuestionStatus, "answered">) => void;
+  /** It can be skipped, and nothing more. */
+  onlySkips?: boolean;
+}
+
+/** One question with what is being typed in answer. Each question has a step of its own. */
+export function QuestionStep(props: QuestionStepProps) {
+  const { question, progress, earlier, snapshot, isBusy, onAnswer, onPass } = props;
+  const [draft, setDraft] = useState(() => draftOf(earlier));
+  const answer = answerFromDraft(question, draft);
+  const isUnkept =
+    answer !== undefined &&
+    JSON.stringify(answer) !== JSON.stringify(answerFromDraft(question, draftOf(earlier)));
+  const keep = async () => answer !== undefined && !isBusy && onAnswer(answer);
+  useWindowCloseGuard(isUnkept, { canSave: true, save: keep, discard: () => setDraft(draftOf(earlier)) });
+
+  const form = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    form.current?.querySelector<HTMLElement>("input, textarea, [role=radio]")?.focus({ preventScroll: true });
+    form.current?.closest(".hvk-scroll")?.scrollTo({ top: 0 });
+  }, []);
+  function nextByKey(event: KeyboardEvent) {
+    if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    void keep();
+  }
+  const pass = (status: Parameters<typeof onPass>[0]) => () =>
+    void confirmLeave().then((mayLeave) => mayLeave && onPass(status));
+
+  return (
+    <form
+      ref={form}
+      className="wb-question"
+      onKeyDown={nextByKey}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void keep();
+      }}
+    >
+      <WizardPage
+        progress={progress}
+        title={question.text}
+        why={question.hint}
+        actions={
+          <>
+            <Button type="submit" look="primary" title="Ctrl+Enter" disabled={!answer || isBusy}>
+              Next
+            </Button>
+            <Button look="quiet" disabled={isBusy} onClick={pass("skipped")}>
+              Skip
+            </Button>
+            {!props.onlySkips && (
+              <>
+                <Button look="quiet" disabled={isBusy} onClick={pass("deferred")}>
+                  Save for later
+                </Button>
+                <Menu
+                  trigger={
+                    <Button look="quiet" disabled={isBusy}>
+                      Set aside…
+                    </Button>
+                  }
+                  lines={[
+                    { label: "It does not apply", onSelect: pass("not-applicable") },
+                    { label: "Dismiss this question", onSelect: pass("dismissed") },
+                  ]}
+                />
+              </>
+            )}
+          </>
+        }
+      >
+        <AnswerForm
+          spec={question.answer}
+          draft={draft}
+          snapshot={snapshot}
+          onChange={(part) => setDraft({ ...draft, ...part })}
+        />
+      </WizardPage>
+    </form>
+  );
+}

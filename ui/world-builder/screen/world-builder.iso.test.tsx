@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageWithAi } from "../../../test/ai-page.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { ANN, sessionWith } from "../../../test/builder-worlds.ts";
+import { developRoute, sessionRoute } from "../route.ts";
+import { serialiseSession } from "../session/session-text.ts";
+
+const ann = { "characters/ann.md": "---\nid: ann\nname: Ann\n---\nA ferrywoman.\n" };
+const press = async (name: string | RegExp) => {
+  await waitFor(() =>
+    expect(screen.getAllByRole<HTMLButtonElement>("button", { name })[0]!.disabled).toBe(false),
+  );
+  fireEvent.click(screen.getAllByRole("button", { name })[0]!);
+};
+const type = async (value: string) =>
+  fireEvent.change(await screen.findByLabelText("Your answer"), { target: { value } });
+
+test("a question that the AI suggested is answered and saved like any other", async () => {
+  await using tavro = await pageWithAi({ files: ann, route: developRoute(ANN) });
+  tavro.broker.script("world-builder", { refuse: "rate_limited" });
+  await press("Ask Tavro AI for questions…");
+  await screen.findByText(/^Tavro will read 1 entry and/);
+  await press("Suggest questions");
+  await screen.findByTestId(/^wb-ai-error$/);
+  await press("Suggest questions");
+  await screen.findByText("Who would be the first to notice if Ann were gone?");
+  await press("Answer");
+  await screen.findByText(/^Suggested by Tavro AI/);
+  await type("The miller.");
+  await press("Next");
+  await press("Review and save…");
+  await press("Save to your world");
+  await screen.findByText("Saved to your world");
+  expect(await tavro.read("characters/ann.md")).toContain(
+    "A ferrywoman.\n\n**Who would be the first to notice if Ann were gone?**\n\nThe miller.\n",
+  );
+});
+
+test("a session that changed elsewhere is not written over, and what was typed stays", async () => {
+  const session = sessionWith(ANN, {});
+  const path = `_world/world-builder/sessions/${session.id}.yaml`;
+  await using tavro = await pageOnCore({
+    files: { ...ann, [path]: serialiseSession(session) },
+    route: sessionRoute(session.id),
+  });
+  await type("Coiling a rope.");
+  await tavro.write(
+    path,
+    serialiseSession({
+      ...sessionWith(ANN, { "characters.voice": { text: "Mind the gap." } }),
+      id: session.id,
+    }),
+  );
+  await press("Next");
+  await screen.findByText(/changed somewhere else/);
+  await press("Open it again");
+  await screen.findByText("Mind the gap.");
+  await press("Next");
+  await waitFor(async () => expect(await tavro.read(path)).toMatch(/Mind the gap\.[^]*Coiling a rope\./));
+});
