@@ -1,4 +1,6 @@
 import "./ai.css";
+import "./import-review/import-review.css";
+import "./picture-maker/picture-maker.css";
 import type { Screen } from "../services/screen.ts";
 import { ASK_ROUTE } from "./ask-route.ts";
 

@@ -5,6 +5,7 @@ import { keysText } from "../services/shortcuts-keys.ts";
 import { useEntryModeStore, type EntryMode } from "../store/editing-stores.ts";
 import { Button } from "../widgets/button.tsx";
 import { EntryLockToggle } from "./form/entry-lock-toggle.tsx";
+import { startEditing } from "./start-editing.ts";
 
 export interface EntryPageActionsProps {
   mode: EntryMode;
@@ -26,12 +27,7 @@ export function EntryPageActions({ mode, children }: EntryPageActionsProps) {
           Read
         </Button>
       ) : (
-        <Button
-          icon="pencil"
-          title={keysText("E")}
-          onClick={() => setMode("edit")}
-          data-testid="entry-mode-edit"
-        >
+        <Button icon="pencil" title={keysText("E")} onClick={startEditing} data-testid="entry-mode-edit">
           Edit
         </Button>
       )}

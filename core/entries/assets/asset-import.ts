@@ -184,7 +184,7 @@ interface Register {
   notice?: string;
 }
 
-async function readRegister(root: string): Promise<Register | BuiltIntentRefusal> {
+export async function readRegister(root: string): Promise<Register | BuiltIntentRefusal> {
   let text: string | null;
   try {
     text = await readPriorBytes(assetManifestPath(root));
@@ -263,7 +263,7 @@ async function placeFile(
 }
 
 /** Null for a path that leads out of the world: such a row is left alone. */
-async function contentAt(root: string, relativePath: string): Promise<FileContentHash | null> {
+export async function contentAt(root: string, relativePath: string): Promise<FileContentHash | null> {
   try {
     return await hashFileContent(resolveInsideRoot(root, relativePath));
   } catch (error) {
@@ -273,11 +273,11 @@ async function contentAt(root: string, relativePath: string): Promise<FileConten
 }
 
 /** A name that is registered stays taken while its file is missing: the file may come back. */
-async function freeDestination(
+export async function freeDestination(
   root: string,
   folder: string,
   name: string,
-  rows: readonly AssetRecord[],
+  rows: readonly Pick<AssetRecord, "path">[],
 ): Promise<string | null> {
   const registered = new Set(rows.map((row) => row.path));
   for (const candidate of numberedFileNames(name)) {

@@ -10,6 +10,7 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { ImageAssetPickerDialog } from "./asset-picker.tsx";
+import { useDrawPictureMaker } from "./picture-maker-slot.ts";
 
 export interface AddPictureControlProps {
   entry: LoadedEntry;
@@ -22,7 +23,8 @@ export interface AddPictureControlProps {
 /** Offers an entry without a picture its first one. */
 export function AddPictureControl({ entry: row, variant = "plain", onPatch }: AddPictureControlProps) {
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
-  const [isPicking, setPicking] = useState(false);
+  const canMake = useDrawPictureMaker() !== null;
+  const [open, setOpen] = useState<"picker" | "maker" | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
 
   async function save(key: string, value: unknown): Promise<void> {
@@ -38,7 +40,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
   }
   const patch = onPatch ?? ((key: string, value: unknown) => void save(key, value));
   const take = (link: string) => {
-    setPicking(false);
+    setOpen(null);
     const field = schema?.fields.find(({ type }) => type === "image_asset");
     const id = wikiLinkTarget(link);
     if (field) patch(field.id, link);
@@ -50,19 +52,25 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
   };
   return (
     <div className={variant === "hero" ? "hvk-add-picture" : undefined}>
-      <Button look="quiet" icon="image" onClick={() => setPicking(true)}>
+      <Button look="quiet" icon="image" onClick={() => setOpen("picker")}>
         Add a picture
       </Button>
+      {canMake && (
+        <Button look="quiet" icon="sparkles" onClick={() => setOpen("maker")}>
+          Make a picture
+        </Button>
+      )}
       {problem && (
         <SeverityNotice severity="danger" live>
           {problem}
         </SeverityNotice>
       )}
-      {isPicking && (
+      {open && (
         <ImageAssetPickerDialog
           ownPicturesOf={row.entry.id}
+          startsMaking={open === "maker"}
           onSelect={take}
-          onDismiss={() => setPicking(false)}
+          onDismiss={() => setOpen(null)}
         />
       )}
     </div>

@@ -14,6 +14,7 @@ import { ensureAssetEntryForFile } from "./asset-entries.ts";
 import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
 import { assetKindGlyph, isImageKind, type AssetKind } from "./asset-kinds.ts";
 import { bringInFiles, reasonIn, useFileDrop } from "./file-drop.ts";
+import { useDrawPictureMaker } from "./picture-maker-slot.ts";
 
 const PICTURES: readonly AssetKind[] = ["image", "vector"];
 /** Fewer files than this are found with the eye. */
@@ -25,6 +26,8 @@ export interface ImageAssetPickerDialogProps {
   multiple?: boolean | undefined;
   /** The entry whose own pictures are offered first. */
   ownPicturesOf?: string | undefined;
+  /** Opens with the picture maker, and closes with it. */
+  startsMaking?: boolean | undefined;
   /** Gets a wiki link to the asset entry. */
   onSelect: (link: string) => void;
   /** Gets the ids of the asset entries, in the order of picking. */
@@ -46,6 +49,8 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const [picked, setPicked] = useState<readonly string[]>([]);
   const [isBusy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
+  const drawPictureMaker = useDrawPictureMaker();
+  const [isMaking, setMaking] = useState(props.startsMaking === true);
   const words = pickerWording(kinds);
   const wanted = foldForSearch(search.trim());
   const shown = choices.filter(({ name, path }) => foldForSearch(`${name} ${path}`).includes(wanted));
@@ -96,7 +101,22 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
     void work(async () => takeNew(await bringInFiles(multiple ? paths : paths.slice(0, 1))));
   }, isBusy);
 
+  const canMake = drawPictureMaker !== null && ownPicturesOf !== undefined && kinds.includes("image");
+  if (canMake && isMaking) {
+    return drawPictureMaker({
+      entryId: ownPicturesOf,
+      onDismiss: props.startsMaking ? onDismiss : () => setMaking(false),
+      // Should its entry fail to be made, the picker says so, with the picture among its tiles.
+      onKept: (path) => void finish([...picked, path]).then(() => setMaking(false)),
+    });
+  }
+
   const isEmpty = choices.length === 0;
+  const makeButton = canMake && (
+    <Button look="quiet" icon="sparkles" disabled={isBusy} onClick={() => setMaking(true)}>
+      Make a picture
+    </Button>
+  );
   const uploadButton = (
     <Button
       look={isEmpty ? "primary" : "quiet"}
@@ -118,9 +138,11 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
       actions={
         <>
           {!isEmpty && uploadButton}
+          {!isEmpty && makeButton}
           <Button look="quiet" disabled={isBusy} onClick={onDismiss}>
             Not now
           </Button>
+          {isEmpty && makeButton}
           {isEmpty && uploadButton}
           {multiple && !isEmpty && (
             <Button

@@ -1,5 +1,4 @@
 const SENTENCES: ReadonlyMap<string, string> = new Map([
-  ["not-built", "This version of Tavro has no AI helper yet. Fill these in yourself."],
   [
     "no-key",
     "You need to be signed in to your Tavro account for the AI helper to suggest matches. You can still fill these in yourself.",

@@ -1,6 +1,7 @@
-import { CFB, utils, write } from "@e965/xlsx";
+import { utils, write } from "@e965/xlsx";
 import { afterEach, expect, test, vi } from "vitest";
 
+import { docx } from "../../../test/word-file.ts";
 import { parseCsvText } from "./csv-table.ts";
 import { parseDocx } from "./document-text.ts";
 import { parseXlsx } from "./xlsx-table.ts";
@@ -70,14 +71,6 @@ test("refuses a workbook that is empty or none", async () => {
   expect(await parseXlsx(workbook([["Name"]]).slice(0, 200))).toEqual({ ok: false, error: damaged });
   expect(await parseXlsx(workbook([]))).toMatchObject({ error: expect.stringContaining("any columns") });
 });
-
-function docx(paragraphs: readonly string[]): Uint8Array {
-  const runs = paragraphs.map((text) => `<w:p><w:r><w:t xml:space="preserve">${text}</w:t></w:r></w:p>`);
-  const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${runs.join("")}</w:body></w:document>`;
-  const archive = CFB.utils.cfb_new();
-  CFB.utils.cfb_add(archive, "/word/document.xml", new TextEncoder().encode(xml));
-  return new Uint8Array(CFB.write(archive, { fileType: "zip", type: "buffer" }) as Uint8Array);
-}
 
 test("reads the text of a document, and says when there is none", async () => {
   vi.spyOn(console, "warn").mockReturnValue();

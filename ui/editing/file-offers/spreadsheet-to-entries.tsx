@@ -5,7 +5,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { isNotBuiltYet, messageOf } from "../../store/world-data.ts";
+import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -133,7 +133,7 @@ function useRowsToEntries(table: ParsedTable) {
     setOutcome({ kind: "matching" });
     const answer: unknown = await bridge()
       .mappingPropose(matchingRequest(table, types))
-      .catch((error: unknown) => isNotBuiltYet(error) && { error: { kind: "not-built" } });
+      .catch(() => undefined);
     const reading = readMatchingAnswer(answer, table, types);
     if (!reading.ok) {
       return setOutcome({ kind: "problem", message: aiMatchErrorSentence(reading.errorKind) });

@@ -47,6 +47,8 @@ export interface EntryReadViewProps {
   actions: ReactNode;
   /** What only entries of its type have, under the text. */
   panels?: ReactNode;
+  /** What features above offer to make of the file that it stands for. */
+  fileOffers?: ReactNode;
 }
 
 /** An entry as a page to read: its text set like a book, its facts and links beside it. */
@@ -76,7 +78,7 @@ function HiddenPage({ entry: row, actions }: EntryReadViewProps) {
   );
 }
 
-function ReadPage({ entry: row, actions, panels }: EntryReadViewProps) {
+function ReadPage({ entry: row, actions, panels, fileOffers }: EntryReadViewProps) {
   const { schema, fields, pictures, relationships, text, opensLarge } = useReadPage(row);
   const article = useRef<HTMLElement>(null);
   const body = useRef<HTMLDivElement>(null);
@@ -144,6 +146,7 @@ function ReadPage({ entry: row, actions, panels }: EntryReadViewProps) {
             />
           </div>
           <SpreadsheetOffer entry={row} />
+          {fileOffers}
           <ProvenanceSection entry={row} />
         </article>
         {viewer}

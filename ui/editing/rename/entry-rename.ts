@@ -11,6 +11,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
@@ -23,12 +24,13 @@ import {
   useRuleContradictionFindingsStore,
   useRuleIntegrityIgnoresStore,
 } from "../warnings/finding-stores.ts";
+import { announceToCampaigns, type CampaignMoves, readCampaignMoves } from "./campaign-moves.ts";
 import { carryKeptDrafts, followInTrail } from "./unsaved-traces.ts";
 import type { RenameContext } from "./references.ts";
 import { type EntryRenamePlan, planEntryRename } from "./rename-plan.ts";
 import { planWorldFiles, readWorldFiles, type WorldFileChange } from "./world-files.ts";
 
-export interface EntryRenamePreview {
+export interface EntryRenamePreview extends CampaignMoves {
   /** As it is now. */
   entry: LoadedEntry;
   plan: EntryRenamePlan;
@@ -54,16 +56,22 @@ export type EntryRenameOutcome =
 const UNREAD = "unread";
 
 export async function buildRenamePreview(entry: LoadedEntry, toId: string): Promise<EntryRenamePreview> {
-  const [schemas, edges, files] = await Promise.all([
+  const [schemas, edges, files, campaigns] = await Promise.all([
     bridge().oneFileListWithTokens("schema") as Promise<OneFileListing<Schema>>,
     bridge().oneFileListWithTokens("edge") as Promise<OneFileListing<RelationshipEdge>>,
     readWorldFiles(),
+    readCampaignMoves({
+      objectUid: textOrEmpty(entry.entry["object_uid"]),
+      fromPath: entry.relativePath,
+      toPath: `${entry.relativePath.slice(0, entry.relativePath.lastIndexOf("/") + 1)}${toId}.md`,
+    }),
   ]);
   const { entries } = useDoverodizStore.getState();
   const plan = planEntryRename(entry, toId, entries, schemas.items, edges.items);
   const { changes, leftAlone } = planWorldFiles(files, contextOf(plan));
   const caused = { derivation: "generated", causedByIndex: 0 } as const;
   return {
+    ...campaigns,
     entry,
     plan,
     entries,
@@ -108,6 +116,8 @@ export async function applyEntryRename(
 ): Promise<EntryRenameOutcome> {
   const { entry, plan, generated } = preview;
   const followUp: { changed: string[]; failed: string[] } = { changed: [], failed: [] };
+  const announced = await announceToCampaigns(preview);
+  if (!announced.ok) return announced;
   try {
     await useDoverodizStore.getState().persistEntryRename({
       from: entry,
@@ -129,7 +139,10 @@ export async function applyEntryRename(
       },
     });
   } catch (error) {
-    return { ok: false, message: renameFailureSentence((error as Partial<SaveRefusal>).status, typeName) };
+    const { status } = error as Partial<SaveRefusal>;
+    // An interrupted rename is finished at the next opening, and the campaigns must still expect it then.
+    if (status !== "interrupted-recoverable") await announced.undo();
+    return { ok: false, message: renameFailureSentence(status, typeName) };
   }
   const { selfLinks, edits, edgeEdits } = plan;
   const links = edits.reduce((sum, edit) => sum + edit.links, selfLinks + edgeEdits.length);

@@ -1,6 +1,7 @@
 import { Navigate, useLocation, useParams, useSearchParams } from "react-router";
 
 import { EntryPictureDrop } from "../../editing/assets/entry-picture-drop.tsx";
+import { PictureMakerProvider } from "../../editing/assets/picture-maker-slot.ts";
 import { EntryPageActions } from "../../editing/entry-page-actions.tsx";
 import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
 import { useEntryWhileEdited } from "../../editing/form/use-entry-while-edited.ts";
@@ -9,6 +10,8 @@ import { EntryReadView } from "../../editing/read-view/entry-read-view.tsx";
 import { DedicatedReadPanels } from "../../editors/read-panels.tsx";
 import { HistoryButton } from "../../entries/history-button.tsx";
 import { EntryAiMenu } from "../../ai/entry-ai-menu.tsx";
+import { DocumentReadingOffer } from "../../ai/extraction/document-reading-offer.tsx";
+import { drawPictureMaker } from "../../ai/picture-maker/picture-maker.tsx";
 import { LanguageLinks } from "../../languages/language-links.tsx";
 import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { deskRoute } from "../../store/entry-route.ts";
@@ -39,7 +42,7 @@ export function EntryPage() {
   if (isDocument && !search.has("details"))
     return <Navigate replace to={deskRoute(id)} state={location.state as unknown} />;
   return (
-    <>
+    <PictureMakerProvider value={drawPictureMaker}>
       <EntryRecoveryBanner entry={entry} />
       <EntryPageReveal entryId={entry.entry.id} mode={shown}>
         {shown === "edit" ? (
@@ -56,6 +59,7 @@ export function EntryPage() {
                   </>
                 )
               }
+              fileOffers={<DocumentReadingOffer entry={entry} />}
               actions={
                 isReadable && (
                   <EntryPageActions mode="read">
@@ -69,7 +73,7 @@ export function EntryPage() {
           </>
         )}
       </EntryPageReveal>
-    </>
+    </PictureMakerProvider>
   );
 }
 

@@ -1,0 +1,68 @@
+import { useCallback, useState } from "react";
+
+import { bridge } from "../../bridge/devadidov.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import type { ConsolidatedEntity } from "../extraction/consolidation.ts";
+import { applyWritePlan, hasLanded, type LandedOutcome } from "./apply-review.ts";
+import { takenEntryIds, useImportWorld, writeOperationsFor } from "./import-world.ts";
+import { buildReviewProposals, refreshProposal, type ReviewProposal } from "./review-proposals.ts";
+import { buildWritePlan } from "./write-plan.ts";
+
+/** The core takes no report that names more. */
+const MOST_REPORTED_IDS = 500;
+
+/** A review from its first proposals to its writes. What could not be written stays under review. */
+export function useReview(entities: readonly ConsolidatedEntity[]) {
+  const latest = useImportWorld();
+  // Held still while the review is saved, or every write would have all proposals drawn anew.
+  const [{ context, matcher }, setWorld] = useState(latest);
+  const [path] = useState(() => useDoverodizStore.getState().path);
+  const [proposals, setProposals] = useState(() => buildReviewProposals(entities, context, matcher));
+  const [landed, setLanded] = useState<readonly LandedOutcome[]>([]);
+  const [problems, setProblems] = useState<ReadonlyMap<string, string | undefined>>(new Map());
+  const [isApplying, setApplying] = useState(false);
+
+  if (latest.context !== context && !isApplying) {
+    setWorld(latest);
+    setProposals(proposals.map((proposal) => refreshProposal(proposal, latest.context)));
+  }
+
+  const replace = useCallback(
+    (next: ReviewProposal) => setProposals((all) => all.map((one) => (one.key === next.key ? next : one))),
+    [],
+  );
+
+  async function apply(): Promise<void> {
+    setApplying(true);
+    const outcomes = await applyWritePlan(
+      buildWritePlan(proposals, context, takenEntryIds()),
+      writeOperationsFor(path),
+    );
+    const written = outcomes.filter(hasLanded);
+    const failed = new Map(
+      outcomes.flatMap((one) => (one.status === "failed" ? [[one.key, one.message]] : [])),
+    );
+    setLanded([...landed, ...written]);
+    setProblems(failed);
+    setProposals(proposals.filter(({ key }) => failed.has(key)));
+    setApplying(false);
+    if (written.length === 0 || useDoverodizStore.getState().path !== path) return;
+    const ids = written.slice(0, MOST_REPORTED_IDS).map(({ entryId }) => entryId);
+    // The entries are there whether or not anybody hears of it.
+    await bridge()
+      .importReviewApplied(ids)
+      .catch(() => undefined);
+  }
+
+  return {
+    context,
+    matcher,
+    proposals,
+    landed,
+    problems,
+    isApplying,
+    replace,
+    apply: () => void apply(),
+    discard: () => setProposals([]),
+  };
+}

@@ -1,0 +1,106 @@
+import { useState } from "react";
+
+import type { PictureShape } from "../../../common/ai/ai-call.ts";
+import { MAX_PICTURE_PROMPT_CHARS } from "../../../common/ai/pictures/picture-maker.ts";
+import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
+import { AppDialog } from "../../widgets/app-dialog.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { type Segment, Segments } from "../../widgets/segments.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
+import { TextAreaField } from "../../widgets/text-area-field.tsx";
+import { AiStatusNotice, useAiStatus } from "../ai-status.tsx";
+import { pictureFailureSentence } from "./picture-failures.ts";
+import { usePictureMaker } from "./use-picture-maker.ts";
+
+const SHAPES: readonly Segment<PictureShape>[] = [
+  { value: "portrait", label: "Portrait" },
+  { value: "square", label: "Square" },
+  { value: "landscape", label: "Landscape" },
+];
+
+/** Has a picture drawn for an entry. Nothing is saved until it is kept. */
+export function PictureMakerDialog(props: PictureMakerProps) {
+  const { state, notice, generate, keep, discard } = usePictureMaker(props);
+  const ai = useAiStatus();
+  const [description, setDescription] = useState("");
+  const [shape, setShape] = useState<PictureShape>("portrait");
+  const length = description.trim().length;
+  const excess = length - MAX_PICTURE_PROMPT_CHARS;
+  const isSaving = state.kind === "saving";
+  const isDrawing = state.kind === "drawing";
+  const picture = "picture" in state ? state.picture : undefined;
+  const away =
+    ai.status?.kind === "signed-out" || ai.status?.kind === "not-configured" ? ai.status.kind : undefined;
+
+  return (
+    <AppDialog
+      top
+      title="Make a picture"
+      onClose={isSaving ? undefined : props.onDismiss}
+      data-testid="picture-maker"
+      actions={
+        <>
+          <Button
+            look="quiet"
+            disabled={isSaving}
+            onClick={state.kind === "setup" ? props.onDismiss : discard}
+          >
+            {picture ? "Discard" : isDrawing ? "Stop" : "Not now"}
+          </Button>
+          <Button
+            look="primary"
+            icon={picture ? undefined : "sparkles"}
+            disabled={state.kind === "setup" && (length === 0 || excess > 0 || !ai.canUse)}
+            busy={isSaving || isDrawing}
+            busyLabel={isSaving ? "Saving…" : "Drawing…"}
+            onClick={picture ? keep : () => generate(description, shape)}
+          >
+            {picture ? "Keep" : "Generate"}
+          </Button>
+        </>
+      }
+    >
+      <div className="picture-maker">
+        {away && <SeverityNotice severity="info">{pictureFailureSentence({ kind: away })}</SeverityNotice>}
+        {ai.status?.kind === "ineligible" && <AiStatusNotice ai={ai} />}
+        {picture ? (
+          <>
+            <img
+              className="picture-maker__preview"
+              src={picture.previewDataUrl}
+              alt="The picture that was drawn"
+            />
+            <p className="hvk-note">
+              It is not saved until you keep it. Discard it to change the description.
+            </p>
+          </>
+        ) : (
+          <>
+            <TextAreaField
+              label="Description"
+              value={description}
+              onChange={setDescription}
+              readOnly={isDrawing}
+              autoFocus
+              rows={5}
+              placeholder="An old bell-keeper on a sea wall at dusk, in watercolour"
+              hint="Say what it shows and in which style. Only these words are sent."
+              error={excess > 0 && `The description is ${excess.toLocaleString()} characters too long.`}
+            />
+            {isDrawing ? (
+              <Spinner>Drawing your picture. This can take a minute or two.</Spinner>
+            ) : (
+              <Segments label="Shape" value={shape} onChange={setShape} options={SHAPES} />
+            )}
+          </>
+        )}
+        {notice && (
+          <SeverityNotice severity="danger" live>
+            {notice}
+          </SeverityNotice>
+        )}
+      </div>
+    </AppDialog>
+  );
+}
