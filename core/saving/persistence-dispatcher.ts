@@ -404,6 +404,26 @@ function landedOneFileObject(member: TrackedMember): Pick<TrackedOneFileMember, 
   return address ? [{ writer: address.kind, address }] : [];
 }
 
+// ---- A collaborator's proposal -----------------------------------------------------------------------------
+
+/** The caller has checked who accepts, and afterwards tells the collaborator: that may use the network, so not in here. */
+export function dispatchCoupledAcceptance<Landing>(
+  root: string,
+  typeToFolder: FolderMap,
+  steps: {
+    ordinaryLocked: () => Promise<Landing>;
+    trackedLocked: (attestation: IdentityAttestation) => Promise<Landing>;
+  },
+): Promise<Landing | BuiltIntentRefusal> {
+  return withBothLocks(root, async () => {
+    const route = await persistenceRouteLocked(root);
+    if (route.route === "refused") return refused(route.status, route.message);
+    if (route.route === "ordinary") return steps.ordinaryLocked();
+    const opened = await openTrackedLocked(root, route, { typeToFolder });
+    return opened.ok ? steps.trackedLocked(opened.attestation) : opened;
+  });
+}
+
 // ---- Opening a world, reading its history ------------------------------------------------------------------
 
 export type TrackedLoadRecovery = { kind: "not-tracked" } | { kind: "recovered" | "blocked"; detail: string };
@@ -460,7 +480,7 @@ function isLanded(
   return "results" in outcome;
 }
 
-function savedStatusOf({
+export function savedStatusOf({
   cleanupFailure,
   notice,
 }: Exclude<TrackedCrossFamilyOutcome, TrackedRefusal>):

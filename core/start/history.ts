@@ -1,7 +1,7 @@
 import { join } from "node:path";
 
 import { registerHistoryChannels } from "../bridge/history-channels.ts";
-import { collaboratorCopyRefusal } from "../history/activation/history-authority.ts";
+import { historyActivationAuthority } from "../collab/session/owner-checks.ts";
 import { recoverInterruptedLineageActivation } from "../history/activation/turn-on-history.ts";
 import { trackedEngine } from "../history/tracked-engine.ts";
 import { recoverTrackedWorldForLoad } from "../saving/persistence-dispatcher.ts";
@@ -15,7 +15,7 @@ export function startHistory({ registry, desktop, worldLocations }: FeatureServi
   registerHistoryChannels(registry, {
     activation: {
       locations: worldLocations,
-      copyRefusal: (root) => collaboratorCopyRefusal(root, dataFolder),
+      copyRefusal: (root) => historyActivationAuthority(root, dataFolder),
     },
     dialogs: desktop.dialogs,
     layoutDir: join(dataFolder, LAYOUT_DIRNAME),

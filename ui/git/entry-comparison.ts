@@ -75,7 +75,7 @@ export function compareEntries(
 }
 
 /** A field's value in words, one line for each row of a list of records; null for what has no words. */
-function wordsOf(value: unknown): string | null {
+export function wordsOf(value: unknown): string | null {
   if (value === undefined || value === null) return "";
   if (typeof value === "boolean") return value ? "Yes" : "No";
   if (value instanceof Date) return value.toISOString().replace("T00:00:00.000Z", "");

@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 
-import { readScopeReceipts } from "../../world/removal/deletion-policy-records.ts";
+import { collaborationRecordsIn } from "../../world/removal/collaboration-records.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 
 export const COLLABORATOR_MAY_NOT_ACTIVATE =
@@ -11,7 +11,7 @@ export async function collaboratorCopyRefusal(root: string, dataFolder: string):
   const load = await loadManifest(root);
   // A world without identity is refused later, with the real reason.
   if (load.state !== "valid") return null;
-  const isCopy = (await readScopeReceipts(dataFolder)).some(
+  const isCopy = (await collaborationRecordsIn(dataFolder).scopeReceipts()).some(
     ({ worldUid, role, worldRoot }) =>
       worldUid === load.manifest.world_uid && role !== "owner" && resolve(worldRoot) === resolve(root),
   );

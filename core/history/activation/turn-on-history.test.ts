@@ -5,6 +5,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 
 import { activateIn, giveIdentitiesIn, OWN_WORLD } from "../../../test/history-world.ts";
 import { systemWritesQuiescing, withSystemWriteSlot } from "../../disk/system-write-quiesce.ts";
+import { localRecordsIn } from "../../collab/outbox/local-records.ts";
+import { provideCollaborationRecords } from "../../world/removal/collaboration-records.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 import { bytesIn, place, temporaryWorld } from "../history-testing.ts";
 import { collaboratorCopyRefusal } from "./history-authority.ts";
@@ -74,8 +76,9 @@ test("a collaborator's copy is refused, and another folder of that world is not"
     ...OWN_WORLD,
     copyRefusal: (asked: string) => collaboratorCopyRefusal(asked, dataFolder),
   };
+  provideCollaborationRecords(localRecordsIn);
   const askAs = async (worldRoot: string) => {
-    const receipts = [{ worldUid, accountId: "bo", role: "editor", worldRoot }];
+    const receipts = [{ worldUid, accountId: "bo", role: "editor", worldRoot, verifiedAtMs: 1 }];
     await writeFile(
       join(dataFolder, "halvek-collab-scope-receipts.json"),
       JSON.stringify({ formatVersion: 1, receipts }),

@@ -40,6 +40,10 @@ export function parseInviteDeepLink(rawUrl: string): ParsedInvitation {
   return INVITATION_TOKEN_PATTERN.test(token) ? { token } : { reason: "malformed-token" };
 }
 
+export function inviteDeepLinkUrl(token: string): string {
+  return `${HALVEK_PROTOCOL}://invite/accept/${encodeURIComponent(token)}`;
+}
+
 /** Safe to log. The whole path goes: in a broken link nobody knows which part was the secret. */
 export function redactInviteDeepLink(rawUrl: string): string {
   const url = URL.parse(rawUrl);

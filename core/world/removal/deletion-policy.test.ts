@@ -5,6 +5,9 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { acknowledgementSentence } from "../../../common/world-removal.ts";
+import { localRecordsIn } from "../../collab/outbox/local-records.ts";
+import { decisionKey } from "../../collab/verdicts/pending-verdicts.ts";
+import { provideCollaborationRecords } from "./collaboration-records.ts";
 import {
   cleanUpDeletedWorldLocalState,
   evaluateWorldDeletionPolicy,
@@ -22,6 +25,7 @@ let listed: string[];
 let env: WorldDeletionEnv;
 
 beforeEach(async () => {
+  provideCollaborationRecords(localRecordsIn);
   folder = await mkdtemp(join(tmpdir(), "policy-"));
   world = join(folder, "world");
   account = null;
@@ -55,15 +59,33 @@ const item = (changesetUid: string, state = "pending", worldUid = uid) => ({
   changesetUid,
   worldUid,
   accountId: "ann",
+  queuedAtMs: 1,
+  changeSet: { changesetUid, intent: "Mend", timestamp: "2026-01-01", objects: [{}] },
   state,
   attempts: 3,
+  nextAttemptAtMs: 1,
 });
 const stagedFile = (...changesets: string[]) =>
-  write(`data/halvek-collab-proposal-blobs/${staged}.json`, { worldUid: uid, accountId: "ann", changesets });
+  write(`data/halvek-collab-proposal-blobs/${staged}.json`, {
+    binaryId: staged,
+    kind: "attachment",
+    filename: "notes.txt",
+    byteSize: 5,
+    sha256: "0".repeat(64),
+    worldUid: uid,
+    accountId: "ann",
+    stagedAtMs: 1,
+    changesets,
+  });
 const hosted = () =>
   write("world/_world/hosting.yaml", `hosting_version: 1\nworld_uid: ${uid}\nhosted_at: '2026-01-01'\n`);
 const verdicts = (entries: unknown, worldUid = uid) =>
   write(`world/.halvek/${uid}/collab-pending-verdicts.json`, { formatVersion: 1, worldUid, entries });
+const verdict = (changesetUid: string, state: string) => {
+  const objects = [{ objectUid: "mira", acceptedFields: [], rejectedFields: [], wholeRejected: true }];
+  const report = { changesetUid, proposalAttestation: "seen", decidedAt: "2026-01-01", objects };
+  return { key: decisionKey(uid, report), report, state, attempts: 0 };
+};
 
 const evaluate = () => evaluateWorldDeletionPolicy(world, env);
 const decide = async () => (await evaluate()).policy;
@@ -92,16 +114,12 @@ test.each<{ name: string; prepare: () => Promise<unknown>; policy: object }>([
   },
   {
     name: "shared once, and every decision was delivered",
-    prepare: () => verdicts([{ key: "k", state: "settled" }]),
+    prepare: () => verdicts([verdict("k", "settled")]),
     policy: { role: "owner-not-shared", acknowledgements: [] },
   },
   {
     name: "decisions that collaborators were never told",
-    prepare: () =>
-      verdicts([
-        { key: "a", state: "abandoned" },
-        { key: "b", state: "pending" },
-      ]),
+    prepare: () => verdicts([verdict("a", "abandoned"), verdict("b", "pending")]),
     policy: { acknowledgements: [{ kind: "discard-undelivered-reports", count: 2 }] },
   },
   {
@@ -126,7 +144,7 @@ test.each<{ name: string; prepare: () => Promise<unknown>; policy: object }>([
   },
   {
     name: "a damaged queue of owed decisions",
-    prepare: () => verdicts([{ key: "a", state: "from the future" }]),
+    prepare: () => verdicts([verdict("a", "from the future")]),
     policy: { reason: "collaboration-state-ambiguous" },
   },
   {
@@ -181,7 +199,7 @@ test("the token holds until anything changes that the person was shown", async (
 });
 
 test("tidying up takes this world's records and leaves every other one as it was", async () => {
-  await receipts(receipt("editor"), { ...receipt("editor", otherUid), worldRoot: "/elsewhere" }, "future");
+  await receipts(receipt("editor"), { ...receipt("editor", otherUid), worldRoot: "/elsewhere" });
   await outbox(item("p1"), item("p2", "delivered"), item("p4", "pending", otherUid));
   await stagedFile("p1");
   await write(`data/halvek-collab-proposal-blobs/${staged}.bin`, "bytes");
@@ -194,7 +212,6 @@ test("tidying up takes this world's records and leaves every other one as it was
   const stored = async (name: string) => JSON.parse(await readFile(join(env.userDataDir, name), "utf8"));
   expect((await stored("halvek-collab-scope-receipts.json")).receipts).toEqual([
     { ...receipt("editor", otherUid), worldRoot: "/elsewhere" },
-    "future",
   ]);
   expect((await stored("halvek-collab-submission-outbox.json")).items).toEqual([
     item("p4", "pending", otherUid),

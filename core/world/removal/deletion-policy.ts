@@ -21,19 +21,10 @@ import { mayBeSomethingAt } from "../../base/file-presence.ts";
 import type { WorldDeletionContext } from "./deletion-context.ts";
 import {
   type AccountFilter,
-  discardOutboxItemsForWorld,
-  forgetCreateBindingsForWorld,
-  forgetScopesAtRoot,
+  collaborationRecordsIn,
   isOfWorld,
-  readCreateBindings,
-  readOutbox,
-  readPendingVerdicts,
-  readScopeReceipts,
-  readStagedFiles,
   type Removal,
-  removeReviewCopiesForWorld,
-  removeStagedFilesForWorld,
-} from "./deletion-policy-records.ts";
+} from "./collaboration-records.ts";
 import { hostingRecordPath, loadHostingRecord } from "../hosting-record.ts";
 import { normalizeWorldPath } from "../world-locations.ts";
 import { loadManifest } from "../world-manifest.ts";
@@ -97,7 +88,8 @@ export async function evaluateWorldDeletionPolicy(
 export async function readWorldDeletionFacts(folder: string, env: WorldDeletionEnv): Promise<FactsReading> {
   const root = path.resolve(folder);
   const manifest = await loadManifestOrProblem(root);
-  const receiptsHere = (await readScopeReceipts(env.userDataDir)).filter(
+  const records = collaborationRecordsIn(env.userDataDir);
+  const receiptsHere = (await records.scopeReceipts()).filter(
     (receipt) => normalizeWorldPath(receipt.worldRoot) === root,
   );
   if (manifest.state !== "valid") {
@@ -128,24 +120,19 @@ export async function readWorldDeletionFacts(folder: string, env: WorldDeletionE
   const accounts = accountFilter(scopeAccounts);
   const otherCopies = await foldersWithWorld(worldUid, root, env);
 
-  const outbox = await readOutbox(env.userDataDir);
-  const items = (outbox.state === "valid" ? outbox.rows : []).filter((item) =>
-    isOfWorld(item, worldUid, accounts),
-  );
+  const outbox = await records.outboxItems();
+  const items = (outbox === "damaged" ? [] : outbox).filter((item) => isOfWorld(item, worldUid, accounts));
   const unsent = items.filter(({ state }) => state === "pending").map(({ changesetUid }) => changesetUid);
-  const staged = [...(await readStagedFiles(env.userDataDir))].filter(([, file]) =>
-    isOfWorld(file, worldUid, accounts),
-  );
-  const stagedForUnsent = staged.filter(([, { changesets }]) =>
+  const staged = (await records.stagedFiles()).filter((file) => isOfWorld(file, worldUid, accounts));
+  const stagedForUnsent = staged.filter(({ changesets }) =>
     changesets.some((changeset) => unsent.includes(changeset)),
   );
 
-  const verdicts = await readPendingVerdicts(root, worldUid);
-  if (verdicts.state === "damaged") {
+  const reports = await records.verdictReports(root, worldUid);
+  if (reports === "damaged") {
     return ambiguous("its record of decisions owed to collaborators cannot be read");
   }
-  const reports = verdicts.state === "valid" ? verdicts.rows : [];
-  const bindings = await readCreateBindings(env.userDataDir);
+  const bindings = await records.createBindings();
 
   const traces: Record<Evidence, boolean> = {
     "hosting-marker": hosting.state === "hosted",
@@ -153,11 +140,11 @@ export async function readWorldDeletionFacts(folder: string, env: WorldDeletionE
     outbox: items.length > 0,
     "staged-files": staged.length > 0,
     "create-bindings":
-      bindings.state === "valid" && bindings.rows.some((binding) => isOfWorld(binding, worldUid, accounts)),
+      bindings !== "damaged" && bindings.some((binding) => isOfWorld(binding, worldUid, accounts)),
     "owner-reports": reports.length > 0,
   };
   const evidence = sorted((Object.keys(traces) as Evidence[]).filter((kind) => traces[kind]));
-  if (outbox.state === "damaged" && evidence.length > 0) {
+  if (outbox === "damaged" && evidence.length > 0) {
     return ambiguous("the list of changes waiting to be sent cannot be read");
   }
 
@@ -174,10 +161,10 @@ export async function readWorldDeletionFacts(folder: string, env: WorldDeletionE
       vodezizEviz: evidence.length > 0,
       otherCopies,
       unsent: isOnlyCopy ? sorted(unsent) : [],
-      stagedForUnsent: isOnlyCopy ? sorted(stagedForUnsent.map(([id]) => id)) : [],
+      stagedForUnsent: isOnlyCopy ? sorted(stagedForUnsent.map(({ binaryId }) => binaryId)) : [],
       undeliveredReports: sorted(reports.filter(({ state }) => state !== "settled").map(({ key }) => key)),
       scopeAccounts,
-      outbox: outbox.state === "damaged" ? "damaged" : "ok",
+      outbox: outbox === "damaged" ? "damaged" : "ok",
     },
   };
 }
@@ -294,15 +281,16 @@ export async function cleanUpDeletedWorldLocalState(
 ): Promise<{ complete: boolean; problems: string[] }> {
   if (worldUid === null) return { complete: true, problems: [] };
   const accounts = accountFilter(scopeAccounts);
+  const records = collaborationRecordsIn(userDataDir);
   const steps: [what: string, run: () => Promise<Removal>][] = [
-    ["scope receipts", () => forgetScopesAtRoot(userDataDir, worldUid, root)],
+    ["scope receipts", () => records.forgetScopesAtRoot(worldUid, root)],
   ];
   if (otherCopies.length === 0) {
     steps.push(
-      ["waiting changes", () => discardOutboxItemsForWorld(userDataDir, worldUid, accounts)],
-      ["attached files", () => removeStagedFilesForWorld(userDataDir, worldUid, accounts)],
-      ["created entries", () => forgetCreateBindingsForWorld(userDataDir, worldUid, accounts)],
-      ["review copies", () => removeReviewCopiesForWorld(userDataDir, worldUid)],
+      ["waiting changes", () => records.discardOutboxItems(worldUid, accounts)],
+      ["attached files", () => records.removeStagedFiles(worldUid, accounts)],
+      ["created entries", () => records.forgetCreateBindings(worldUid, accounts)],
+      ["review copies", () => records.removeReviewCopies(worldUid)],
     );
   }
   const problems: string[] = [];

@@ -4,8 +4,11 @@ import { basename, dirname, join } from "node:path";
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { localRecordsIn } from "../../collab/outbox/local-records.ts";
+import { queueVerdictReport } from "../../collab/verdicts/pending-verdicts.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { createRecentFolders } from "../recent-folders.ts";
+import { provideCollaborationRecords } from "./collaboration-records.ts";
 import {
   deleteWorld,
   looksLikeHalvekWorld,
@@ -203,10 +206,10 @@ test("a deletion that the person did not review, or not in full, deletes nothing
 
   const uid = "0b7e2a3c-1111-4222-8333-444455556666";
   await write(join(world, "_world/world.yaml"), `world_uid: ${uid}\nmanifest_version: 1\n`);
-  await write(
-    join(world, ".halvek", uid, "collab-pending-verdicts.json"),
-    JSON.stringify({ formatVersion: 1, worldUid: uid, entries: [{ key: "k", state: "refused" }] }),
-  );
+  provideCollaborationRecords(localRecordsIn);
+  const objects = [{ objectUid: "mira", acceptedFields: [], rejectedFields: [], wholeRejected: true }];
+  const owed = { changesetUid: "p1", proposalAttestation: "seen", decidedAt: "2026-01-01", objects };
+  await queueVerdictReport(world, uid, owed, true);
   const token = await tokenOf(world);
   expect(await deleteWorld(world, context, { token })).toMatchObject({ reason: "acknowledgement-required" });
   const acknowledged = ["discard-undelivered-reports"];

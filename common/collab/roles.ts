@@ -1,0 +1,15 @@
+/** What somebody may do in a hosted world. The service alone says who holds which. */
+import { isOneOf } from "../unknown-values.ts";
+
+export const WORLD_ROLES = ["owner", "admin", "editor", "commenter", "viewer"] as const;
+export type WorldRole = (typeof WORLD_ROLES)[number];
+
+/** Never `owner`: a world changes hands only by an offer that the new owner accepts. */
+export const GRANTABLE_ROLES: readonly WorldRole[] = ["admin", "editor", "commenter", "viewer"];
+export const ROLES_THAT_MAY_PROPOSE: readonly WorldRole[] = ["owner", "admin", "editor"];
+/** Only for drawing the controls. The service decides again at every request. */
+export const ROLES_THAT_MAY_MANAGE_MEMBERS: readonly WorldRole[] = ["owner", "admin"];
+
+export function isWorldRole(value: unknown): value is WorldRole {
+  return isOneOf(WORLD_ROLES, value);
+}

@@ -1,0 +1,94 @@
+/** What the page asks when it proposes a change, and what it is told of proposals that wait. */
+import type { ObjectState, ProposalBinary } from "./proposals.ts";
+
+export interface RequestedEntry extends ObjectState {
+  entryType: string;
+  entryId: string;
+  /** The world does not have this entry yet. */
+  create?: boolean;
+}
+
+/** It names no world, account, role or identifier: the core knows those itself. */
+export interface ProposalSubmissionRequest {
+  intent: string;
+  entries: RequestedEntry[];
+  aiAssisted?: boolean;
+}
+
+/** A reason on this computer: nothing was sent. */
+export interface NotSubmitted {
+  outcome: "not-submitted";
+  code: string;
+  reason: string;
+}
+
+export type HostedSubmitOutcome =
+  | { outcome: "delivered"; changesetUid: string }
+  /** The service decided. The work is never offered again. */
+  | { outcome: "refused"; code: string; reason: string }
+  /** Nothing was decided. */
+  | { outcome: "unreachable"; reason: string };
+
+export type ProposalSubmissionOutcome =
+  | HostedSubmitOutcome
+  | NotSubmitted
+  /** It is on this computer's disk, and will be sent. */
+  | { outcome: "queued"; changesetUid: string; reason: string };
+
+export type AttachedFile = Omit<ProposalBinary, "sha256">;
+
+export interface StagingRefusal {
+  ok: false;
+  code:
+    | "bad-name"
+    | "cancelled"
+    | "no-world"
+    | "signed-out"
+    | "not-a-file"
+    | "unreadable"
+    | "too-large"
+    | "empty"
+    | "not-a-picture"
+    | "write-failed";
+  reason: string;
+}
+
+export type StagingAnswer = ({ ok: true; reference: string } & AttachedFile) | StagingRefusal;
+
+/** None of these ever changes again. */
+export const SETTLED_STATES = [
+  "delivered",
+  "refused",
+  "not-submitted",
+  "exhausted",
+  "expired",
+  "unsendable",
+] as const;
+export const OWED_STANDINGS = [
+  "ready",
+  "waiting-backoff",
+  "held-other-world",
+  "held-other-account",
+  "standing-unknown",
+] as const;
+export const OUTBOX_STANDINGS = [...OWED_STANDINGS, ...SETTLED_STATES] as const;
+export type OutboxStanding = (typeof OUTBOX_STANDINGS)[number];
+
+export interface OutboxItemView {
+  changesetUid: string;
+  intent: string;
+  standing: OutboxStanding;
+  attempts: number;
+  /** Empty when the stored number is no time. */
+  queuedAt: string;
+  /** Null once it is settled. */
+  nextAttemptAt: string | null;
+  lastFailure: string | null;
+  entryCount: number;
+}
+
+export type OutboxAnswer =
+  | { outcome: "ok"; sessionKnown: boolean; items: OutboxItemView[] }
+  | { outcome: "damaged"; detail: string };
+
+export type DiscardAnswer = { outcome: "discarded" | "not-found" } | { outcome: "failed"; reason: string };

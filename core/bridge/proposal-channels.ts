@@ -1,0 +1,41 @@
+/** The collaborator's half: attaching, proposing, the outbox, and what the owner decided. */
+import { bridgeMembers } from "../../common/bridge/members.ts";
+import { isProposalBinaryKind } from "../../common/collab/proposal-files.ts";
+import { PROPOSAL_IMAGE_EXTS, type ProposalBinaryKind } from "../../common/collab/proposals.ts";
+import type { StagingAnswer } from "../../common/collab/submission.ts";
+import type { Desktop, OpenDialogOptions } from "../../runtime/index.ts";
+import { discardSubmissionOutboxItem, listSubmissionOutbox } from "../collab/outbox/outbox-listing.ts";
+import { submitThroughOutbox } from "../collab/outbox/outbox-submission.ts";
+import { stageProposalBinaryForOpenWorld } from "../collab/proposals/file-staging.ts";
+import { readGranularVerdictsForCurrentWorld } from "../collab/verdicts/verdict-lookup.ts";
+import type { BridgeRegistry } from "./registry.ts";
+
+const FILE_DIALOGS: Readonly<Record<ProposalBinaryKind, OpenDialogOptions>> = {
+  image: {
+    choose: "file",
+    title: "Choose a picture to send with this proposal",
+    filters: [
+      { name: "Images & maps", extensions: PROPOSAL_IMAGE_EXTS.map((extension) => extension.slice(1)) },
+    ],
+  },
+  attachment: { choose: "file", title: "Choose a file to send with this proposal" },
+};
+
+export function registerProposalChannels(
+  registry: BridgeRegistry,
+  dialogs: Pick<Desktop["dialogs"], "showOpen">,
+): void {
+  // The page names only the kind, so no path of its choosing is ever read.
+  registry.handleFrom(bridgeMembers.stageProposalBinary, async ({ window }, kind): Promise<StagingAnswer> => {
+    if (!isProposalBinaryKind(kind)) {
+      return { ok: false, code: "bad-name", reason: "a proposed file must be a picture or an attachment" };
+    }
+    const [path] = await dialogs.showOpen(FILE_DIALOGS[kind], window);
+    if (!path) return { ok: false, code: "cancelled", reason: "no file was chosen" };
+    return stageProposalBinaryForOpenWorld(path, kind);
+  });
+  registry.handle(bridgeMembers.submitProposal, (request) => submitThroughOutbox(request));
+  registry.handle(bridgeMembers.listSubmissionOutbox, () => listSubmissionOutbox());
+  registry.handle(bridgeMembers.discardSubmissionOutboxItem, (uid) => discardSubmissionOutboxItem(uid));
+  registry.handle(bridgeMembers.readGranularVerdicts, (uid) => readGranularVerdictsForCurrentWorld(uid));
+}

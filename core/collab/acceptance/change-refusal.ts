@@ -1,0 +1,146 @@
+// The owner keeps their own version. No entry is written: what lasts is the decision. The page names one change, and what
+// follows from it is refused with it, in one write.
+
+import type { RejectionAnswer } from "../../../common/collab/change-review.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { loadManifest } from "../../world/world-manifest.ts";
+import { isTextList } from "../review/disposition-format.ts";
+import { recordClusterRejection, type RefusedMember } from "../review/disposition-store.ts";
+import {
+  changeOf,
+  dependantsOf,
+  NOT_IN_SET,
+  OTHER_WORLD,
+  retainedProposal,
+  servedDecisionStillCurrent,
+  servedFacts,
+  type ServedProposal,
+} from "../review/served-proposals.ts";
+import {
+  bindingsMatch,
+  currentWorldBinding,
+  isSameWorld,
+  type WorldBinding,
+} from "../review/world-binding.ts";
+import { type Refusal, refusal } from "./acceptance-types.ts";
+import { newDecisionNote } from "./decision-notes.ts";
+import { reportRefusal } from "./decision-settling.ts";
+
+export async function rejectObjectForCurrentWorld(request: unknown): Promise<RejectionAnswer> {
+  const binding = currentWorldBinding();
+  if (!binding) return refusal("no-world", "no world is open, so nothing was recorded");
+  if (!isMapping(request)) return refusal("invalid-request", "a rejection names the change it refuses");
+  const { changesetUid, objectUid, fields } = request;
+  if (!isFilledText(changesetUid))
+    return refusal("invalid-request", "a rejection names the change set it refuses");
+  if (!isFilledText(objectUid)) return refusal("invalid-request", "a rejection names the entry it refuses");
+
+  const cluster = servedClusterFor(changesetUid, objectUid, binding);
+  if (!cluster.ok) return cluster;
+  const [root, ...dependants] = cluster.members;
+  const named = fields === undefined ? root : narrowed(root, fields);
+  return "status" in named ? named : recordAndReport(binding, cluster.proposal, [named, ...dependants]);
+}
+
+/** The named change and all that follow from it, each refused whole. */
+function servedClusterFor(
+  changesetUid: string,
+  rootObjectUid: string,
+  world: WorldBinding,
+): { ok: true; proposal: ServedProposal; members: [RefusedMember, ...RefusedMember[]] } | Refusal {
+  const proposal = retainedProposal(changesetUid);
+  if (!proposal) {
+    return refusal(
+      "unknown-change",
+      "Tavro is not currently showing that change, so it cannot record a decision about it",
+    );
+  }
+  if (!bindingsMatch(proposal.world, world)) return refusal("world-changed", OTHER_WORLD);
+  if (!changeOf(proposal, rootObjectUid)) return refusal("unknown-change", NOT_IN_SET);
+  if (!proposal.coupling.ok) {
+    return refusal(
+      "unresolved-coupling",
+      "this change names a cause Tavro cannot resolve, so no part of it can be decided",
+    );
+  }
+  if (proposal.dependants.has(rootObjectUid)) {
+    return refusal("dependant-root", "this change follows from another one and cannot be decided on its own");
+  }
+  const whole = (objectUid: string): RefusedMember => {
+    const { offeredFields } = changeOf(proposal, objectUid)!;
+    const snapshot = proposal.snapshotOf.get(objectUid);
+    const reviewed = snapshot && { reviewedByteHash: snapshot.byteHash };
+    return { objectUid, offeredFields, rejectedFields: offeredFields, wholeEntry: true, ...reviewed };
+  };
+  return {
+    ok: true,
+    proposal,
+    members: [whole(rootObjectUid), ...dependantsOf(proposal, rootObjectUid).map(whole)],
+  };
+}
+
+/** The fields that are not named stay open. */
+function narrowed(member: RefusedMember, fields: unknown): RefusedMember | Refusal {
+  if (!isTextList(fields)) return refusal("invalid-request", "the refused fields are not a list of names");
+  const outside = fields.filter((field) => !member.offeredFields.includes(field));
+  if (outside.length > 0)
+    return refusal("unauthorized-fields", `${outside.join(", ")} is not a field this change offered`);
+  if (fields.length === 0) {
+    return refusal(
+      "empty-rejection",
+      "refusing no fields is not a decision; omit the list to refuse the whole entry",
+    );
+  }
+  return {
+    ...member,
+    rejectedFields: fields,
+    wholeEntry: member.offeredFields.every((field) => fields.includes(field)),
+  };
+}
+
+async function recordAndReport(
+  binding: WorldBinding,
+  proposal: ServedProposal,
+  members: RefusedMember[],
+): Promise<RejectionAnswer> {
+  const { root } = binding;
+  const load = await loadManifest(root);
+  const standing = stillStands(binding, proposal);
+  if (!standing.ok) return refusal(standing.kind, standing.reason);
+  if (load.state !== "valid") {
+    return refusal(
+      "no-world-identity",
+      "this world has no identity file yet, so a decision cannot be remembered for it",
+    );
+  }
+
+  const worldUid = load.manifest.world_uid;
+  const { author, intent, proposedAt, proposalAttestation } = servedFacts(proposal);
+  const provenance = { author, intent, proposedAt, proposalAttestation };
+  const decision = { changesetUid: proposal.changesetUid, provenance, members };
+  // Nobody waits to hear of an example.
+  const note = proposal.source === "local-demonstration" ? null : newDecisionNote(root, worldUid);
+  try {
+    await note?.write({ kind: "refusal", ...decision });
+    const beforeCommit = () => stillStands(binding, proposal);
+    const recording = await recordClusterRejection({ worldRoot: root, worldUid, ...decision, beforeCommit });
+    if (recording.ok && note) await reportRefusal(root, worldUid, decision, recording.records);
+    await note?.remove();
+    if (!recording.ok) return refusal(recording.kind, recording.reason);
+    return { ok: true, recorded: true, members: members.map(({ objectUid }) => objectUid) };
+  } finally {
+    note?.release();
+  }
+}
+
+function stillStands(binding: WorldBinding, { changesetUid, identityAttestation }: ServedProposal) {
+  if (!isSameWorld(binding)) {
+    const reason = "the world moved while this decision was being prepared, so nothing was recorded";
+    return { ok: false, kind: "world-changed", reason } as const;
+  }
+  if (!servedDecisionStillCurrent(changesetUid, binding, identityAttestation)) {
+    const reason = "this change was replaced while your decision was being prepared, so nothing was recorded";
+    return { ok: false, kind: "review-superseded", reason } as const;
+  }
+  return { ok: true } as const;
+}

@@ -1,0 +1,186 @@
+/*
+ * The only way by which a collaborator's words reach the owner's entries. The request names a decision; what is written
+ * is the plan that was authorised. What the next listing finds if the process dies after each step:
+ *
+ *   1. The service confirms the owner, and the authorization is spent.   The change, still on offer.
+ *   2. Under the locks the plan is judged and a note is written.         The same; the note is dropped.
+ *   3. The entries and files land, whole or not at all.                  If they did, the note leads on to 4 and 5.
+ *   4. The decision is remembered.                                       The note leads on to 5.
+ *   5. The report is queued, then sent.                                  The queue holds it for the drain.
+ */
+import type {
+  AcceptancePlanMember,
+  CoupledSaveResult,
+  CoupledSaveSuccess,
+} from "../../../common/collab/change-review.ts";
+import { hasText, isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
+import { dispatchCoupledAcceptance } from "../../saving/persistence-dispatcher.ts";
+import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { canonicalJson } from "../review/canonical-json.ts";
+import { currentWorldBinding, isSameWorld } from "../review/world-binding.ts";
+import { checkOwnerAcceptance } from "../session/owner-checks.ts";
+import { verifyAuthorizedCluster } from "./acceptance-authority.ts";
+import {
+  type AuthorizedAcceptance,
+  type LandedAcceptance,
+  type Refusal,
+  refusal,
+} from "./acceptance-types.ts";
+import { ownerAcceptanceOf, type ProposalBinarySource } from "./accepted-writes.ts";
+import { newDecisionNote } from "./decision-notes.ts";
+import { settleAcceptance } from "./decision-settling.ts";
+import { landCoupledAcceptanceLocked } from "./ordinary-acceptance.ts";
+import { acceptCoupledClusterTrackedLocked } from "./tracked-acceptance.ts";
+
+const FORBIDDEN = [
+  "derivation",
+  "causedByIndex",
+  "caused_by",
+  "causedByObjectUid",
+  "operation_uid",
+  "generated",
+];
+
+/** The next opening of the world may still finish these. */
+const UNSETTLED_STATUSES = ["interrupted-recoverable", "interrupted-write"];
+
+/** What the caller believes it is writing. It is compared, and never written. */
+interface EchoedMember {
+  objectUid: string;
+  type: string;
+  id: string;
+  frontmatter: Record<string, unknown>;
+  body: string;
+  expectedByteHash: string;
+}
+
+export async function prepareAndSaveCoupled(
+  request: unknown,
+  binaries: ProposalBinarySource | null,
+): Promise<CoupledSaveResult> {
+  const binding = currentWorldBinding();
+  if (!binding) return refusal("no-world", "no world is open, so nothing was written");
+  try {
+    const { typeToFolder } = await buildSchemaFolderMaps(binding.root);
+    if (!isSameWorld(binding)) return worldChanged();
+    const authorized = await authorizeCoupledSave(binding.root, request);
+    return authorized.ok ? await carryOut(authorized, typeToFolder, binaries) : authorized;
+  } catch (error) {
+    const kind = isMapping(error) ? error["kind"] : undefined;
+    return refusal(isText(kind) ? kind : "invalid-intent", messageOf(error));
+  }
+}
+
+function worldChanged(): Refusal {
+  return refusal("world-changed", "the world moved while this was being prepared, so nothing was written");
+}
+
+// ---- Authority ---------------------------------------------------------------------------------------------
+
+async function authorizeCoupledSave(root: string, request: unknown): Promise<AuthorizedAcceptance | Refusal> {
+  const read = readRequest(request);
+  if (isText(read)) return refusal("invalid-intent", read);
+  const { intent, authorization, members } = read;
+
+  // Before the authorization is spent, so that an outage leaves the decision there to be made again.
+  const owner = await checkOwnerAcceptance(root);
+  if (!owner.ok) return refusal(owner.code === "owner-unverified" ? owner.code : "not-owner", owner.reason);
+  const verified = verifyAuthorizedCluster(
+    authorization,
+    members?.map(({ objectUid }) => objectUid),
+  );
+  if (!verified.ok) return refusal("unauthorized-cluster", verified.reason);
+  if (currentWorldBinding()?.root !== root) return worldChanged();
+  if (members?.some((echoed) => !verified.plan.members.some((planned) => agree(echoed, planned)))) {
+    return refusal(
+      "unauthorized-content",
+      "this save does not match the change Tavro authorised you to accept, so nothing was written",
+    );
+  }
+  return { ok: true, intent, worldRoot: root, worldUid: owner.worldUid, verified };
+}
+
+function readRequest(
+  request: unknown,
+): { intent: string; authorization: unknown; members: EchoedMember[] | null } | string {
+  if (!isMapping(request)) return "no coupled save was described";
+  const { intent, authorization, members = null } = request;
+  if (!hasText(intent)) return "every write states the intent it serves";
+  if (members === null) return { intent, authorization, members };
+  if (!Array.isArray(members)) return "the members of a coupled save are a list";
+  const problem = Array.from(members, memberProblem).find(isText);
+  return problem ?? { intent, authorization, members: members as EchoedMember[] };
+}
+
+function memberProblem(member: unknown): string | null {
+  if (!isMapping(member)) return "every member describes one entry";
+  const forbidden = FORBIDDEN.find((key) => Object.hasOwn(member, key));
+  if (forbidden)
+    return `a save may ask for content, never for canonical causality (member carried '${forbidden}')`;
+  if (!isFilledText(member["objectUid"])) return "every member of a coupled save names the change it applies";
+  if (!isText(member["type"]) || !isText(member["id"])) return "every member names the entry it writes";
+  if (!isMapping(member["frontmatter"])) return "every member carries the fields it would write";
+  if (!isText(member["body"])) return "every member carries the body it would write";
+  if (!isFilledText(member["expectedByteHash"]))
+    return "every member carries the token for the bytes that were reviewed";
+  return null;
+}
+
+function agree(echoed: EchoedMember, planned: AcceptancePlanMember): boolean {
+  return (
+    echoed.objectUid === planned.objectUid &&
+    echoed.type === planned.entryType &&
+    echoed.id === planned.entryId &&
+    echoed.expectedByteHash === planned.expectedByteHash &&
+    echoed.body === planned.body &&
+    canonicalJson(echoed.frontmatter) === canonicalJson(planned.frontmatter)
+  );
+}
+
+// ---- Landing and verdict -----------------------------------------------------------------------------------
+
+async function carryOut(
+  authorized: AuthorizedAcceptance,
+  typeToFolder: FolderMap,
+  binaries: ProposalBinarySource | null,
+): Promise<CoupledSaveResult> {
+  const { worldRoot, worldUid } = authorized;
+  const note = newDecisionNote(worldRoot, worldUid);
+  const acceptance = { ...authorized, binaries, note };
+  try {
+    const landing = await dispatchCoupledAcceptance(worldRoot, typeToFolder, {
+      ordinaryLocked: () => landCoupledAcceptanceLocked(acceptance, typeToFolder),
+      trackedLocked: (attestation) => acceptCoupledClusterTrackedLocked(acceptance, attestation),
+    });
+    const result = landing.ok ? await finishCoupledLanding(authorized, landing) : landing;
+    if (!UNSETTLED_STATUSES.includes(result.status)) await note.remove();
+    return result;
+  } finally {
+    note.release();
+  }
+}
+
+/** Outside the locks, since it may use the network. It never turns a save into a failure. */
+async function finishCoupledLanding(
+  { worldRoot, verified }: AuthorizedAcceptance,
+  { minted, ...landing }: LandedAcceptance,
+): Promise<CoupledSaveSuccess> {
+  const { status, results } = landing;
+  const remembered = await settleAcceptance(worldRoot, ownerAcceptanceOf(verified), { status, minted });
+  const created = [...minted].flatMap(
+    ([memberUid, { canonicalObjectUid: objectUid, entryType, entryId }]) => {
+      const result = results.find(({ type, id }) => type === entryType && id === entryId);
+      return result ? [{ memberUid, objectUid, entryType, entryId, relativePath: result.relativePath }] : [];
+    },
+  );
+  return {
+    ...landing,
+    appliedByObject: Object.fromEntries(
+      verified.plan.members.map((member) => [member.objectUid, member.appliedFields]),
+    ),
+    ...(created.length > 0 && { created }),
+    ...remembered,
+    ...(status === "saved-cleanup-pending" && { recoveryPending: true }),
+  };
+}

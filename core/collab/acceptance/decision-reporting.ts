@@ -1,0 +1,112 @@
+// The one door through which the owner's decision reaches the service. The decision comes first and never depends on
+// this: nothing here throws, and no answer of it changes what the owner is told. The report is queued before it is sent,
+// so that it outlives the process; what one send does not deliver stays for the drain.
+
+import type { VerdictSendOutcome, VerdictTransport } from "../../../common/collab/verdict-report.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { readAuthActivation } from "../../account/access-token.ts";
+import { sessionAuthorityIfStarted } from "../session/authority-startup.ts";
+import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
+import {
+  queueVerdictReport,
+  recordReportFailure,
+  settleRefusedReport,
+  settleVerdictReport,
+} from "../verdicts/pending-verdicts.ts";
+import {
+  hostedVerdictTransport,
+  isRefusedBeforeSending,
+  SEND_TIMEOUT_MS,
+} from "../verdicts/verdict-transport.ts";
+import {
+  deriveVerdictReport,
+  type SettledOwnerDecision,
+  type WithheldVerdict,
+} from "./verdict-derivation.ts";
+
+export type VerdictReportAttempt =
+  | WithheldVerdict
+  | { outcome: "unrecorded"; reason: string }
+  | { outcome: "reported"; key: string; result: "recorded" | "already-reported" }
+  | { outcome: "queued"; key: string; reason: string }
+  | { outcome: "refused"; key: string; code: string; reason: string };
+
+/** There is a transport either way, so that a decision which cannot be sent is still queued. */
+export type VerdictTransportAvailability =
+  | { available: true; transport: VerdictTransport }
+  | { available: false; transport: VerdictTransport; reason: string };
+
+/** For the session that is held at this moment. No caller names one: that would be handing in authority. */
+export function currentVerdictTransport(env = process.env): VerdictTransportAvailability {
+  const sessionAuthority = sessionAuthorityIfStarted();
+  if (!sessionAuthority) return unavailable("no session authority has been started");
+  const activation = sessionAuthority.currentActivation();
+  if (!activation) return unavailable("no collaboration activation is currently held");
+  const endpoint = resolveVodezizEvizEndpoint(env);
+  if (!endpoint.ok) return unavailable(`the Vodeziz' Eviz endpoint is ${endpoint.reason}`);
+  const accessToken = async () => (await readAuthActivation())?.accessToken ?? null;
+  const transport = hostedVerdictTransport(activation, { endpoint, accessToken, sessionAuthority });
+  return { available: true, transport: boundedTransport(transport) };
+}
+
+/** The owner's save waits for this, and reading the token comes before the request's own time limit begins. */
+function boundedTransport(inner: VerdictTransport): VerdictTransport {
+  const reason = `the server did not answer within ${SEND_TIMEOUT_MS}ms`;
+  return {
+    send: (worldUid, report) =>
+      new Promise((answer, fail) => {
+        const timer = setTimeout(() => answer({ outcome: "unreachable", reason }), SEND_TIMEOUT_MS);
+        void inner
+          .send(worldUid, report)
+          .then(answer, fail)
+          .finally(() => clearTimeout(timer));
+      }),
+  };
+}
+
+function unavailable(reason: string): VerdictTransportAvailability {
+  return { available: false, reason, transport: { send: async () => ({ outcome: "unreachable", reason }) } };
+}
+
+export async function reportCanonicalDecision(root: string, decision: SettledOwnerDecision): Promise<void> {
+  const attempt = await reportOwnerDecision(root, decision, currentVerdictTransport().transport).catch(
+    (error: unknown) => ({ outcome: "unrecorded", reason: `reporting threw: ${messageOf(error)}` }) as const,
+  );
+  // The queue remembers every other end.
+  if (attempt.outcome === "withheld" || attempt.outcome === "unrecorded") {
+    console.warn(`[devadidov] the decision on ${decision.changesetUid} was not reported: ${attempt.reason}`);
+  }
+}
+
+export async function reportOwnerDecision(
+  root: string,
+  decision: SettledOwnerDecision,
+  transport: VerdictTransport,
+  note?: string,
+): Promise<VerdictReportAttempt> {
+  const derived = deriveVerdictReport(decision, note);
+  if (derived.outcome === "withheld") return derived;
+  const { worldUid, dispositionRecorded } = decision;
+  const queued = await queueVerdictReport(root, worldUid, derived.report, dispositionRecorded);
+  if (queued.outcome === "refused") return { outcome: "unrecorded", reason: queued.reason };
+  const { key } = queued;
+  if (queued.outcome === "already-settled") return { outcome: "reported", key, result: "already-reported" };
+
+  // Only the first form of a decision is ever sent.
+  const report = queued.outcome === "already-queued" ? queued.report : derived.report;
+  const sent = await transport
+    .send(worldUid, report)
+    .catch((error: unknown): VerdictSendOutcome => ({ outcome: "unreachable", reason: messageOf(error) }));
+  if (sent.outcome === "accepted") {
+    await settleVerdictReport(root, worldUid, key);
+    return { outcome: "reported", key, result: sent.result };
+  }
+  const { reason } = sent;
+  // One that never left this computer, because the session or the world had moved, is still owed.
+  if (sent.outcome === "refused" && !isRefusedBeforeSending(sent)) {
+    await settleRefusedReport(root, worldUid, key, `${sent.code}: ${reason}`);
+    return { outcome: "refused", key, code: sent.code, reason };
+  }
+  await recordReportFailure(root, worldUid, key, reason);
+  return { outcome: "queued", key, reason };
+}

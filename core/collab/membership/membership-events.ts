@@ -1,0 +1,42 @@
+/** Tells the rest of the core what the service has just confirmed. Account ids in here never reach the page. */
+import { createObservers } from "../../account/observers.ts";
+import { currentActivation, sessionAuthorityIfStarted } from "../session/authority-startup.ts";
+
+export type MembershipEvent = { readonly worldUid: string } & (
+  | { readonly event: "hosting-stopped" | "hosting-reopened" | "joined" | "role-changed" | "left" }
+  | { readonly event: "member-removed"; readonly removedAccountId: string }
+);
+
+const observers = new Set<(event: MembershipEvent) => void>();
+
+export function onMembershipEvent(observer: (event: MembershipEvent) => void): () => void {
+  observers.add(observer);
+  return () => void observers.delete(observer);
+}
+
+/** No observer can change or fail the answer that the person waits for. */
+export function announce(event: MembershipEvent): void {
+  for (const observer of Array.from(observers)) {
+    try {
+      observer(event);
+    } catch (error) {
+      console.warn("[devadidov] membership observer threw:", error);
+    }
+  }
+}
+
+const ownRole = createObservers("own-role");
+
+export const onOwnRoleChanged = ownRole.add;
+
+/**
+ * The service announces no change of role. When one of its answers shows the held role to be gone, that role is let
+ * go, or somebody who has just been handed the world would be treated as an admin until the next start.
+ */
+export function noteOwnRole(worldUid: string, role: string | null): void {
+  const held = currentActivation();
+  const isKnown = held ? held.worldUid !== worldUid || held.role === role : role === null;
+  if (isKnown) return;
+  sessionAuthorityIfStarted()?.invalidate();
+  ownRole.tell();
+}

@@ -1,0 +1,250 @@
+/**
+ * One pass over the outbox. There is no timer: the launch, another world, a sign-in or the network's return asks for it.
+ *
+ * A proposal leaves only under a session of its own world and account, and that is confirmed before the send, around
+ * each reading of the token, and after the answer. The whole pass holds the outbox's lock, so no two send one item.
+ */
+import { isOneOf } from "../../../common/unknown-values.ts";
+import { assertsNoBoundFields } from "../proposals/proposal-builder.ts";
+import {
+  declaredBinariesOf,
+  type ProposalSendOutcome,
+  sendProposalWithFiles,
+} from "../proposals/proposal-upload.ts";
+import { isInScope, pruneStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
+import type { SessionActivation } from "../session/session-authority.ts";
+import { sameActivation } from "../verdicts/verdict-transport.ts";
+import { createBindingsPathIn, rememberSentCreates } from "./create-bindings.ts";
+import {
+  afterFailedSend,
+  firstSendsUnderWay,
+  MAX_ITEM_AGE_MS,
+  MAX_SEND_ATTEMPTS,
+  outboxStandingOf,
+} from "./outbox-schedule.ts";
+import {
+  ensureAndKeepReceipt,
+  type OutboxSources,
+  REAL_OUTBOX_SOURCES,
+  tokenOfAccount,
+} from "./outbox-sources.ts";
+import {
+  type OutboxDamage,
+  type OutboxItem,
+  outboxPathIn,
+  withOpenOutbox,
+  withoutOldDeliveries,
+} from "./outbox-store.ts";
+
+export const DUPLICATE_DELIVERY_CODE = "duplicate-delivery";
+export const MEMBERSHIP_REVOKED_CODE = "membership-revoked";
+
+const NOT_DUE = ["held-other-world", "held-other-account", "waiting-backoff"] as const;
+type Ending = "expired" | "exhausted" | "refused" | "unsendable" | "delivered";
+export type DrainItemResult =
+  | Ending
+  | (typeof NOT_DUE)[number]
+  | "held-session-changed"
+  | "already-delivered"
+  | "still-unreachable";
+
+export interface DrainReport extends OutboxDamage {
+  attempted: number;
+  delivered: number;
+  /** What was still owed from where the pass stopped. */
+  skipped: number;
+  items: {
+    changesetUid: string;
+    worldUid: string;
+    accountId: string;
+    result: DrainItemResult;
+    detail?: string;
+  }[];
+  stoppedBecause?: "queue-unreadable" | "activation-changed";
+  /** Nothing could be sent. */
+  blocked?: { because: string; detail?: string };
+  couldNotRecord?: true;
+}
+
+interface Pass {
+  readonly sources: OutboxSources;
+  /** Changed in place. */
+  readonly items: OutboxItem[];
+  readonly report: DrainReport;
+  readonly write: (items: readonly OutboxItem[]) => Promise<void>;
+  needsWrite: boolean;
+}
+
+export function drainOutbox(sources: OutboxSources = REAL_OUTBOX_SOURCES): Promise<DrainReport> {
+  return withOpenOutbox(
+    outboxPathIn(sources.dataFolder()),
+    sources.nowMs(),
+    async (outbox): Promise<DrainReport> => {
+      const nothing = { attempted: 0, delivered: 0, skipped: 0, items: [] };
+      if ("couldNotOpen" in outbox)
+        return { ...nothing, stoppedBecause: "queue-unreadable", damage: outbox.couldNotOpen };
+      const { items, found, write } = outbox;
+      const pass = {
+        sources,
+        items,
+        write,
+        report: { ...nothing, ...found },
+        needsWrite: found.damage !== undefined,
+      };
+
+      // Before anybody is asked, so that a proposal for a world that nobody opens reaches its last day too.
+      endOverdueItems(pass);
+      const activation = await activationForPass(pass);
+      if (activation) await sendDueItems(pass, activation);
+      await flush(pass);
+      if (activation) {
+        const needed = owedIn(items).flatMap(({ changeSet }) => declaredBinariesOf(changeSet));
+        const keep = new Set(needed.map(({ binaryId }) => binaryId));
+        await pruneStagedBinaries(stagingDirIn(sources.dataFolder()), keep, sources.nowMs());
+      }
+      return pass.report;
+    },
+  );
+}
+
+const owedIn = (items: readonly OutboxItem[]) => items.filter(({ state }) => state === "pending");
+
+function endOverdueItems(pass: Pass): void {
+  const nowMs = pass.sources.nowMs();
+  for (const item of owedIn(pass.items)) {
+    if (nowMs - item.queuedAtMs >= MAX_ITEM_AGE_MS) {
+      settle(
+        pass,
+        item,
+        "expired",
+        `this proposal waited longer than ${MAX_ITEM_AGE_MS}ms and was never sent`,
+      );
+      note(pass, item, "expired");
+    } else if (item.attempts >= MAX_SEND_ATTEMPTS) {
+      const never = `${MAX_SEND_ATTEMPTS} attempts were made and none reached the Vodeziz’ Eviz`;
+      settle(pass, item, "exhausted", item.lastFailure ?? never);
+      note(pass, item, "exhausted");
+    }
+  }
+}
+
+async function activationForPass(pass: Pass): Promise<SessionActivation | null> {
+  if (!pass.sources.endpoint().ok) {
+    pass.report.blocked = { because: "not-configured" };
+    return null;
+  }
+  const ensured = await ensureAndKeepReceipt(pass.sources);
+  if (ensured.outcome === "active") return ensured.activation;
+  const { because, detail, refusedScope } = ensured;
+  for (const item of owedIn(pass.items)) {
+    if (!refusedScope || !isInScope(item, refusedScope)) continue;
+    const why =
+      "the Vodeziz’ Eviz says this account is no longer a member of this world, so this proposal was not sent";
+    settle(pass, item, "refused", `${MEMBERSHIP_REVOKED_CODE}: ${why}`);
+    note(pass, item, "refused", MEMBERSHIP_REVOKED_CODE);
+  }
+  pass.report.blocked = { because, ...(detail !== undefined && { detail }) };
+  return null;
+}
+
+async function sendDueItems(pass: Pass, activation: SessionActivation): Promise<void> {
+  const { sources, report } = pass;
+  const isCurrent = async () => {
+    const ensured = await sources.ensure().catch(() => null);
+    return ensured?.outcome === "active" && sameActivation(ensured.activation, activation);
+  };
+  const config = {
+    endpoint: sources.endpoint(),
+    stagingDir: stagingDirIn(sources.dataFolder()),
+    async accessToken() {
+      const token = (await isCurrent()) ? await tokenOfAccount(activation.accountId, sources) : null;
+      return token && (await isCurrent()) ? token : null;
+    },
+  };
+
+  const owed = owedIn(pass.items).filter(({ changesetUid }) => !firstSendsUnderWay.has(changesetUid));
+  for (const [done, item] of owed.entries()) {
+    const standing = outboxStandingOf(item, activation, sources.nowMs());
+    if (isOneOf(NOT_DUE, standing)) {
+      note(pass, item, standing);
+      continue;
+    }
+    if (!assertsNoBoundFields(item.changeSet)) {
+      const why = "Tavro refused to send a stored proposal that asserted its own author, role or world";
+      settle(pass, item, "unsendable", why);
+      note(pass, item, "unsendable");
+      continue;
+    }
+    const stop = (when: string) => {
+      report.skipped = owed.length - done;
+      report.stoppedBecause = "activation-changed";
+      note(pass, item, "held-session-changed", `the signed-in session changed ${when}`);
+    };
+    if (!(await isCurrent())) return stop("before this could be sent");
+    report.attempted++;
+    const sent = await sendProposalWithFiles(activation.worldUid, item.changeSet, config);
+    // The item stays as it was. At worst the service sees it once more, and knows it by its uid.
+    if (!(await isCurrent())) return stop("while this was in flight");
+    applyAnswer(pass, item, sent);
+    if (item.state === "delivered") {
+      // A submission that was killed during its first send had not come to this.
+      await rememberSentCreates(
+        createBindingsPathIn(sources.dataFolder()),
+        item,
+        item.changeSet,
+        sources.nowMs(),
+      );
+    }
+    await flush(pass);
+  }
+}
+
+function applyAnswer(pass: Pass, item: OutboxItem, sent: ProposalSendOutcome): void {
+  if (sent.outcome === "unreachable") {
+    Object.assign(item, afterFailedSend(item, sent.reason, pass.sources.nowMs()));
+    pass.needsWrite = true;
+    note(pass, item, item.state === "exhausted" ? "exhausted" : "still-unreachable", sent.reason);
+  } else if (sent.outcome === "unsendable") {
+    settle(pass, item, "unsendable", sent.reason);
+    note(pass, item, "unsendable", sent.reason);
+  } else if (sent.outcome === "refused" && sent.code !== DUPLICATE_DELIVERY_CODE) {
+    settle(pass, item, "refused", `${sent.code}: ${sent.reason}`);
+    note(pass, item, "refused", sent.code);
+  } else {
+    // "We have it already" means that an earlier send arrived and only its answer was lost.
+    settle(pass, item, "delivered");
+    pass.report.delivered++;
+    if (sent.outcome === "refused") note(pass, item, "already-delivered", sent.code);
+    else note(pass, item, "delivered");
+  }
+}
+
+function settle(pass: Pass, item: OutboxItem, state: Ending, lastFailure?: string): void {
+  Object.assign(
+    item,
+    { state, settledAtMs: pass.sources.nowMs() },
+    lastFailure !== undefined && { lastFailure },
+  );
+  pass.needsWrite = true;
+}
+
+function note(pass: Pass, item: OutboxItem, result: DrainItemResult, detail?: string): void {
+  const { changesetUid, worldUid, accountId } = item;
+  pass.report.items.push({
+    changesetUid,
+    worldUid,
+    accountId,
+    result,
+    ...(detail !== undefined && { detail }),
+  });
+}
+
+async function flush(pass: Pass): Promise<void> {
+  if (!pass.needsWrite) return;
+  try {
+    await pass.write(withoutOldDeliveries(pass.items, pass.sources.nowMs()));
+    pass.needsWrite = false;
+  } catch {
+    pass.report.couldNotRecord = true;
+  }
+}

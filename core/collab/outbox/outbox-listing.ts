@@ -1,0 +1,51 @@
+/** The outbox as the collaborator sees it. Looking sends nothing, and no world or account leaves the core. */
+import type { DiscardAnswer, OutboxAnswer, OutboxItemView } from "../../../common/collab/submission.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
+import { firstSendsUnderWay, outboxStandingOf } from "./outbox-schedule.ts";
+import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
+import { outboxPathIn, readOutboxFile, removeOutboxItems } from "./outbox-store.ts";
+
+export async function listSubmissionOutbox(
+  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+): Promise<OutboxAnswer> {
+  const nowMs = sources.nowMs();
+  const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
+  if ("detail" in load) return { outcome: "damaged", detail: load.detail };
+  // One that is being sent for the first time has not come to wait yet, and could not be called back.
+  const waiting = load.items.filter(({ changesetUid }) => !firstSendsUnderWay.has(changesetUid));
+  // Without a session the list is needed most: it shows that the work is still there.
+  const ensured = await sources.ensure().catch(() => null);
+  const session = ensured?.outcome === "active" ? ensured.activation : null;
+  const items = waiting.map((item): OutboxItemView => ({
+    changesetUid: item.changesetUid,
+    intent: item.changeSet.intent,
+    standing: outboxStandingOf(item, session, nowMs),
+    attempts: item.attempts,
+    queuedAt: timeText(item.queuedAtMs),
+    nextAttemptAt: item.state === "pending" ? timeText(item.nextAttemptAtMs) : null,
+    lastFailure: item.lastFailure ?? null,
+    entryCount: item.changeSet.objects.length,
+  }));
+  return { outcome: "ok", sessionKnown: session !== null, items };
+}
+
+/** The only way that a proposal leaves unsent, but for deleting its world. The screen asks first. */
+export async function discardSubmissionOutboxItem(
+  changesetUid: unknown,
+  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+): Promise<DiscardAnswer> {
+  if (!isFilledText(changesetUid)) return { outcome: "not-found" };
+  const path = outboxPathIn(sources.dataFolder());
+  const removal = await removeOutboxItems(
+    path,
+    sources.nowMs(),
+    (item) => item.changesetUid === changesetUid,
+  );
+  if (!removal.ok) return { outcome: "failed", reason: removal.detail || "no reason was given" };
+  return { outcome: removal.removed > 0 ? "discarded" : "not-found" };
+}
+
+function timeText(ms: number): string {
+  const time = new Date(ms);
+  return Number.isNaN(time.getTime()) ? "" : time.toISOString();
+}

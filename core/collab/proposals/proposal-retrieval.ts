@@ -1,0 +1,65 @@
+/** What the Change Inbox reads from the service. Who asks, and for which world, is found out at each use. */
+import type { DeliveryRefusal, ProposedChangeSet } from "../../../common/collab/proposals.ts";
+import { readAuthActivation } from "../../account/access-token.ts";
+import { readLocalAccountId } from "../../account/sessions.ts";
+import {
+  defaultReviewCacheDir,
+  ensureReviewBinaries,
+  pruneReviewCache,
+  reviewCacheKey,
+} from "../review/review-file-cache.ts";
+import { ensureActivation } from "../session/authority-startup.ts";
+import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
+import { listHostedProposals } from "./proposal-routes.ts";
+import { type DeliveryContextRead, hostedProposalSource } from "./proposal-source.ts";
+
+export async function activationDeliveryContext(): Promise<DeliveryContextRead> {
+  const ensured = await ensureActivation();
+  if (ensured.outcome === "active") {
+    const { worldUid, accountId, role } = ensured.activation;
+    return { state: "active", context: { worldUid, accountId, role } };
+  }
+  if (ensured.because === "superseded") {
+    const reason = "the collaboration state kept changing while Tavro was checking it";
+    return { state: "unavailable", code: "superseded", reason };
+  }
+  // Without a network the sign-in cannot be confirmed either, and then reads as "signed out".
+  const isOutage =
+    ensured.because === "unreachable" ||
+    (ensured.because === "signed-out" && (await readLocalAccountId()) !== null);
+  const reason = "Tavro could not reach the Vodeziz’ Eviz to check this collaboration";
+  return isOutage ? { state: "unavailable", code: "unreachable", reason } : { state: "idle" };
+}
+
+/** Null where no service is configured: that is another fact than an empty inbox. */
+export function currentHostedProposalSource(): (() => Promise<ProposedChangeSet[]>) | null {
+  const endpoint = resolveVodezizEvizEndpoint();
+  if (!endpoint.ok) return null;
+  const config = { endpoint, accessToken: async () => (await readAuthActivation())?.accessToken ?? null };
+  const source = hostedProposalSource({
+    context: activationDeliveryContext,
+    list: (worldUid) => listHostedProposals(worldUid, config),
+    reviewBinaries: (worldUid, { changesetUid, binaries = [] }) =>
+      ensureReviewBinaries(worldUid, changesetUid, binaries, { ...config, cacheDir: defaultReviewCacheDir }),
+    onRefused: logRefusals,
+  });
+  return async () => {
+    const sets = await source();
+    // Old copies only take up room; the listing stands without the tidying.
+    await pruneCopiesOfOthers(sets).catch(() => undefined);
+    return sets;
+  };
+}
+
+async function pruneCopiesOfOthers(sets: readonly ProposedChangeSet[]): Promise<void> {
+  const read = await activationDeliveryContext();
+  if (read.state !== "active") return;
+  const served = new Set(sets.map(({ changesetUid }) => reviewCacheKey(read.context.worldUid, changesetUid)));
+  await pruneReviewCache(defaultReviewCacheDir(), served, Date.now());
+}
+
+/** The owner never sees these, so each gets a line. */
+function logRefusals(refusals: readonly DeliveryRefusal[]): void {
+  for (const { code, reason } of refusals)
+    console.warn(`[devadidov] hosted proposal refused (${code}): ${reason}`);
+}

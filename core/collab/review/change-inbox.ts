@@ -1,0 +1,165 @@
+// Builds the inbox from delivered proposals. A proposal supplies the collaborator's side only; the owner's side is
+// asked of the caller. Nothing here throws: what cannot be understood is blocked with a reason, and the rest is built.
+
+import type { ObjectChange, ReviewableChangeSet, SetCounts } from "../../../common/collab/change-review.ts";
+import { UNRESOLVED_COLLABORATOR_NAME } from "../../../common/collab/membership.ts";
+import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
+import type { ByteToken } from "../../../common/persistence.ts";
+import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { byCodeUnits } from "./canonical-json.ts";
+import { deriveCoupling, UNRESOLVED_COUPLING } from "./proposal-coupling.ts";
+import {
+  blockedObject,
+  compareObject,
+  type ComparisonInput,
+  type ComparisonOptions,
+  DELETION_REASON,
+  fieldsToApply,
+  hasBlockedFields,
+  namesOf,
+} from "./three-way-comparison.ts";
+
+export type LocalRead =
+  | { state: "absent" }
+  | { state: "present"; entry: ObjectState; byteHash?: ByteToken }
+  /** Never the same as absent: a change applied over it could overwrite something real. */
+  | { state: "unreadable"; reason: string };
+
+export type ResolveLocal = (objectUid: string) => LocalRead;
+
+type Reviewed = Omit<ObjectChange, "offeredFields">;
+
+export function presentOrAbsent(entry: ObjectState | null | undefined, byteHash?: ByteToken): LocalRead {
+  return entry
+    ? { state: "present", entry, ...(byteHash !== undefined && { byteHash }) }
+    : { state: "absent" };
+}
+
+/** Newest first, whatever order the service chose. A proposal that came twice is reviewed once. */
+export function buildInbox(
+  proposed: readonly ProposedChangeSet[],
+  resolveLocal: ResolveLocal,
+  options: ComparisonOptions = {},
+): ReviewableChangeSet[] {
+  const firsts = new Map<string, ProposedChangeSet>();
+  for (const set of proposed) if (!firsts.has(set.changesetUid)) firsts.set(set.changesetUid, set);
+  return [...firsts.values()]
+    .map((set) => buildReviewableChangeSet(set, resolveLocal, options))
+    .sort((a, b) => byCodeUnits(b.timestamp, a.timestamp) || byCodeUnits(a.changeset_uid, b.changeset_uid));
+}
+
+export function buildReviewableChangeSet(
+  proposed: ProposedChangeSet,
+  resolveLocal: ResolveLocal,
+  options: ComparisonOptions = {},
+): ReviewableChangeSet {
+  const rules = { blocked: defaultBlockedCheck, ...options };
+  const compared = proposed.objects.map((object) => reviewObject(object, resolveLocal, rules));
+  const objects = withCauses(heldWithTheirCauses(compared)).map((object) => ({
+    ...object,
+    offeredFields: namesOf(fieldsToApply(object)),
+  }));
+  const counts = computeSetCounts(objects);
+  const { note, authorRole, authorErased, binaries, aiAssisted } = proposed;
+  // Member by member, so that nothing else of a proposal reaches the page.
+  return {
+    changeset_uid: proposed.changesetUid,
+    schema_version: 1,
+    world_uid: "",
+    intent: proposed.intent,
+    source: { class: "user", subsystem: "vodeziz-eviz" },
+    author: proposed.author,
+    authorName: (!authorErased && proposed.authorName) || UNRESOLVED_COLLABORATOR_NAME,
+    timestamp: proposed.timestamp,
+    objects,
+    ...counts,
+    hasConflict: counts.conflictCount > 0,
+    ...(note !== undefined && { note }),
+    ...(authorRole !== undefined && { authorRole }),
+    ...(authorErased === true && { authorErased }),
+    ...(binaries !== undefined && binaries.length > 0 && { binaries: binaries.map((file) => ({ ...file })) }),
+    ...(aiAssisted !== undefined && { aiAssisted }),
+  };
+}
+
+function reviewObject(
+  object: ProposedObject,
+  resolveLocal: ResolveLocal,
+  rules: ComparisonOptions,
+): Reviewed {
+  const malformed = describeMalformed(object);
+  if (malformed !== null) return blockedObject(object, malformed);
+  const read = resolveLocal(object.objectUid);
+  if (read.state === "unreadable") {
+    return blockedObject(
+      object,
+      `your copy of this entry could not be read, so Tavro will not change it (${read.reason})`,
+    );
+  }
+  const { objectUid, label, objectKind, base, proposed, causedByObjectUid, descendants } = object;
+  const local = read.state === "present" ? read.entry : null;
+  return {
+    ...compareObject({ objectUid, label, objectKind, base, local, proposed }, rules),
+    ...(read.state === "present" && read.byteHash !== undefined && { reviewedByteHash: read.byteHash }),
+    ...(causedByObjectUid !== undefined && { causedByObjectUid }),
+    ...(descendants !== undefined && { descendants }),
+  };
+}
+
+/** The delivery boundary refuses these already; this is for every other source. */
+export function describeMalformed({ objectUid, base, proposed }: ProposedObject): string | null {
+  if (!isFilledText(objectUid)) return "this change does not say which entry it is about";
+  if (!isNullOrState(base)) return "this change carries an unreadable description of the original entry";
+  if (!isNullOrState(proposed)) return "this change carries an unreadable description of the proposed entry";
+  return null;
+}
+
+function isNullOrState(value: unknown): boolean {
+  return value === null || (isMapping(value) && isText(value["body"]) && isMapping(value["frontmatter"]));
+}
+
+export function defaultBlockedCheck({ proposed, objectKind }: ComparisonInput): string | null {
+  if (proposed === null) return DELETION_REASON;
+  if (objectKind === "schema") return "entry type changes during collaboration are not settled yet";
+  if (objectKind === "asset" || objectKind === "image") {
+    return "shared files are not part of this first Vodeziz’ Eviz slice";
+  }
+  return null;
+}
+
+function heldWithTheirCauses(objects: Reviewed[]): Reviewed[] {
+  const undecided = new Set<string | undefined>(
+    objects
+      .filter(({ disposition }) => disposition === "conflicted" || disposition === "blocked")
+      .map(({ objectUid }) => objectUid),
+  );
+  undecided.delete(undefined);
+  const reason = "this follows from another change in this set that still needs a decision";
+  return objects.map((object) =>
+    object.disposition === "pending" && undecided.has(object.causedByObjectUid)
+      ? { ...object, disposition: "blocked", reason }
+      : object,
+  );
+}
+
+function withCauses(objects: Reviewed[]): Reviewed[] {
+  const coupling = deriveCoupling(objects);
+  return objects.map((object) => {
+    if (!coupling.ok) return { ...object, disposition: "blocked", reason: UNRESOLVED_COUPLING };
+    const causes = coupling.dependantsOf.get(object.objectUid);
+    return causes ? { ...object, causes: [...causes] } : object;
+  });
+}
+
+/** An object with a held field counts as blocked, so that taking all that is safe never leaves part of one behind. */
+export function computeSetCounts(objects: readonly Reviewed[]): SetCounts {
+  const counts = { safeCount: 0, conflictCount: 0, blockedCount: 0 };
+  for (const object of objects) {
+    const isPending = object.disposition === "pending";
+    if (object.disposition === "conflicted") counts.conflictCount += 1;
+    else if (object.disposition === "blocked" || (isPending && hasBlockedFields(object)))
+      counts.blockedCount += 1;
+    else if (isPending && fieldsToApply(object).length > 0) counts.safeCount += 1;
+  }
+  return counts;
+}

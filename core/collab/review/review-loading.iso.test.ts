@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+
+import { editOf, proposalOf } from "../../../test/made-proposals.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { activeWorldRoot, setActiveWorld } from "../../world/world-lease.ts";
+import { createManifest } from "../../world/world-manifest.ts";
+import {
+  AUTHORIZATION_TTL_MS,
+  authorizeSingle,
+  verifyAuthorizedCluster,
+} from "../acceptance/acceptance-authority.ts";
+import { rejectObjectForCurrentWorld } from "../acceptance/change-refusal.ts";
+import { writeEntryFile } from "../../disk/world-file-access.ts";
+import { loadChangeReviewForCurrentWorld } from "./review-loading.ts";
+import { noteIdentityDiscontinuity } from "./world-binding.ts";
+
+const MILL = "---\nobject_uid: mill\nid: mill\nname: Mill\n---\n";
+const change = (fields: Record<string, unknown>) =>
+  editOf({ frontmatter: { object_uid: "mill", id: "mill", name: "Mill" }, body: "" }, fields);
+const set = proposalOf([change({ size: 1, age: 2 })]);
+
+const reopen = () => setActiveWorld(activeWorldRoot());
+const load = (meanwhile = () => {}, sets = [set]) =>
+  loadChangeReviewForCurrentWorld(async () => {
+    meanwhile();
+    return sets;
+  });
+function authorize(): string {
+  const answer = authorizeSingle(set.changesetUid, "mill");
+  if (!answer.ok) throw new Error(answer.reason);
+  return answer.authorization;
+}
+
+beforeEach(async () => {
+  const home = await worldOnDisk({
+    "_schemas/place.yaml": "id: place\nname: Place\nfolder: places\nsort_order: 1\nfields: []\n",
+    "places/mill.md": MILL,
+  });
+  onTestFinished(() => home[Symbol.asyncDispose]());
+  await createManifest(home.world);
+  setActiveWorld(home.world);
+});
+afterEach(() => vi.useRealTimers());
+
+test("a load that is overtaken never passes for an empty inbox", async () => {
+  const renewOnce = vi.fn<() => void>().mockImplementationOnce(noteIdentityDiscontinuity);
+  expect(await load(renewOnce)).toMatchObject({ ok: true, sets: [{ safeCount: 1 }] });
+  expect(await load(noteIdentityDiscontinuity)).toMatchObject({ status: "world-changed" });
+  expect(await load(reopen)).toMatchObject({ status: "world-changed" });
+  expect(await Promise.all([load(), load()])).toMatchObject([{ status: "superseded-load" }, { ok: true }]);
+  expect(await load(undefined, [set, { ...set, author: "other" }])).toMatchObject({
+    status: `conflicting-delivery-${set.changesetUid}`,
+  });
+});
+
+test.each<[string, () => unknown, string]>([
+  ["the inbox is loaded again", () => load(), "holds"],
+  ["five minutes pass", () => vi.setSystemTime(Date.now() + AUTHORIZATION_TTL_MS), "has expired"],
+  ["the world is opened again", reopen, "a different world"],
+  ["the account changes", noteIdentityDiscontinuity, "a different world"],
+  ["somebody else proposes the same", () => load(undefined, [{ ...set, author: "other" }]), "re-proposed"],
+  ["the proposal is gone", () => load(undefined, []), "no longer being shown"],
+  [
+    "a newer listing read other bytes",
+    () =>
+      writeEntryFile(activeWorldRoot()!, "places/mill.md", MILL.replace("Mill", "'Mill'")).then(() => load()),
+    "what you reviewed has changed",
+  ],
+])("an authorization when %s", async (_what, meanwhile, answer) => {
+  await load();
+  const token = authorize();
+  await meanwhile();
+  const spent = verifyAuthorizedCluster(token);
+  expect(spent.ok ? "holds" : spent.reason).toContain(answer);
+  expect(verifyAuthorizedCluster(token)).toMatchObject({
+    reason: expect.stringContaining("already been used"),
+  });
+});
+
+test("Accept never writes a field that the owner refused", async () => {
+  const refuse = (fields: unknown) =>
+    rejectObjectForCurrentWorld({ changesetUid: set.changesetUid, objectUid: "mill", fields });
+  await load();
+  expect(await refuse([])).toMatchObject({ status: "empty-rejection" });
+  expect(await refuse(["name"])).toMatchObject({ status: "unauthorized-fields" });
+  expect(await refuse(["size"])).toMatchObject({ ok: true });
+  await load();
+  expect(authorizeSingle(set.changesetUid, "mill", ["size"])).toMatchObject({ ok: false });
+  expect(verifyAuthorizedCluster(authorize())).toMatchObject({
+    plan: { members: [{ appliedFields: ["age"] }] },
+  });
+});

@@ -1,0 +1,145 @@
+// Loads the inbox: what was proposed, beside the owner's entries as they are now and what the owner decided before. An
+// inbox that is empty and one that could not be read never look alike, and a load that outlived its world shows nothing.
+
+import type {
+  ChangeReviewAnswer,
+  ProposalSourceName,
+  ReviewableChangeSet,
+} from "../../../common/collab/change-review.ts";
+import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
+import { loadAllEntries } from "../../formats/entry-file-format.ts";
+import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { isHostedProposalsUnavailable } from "../proposals/proposal-source.ts";
+import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
+import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
+import { snapshotsOf } from "./owner-snapshots.ts";
+import { attested } from "./proposal-attestation.ts";
+import { retainServedProposals, servedReconciliation } from "./served-proposals.ts";
+import { type HistoryReading, labelStoredDispositions, readDurableHistory } from "./stored-decisions.ts";
+import { bindingsMatch, currentWorldBinding, isSameWorld, type WorldBinding } from "./world-binding.ts";
+
+/** Throws when the service could not be asked. Null where none is configured: then examples are shown. */
+export type ProposalSource = (() => Promise<ProposedChangeSet[]>) | null;
+
+export class DeliveryConflictError extends Error {
+  override readonly name = "DeliveryConflictError";
+  readonly kind = "conflicting-duplicate";
+  readonly changesetUid: string;
+
+  constructor(changesetUid: string, reason: string) {
+    super(reason);
+    this.changesetUid = changesetUid;
+  }
+}
+
+interface Listing extends HistoryReading {
+  binding: WorldBinding;
+  sets: ReviewableChangeSet[];
+}
+
+const WORLD_MOVED = "the world moved while these changes were being loaded, so they were not published";
+
+let listingGeneration = 0;
+
+/** Of two loads that overlap only the later publishes. */
+export async function loadChangeReviewForCurrentWorld(source: ProposalSource): Promise<ChangeReviewAnswer> {
+  const proposalSource = nameOf(source);
+  const refuse = (status: string, error: string) => ({ ok: false, proposalSource, status, error }) as const;
+  const generation = ++listingGeneration;
+  const isCurrent = () => generation === listingGeneration;
+  const review = { ok: true, generation, proposalSource } as const;
+  const opened = currentWorldBinding();
+  if (!opened)
+    return { ...review, sets: [], dispositions: [], reconciliation: [], reconciliationNotices: [] };
+
+  let listing: Listing | null;
+  try {
+    listing = await listOpenWorld(opened, source, isCurrent);
+  } catch (error) {
+    if (error instanceof DeliveryConflictError) {
+      return refuse(
+        `conflicting-delivery-${error.changesetUid}`,
+        "Two different versions of the same change arrived together, so Halvek cannot tell which one you would be deciding about. Nothing has been changed.",
+      );
+    }
+    if (!isHostedProposalsUnavailable(error)) throw error;
+    return refuse(
+      `hosted-proposals-${error.code}`,
+      `Halvek could not read the Vodeziz' Eviz, so these changes may be incomplete: ${error.message}`,
+    );
+  }
+  if (!isCurrent()) {
+    return refuse(
+      "superseded-load",
+      "a newer load of these changes replaced this one, so it was not published",
+    );
+  }
+  const served = listing && isSameWorld(opened) ? servedReconciliation(listing.binding) : null;
+  if (!listing || !served) return refuse("world-changed", WORLD_MOVED);
+
+  const { gate, verdicts, notices } = served;
+  return {
+    ...review,
+    sets: listing.sets,
+    dispositions: labelStoredDispositions(listing.history.file, served),
+    reconciliation: [...verdicts].map(([key, verdict]) => ({ key, verdict })),
+    reconciliationNotices: notices,
+    ...(listing.error && { dispositionError: listing.error }),
+    ...(gate.state !== "ready" && { reconciliationBlocked: { status: gate.state, detail: gate.detail } }),
+  };
+}
+
+/** A list has no room for a refusal, and an empty one would say that nobody sent anything: every failure is thrown. */
+export async function listReviewableForCurrentWorld(source: ProposalSource): Promise<ReviewableChangeSet[]> {
+  const opened = currentWorldBinding();
+  if (!opened) return [];
+  const listing = await listOpenWorld(opened, source, () => true);
+  if (!listing) throw new Error(WORLD_MOVED);
+  return listing.sets;
+}
+
+/** Asking the service can itself renew the token, which moves the binding although nothing happened. That earns one more try. */
+async function listOpenWorld(
+  opened: WorldBinding,
+  source: ProposalSource,
+  isCurrent: () => boolean,
+): Promise<Listing | null> {
+  const listing = await listOnce(opened, source, isCurrent);
+  if (listing || !isCurrent() || !isSameWorld(opened)) return listing;
+  return listOnce(currentWorldBinding()!, source, isCurrent);
+}
+
+/** Null when it was overtaken; nothing is retained then. */
+async function listOnce(
+  binding: WorldBinding,
+  source: ProposalSource,
+  isCurrent: () => boolean,
+): Promise<Listing | null> {
+  const { root } = binding;
+  const [entries, hosted] = await Promise.all([
+    buildSchemaFolderMaps(root).then(({ folderToType }) => loadAllEntries(root, folderToType)),
+    source?.(),
+  ]);
+  const delivered = hosted ?? proposalsFromLocalWorld(seedsFromEntries(entries));
+  const deliveries = delivered.map(attested);
+  const agreement = refuseConflictingDeliveries(
+    deliveries.map(({ set, identityAttestation }) => ({
+      changesetUid: set.changesetUid,
+      attestation: identityAttestation,
+    })),
+  );
+  if (!agreement.ok) throw new DeliveryConflictError(agreement.changesetUid, agreement.reason);
+
+  const reading = await readDurableHistory(root);
+  if (!isCurrent() || !bindingsMatch(binding, currentWorldBinding())) return null;
+  const proposals = { deliveries, source: nameOf(source) };
+  return {
+    ...reading,
+    binding,
+    sets: retainServedProposals(proposals, snapshotsOf(entries, delivered), binding, reading.history),
+  };
+}
+
+function nameOf(source: ProposalSource): ProposalSourceName {
+  return source ? "vodeziz-eviz" : "local-demonstration";
+}

@@ -1,0 +1,194 @@
+// The core's memory of what the inbox was shown. Every decision is taken against this, never against what the page
+// sends. All of it is synchronous, so that nothing can come between a check and what rests on it.
+
+import type {
+  DispositionFile,
+  ObjectChange,
+  ProposalSourceName,
+  ReviewableChangeSet,
+} from "../../../common/collab/change-review.ts";
+import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
+import type { ByteToken } from "../../../common/persistence.ts";
+import { checkProposalBases } from "../proposals/base-fingerprints.ts";
+import { byCodeUnits } from "./canonical-json.ts";
+import { buildInbox, type LocalRead, presentOrAbsent } from "./change-inbox.ts";
+import {
+  type ReconciledListing,
+  reconcileServedListing,
+  type ReconciliationGate,
+  type ServedEntryFacts,
+} from "./decision-reconciliation.ts";
+import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
+import type { AttestedProposal } from "./proposal-attestation.ts";
+import { type Coupling, deriveCoupling } from "./proposal-coupling.ts";
+import { bindingsMatch, currentWorldBinding, type WorldBinding } from "./world-binding.ts";
+
+/** One of the owner's entries as it was read for a listing. No save reads it again. */
+export interface OwnerSnapshot {
+  entryType: string;
+  entryId: string;
+  state: ObjectState;
+  byteHash: ByteToken;
+  /** Why its front matter could not be read. */
+  problem?: string;
+}
+
+export interface DurableHistory {
+  /** Null when nothing was ever decided. A file that cannot be read closes the gate instead. */
+  file: DispositionFile | null;
+  gate: ReconciliationGate;
+}
+
+export interface ServedProposal {
+  changesetUid: string;
+  attestation: string;
+  identityAttestation: string;
+  coupling: Coupling;
+  /** The objects that follow from another. */
+  dependants: ReadonlySet<string>;
+  snapshotOf: ReadonlyMap<string, OwnerSnapshot>;
+  reviewable: ReviewableChangeSet;
+  protocolVersion: 1 | 2;
+  baseFingerprintOf: ReadonlyMap<string, string>;
+  source: ProposalSourceName;
+  world: WorldBinding;
+}
+
+/** What a decision is recorded against. */
+export interface ServedFacts {
+  author: string;
+  intent: string;
+  proposedAt: string;
+  proposalAttestation: string;
+  offeredFieldsOf: Map<string, string[]>;
+  protocolVersion: 1 | 2;
+  baseFingerprintOf: ReadonlyMap<string, string>;
+  binaries: ProposalBinary[];
+}
+
+export const NOT_IN_SET = "that change is not part of this change set";
+export const OTHER_WORLD =
+  "this change was reviewed against a different world, so Tavro will not act on it here";
+
+let listing: {
+  world: WorldBinding;
+  proposals: Map<string, ServedProposal>;
+  reconciliation: ReconciledListing;
+} | null = null;
+
+/** Answers what to show, which is exactly what can be decided. A listing that was overtaken changes nothing. */
+export function retainServedProposals(
+  { deliveries, source }: { deliveries: readonly AttestedProposal[]; source: ProposalSourceName },
+  snapshots: ReadonlyMap<string, OwnerSnapshot>,
+  observed: WorldBinding,
+  history: DurableHistory,
+): ReviewableChangeSet[] {
+  if (!bindingsMatch(observed, currentWorldBinding())) return [];
+  const sets = deliveries.map(({ set }) => set);
+  const inbox = buildInbox(sets, (uid) => localRead(snapshots.get(uid)), { policy: DEFAULT_MERGE_POLICY });
+  const reviewables = new Map(inbox.map((set) => [set.changeset_uid, set]));
+
+  const proposals = new Map<string, ServedProposal>();
+  for (const { set, attestation, identityAttestation } of deliveries) {
+    const { changesetUid, objects } = set;
+    const bases = checkProposalBases(set);
+    if (!bases.ok || proposals.has(changesetUid)) continue;
+    const coupling = deriveCoupling(objects);
+    proposals.set(changesetUid, {
+      changesetUid,
+      attestation,
+      identityAttestation,
+      coupling,
+      dependants: new Set(coupling.ok ? [...coupling.dependantsOf.values()].flat() : []),
+      snapshotOf: new Map(
+        objects.flatMap(({ objectUid }) => {
+          const snapshot = snapshots.get(objectUid);
+          return snapshot ? [[objectUid, snapshot] as const] : [];
+        }),
+      ),
+      reviewable: reviewables.get(changesetUid)!,
+      protocolVersion: bases.protocolVersion,
+      baseFingerprintOf: bases.fingerprintOf,
+      source,
+      world: observed,
+    });
+  }
+  const entries = [...proposals.values()].flatMap(entryFactsOf);
+  listing = {
+    world: observed,
+    proposals,
+    reconciliation: reconcileServedListing(entries, history.file, history.gate),
+  };
+  return inbox.filter((set) => proposals.has(set.changeset_uid));
+}
+
+function localRead(snapshot: OwnerSnapshot | undefined): LocalRead {
+  if (snapshot?.problem !== undefined) return { state: "unreadable", reason: snapshot.problem };
+  return presentOrAbsent(snapshot?.state, snapshot?.byteHash);
+}
+
+function entryFactsOf(proposal: ServedProposal): ServedEntryFacts[] {
+  const { changesetUid, identityAttestation, reviewable, snapshotOf } = proposal;
+  return reviewable.objects
+    .toSorted((a, b) => byCodeUnits(a.objectUid, b.objectUid))
+    .map(({ objectUid, offeredFields, changeKind }) => ({
+      changesetUid,
+      objectUid,
+      offeredFields,
+      proposalAttestation: identityAttestation,
+      canonical: changeKind === "new" ? "new" : snapshotOf.has(objectUid) ? "present" : "absent",
+    }));
+}
+
+// ---- Looking up --------------------------------------------------------------------------------------------
+
+/** Under whichever binding it was listed: the caller compares that. */
+export function retainedProposal(changesetUid: string): ServedProposal | undefined {
+  return listing?.proposals.get(changesetUid);
+}
+
+function proposalIn(world: WorldBinding | null, changesetUid: string): ServedProposal | undefined {
+  const proposal = retainedProposal(changesetUid);
+  return proposal && bindingsMatch(proposal.world, world) ? proposal : undefined;
+}
+
+export function changeOf(proposal: ServedProposal, objectUid: string): ObjectChange | undefined {
+  return proposal.reviewable.objects.find((change) => change.objectUid === objectUid);
+}
+
+/** In ascending order. */
+export function dependantsOf({ coupling }: ServedProposal, objectUid: string): string[] {
+  return (coupling.ok && coupling.dependantsOf.get(objectUid)?.toSorted()) || [];
+}
+
+export function servedDecisionStillCurrent(
+  changesetUid: string,
+  world: WorldBinding | null,
+  identityAttestation: string,
+): boolean {
+  return proposalIn(world, changesetUid)?.identityAttestation === identityAttestation;
+}
+
+export function servedReconciliation(world: WorldBinding): ReconciledListing | null {
+  return listing && bindingsMatch(listing.world, world) ? listing.reconciliation : null;
+}
+
+/** Only a file that a proposal on screen declared may be previewed. */
+export function servedProposalBinary(changesetUid: string, binaryId: string): ProposalBinary | null {
+  const files = proposalIn(currentWorldBinding(), changesetUid)?.reviewable.binaries;
+  return files?.find((file) => file.binaryId === binaryId) ?? null;
+}
+
+export function servedFacts(proposal: ServedProposal): ServedFacts {
+  const { author, intent, timestamp, objects, binaries = [] } = proposal.reviewable;
+  return {
+    author,
+    intent,
+    proposedAt: timestamp,
+    proposalAttestation: proposal.identityAttestation,
+    offeredFieldsOf: new Map(objects.map(({ objectUid, offeredFields }) => [objectUid, [...offeredFields]])),
+    protocolVersion: proposal.protocolVersion,
+    baseFingerprintOf: proposal.baseFingerprintOf,
+    binaries,
+  };
+}

@@ -1,0 +1,37 @@
+// Which world is open, for whom. What was read or decided under one binding counts for nothing under another, so
+// callers ask again after every wait.
+
+import path from "node:path";
+
+import { activeWorldRoot, currentWorldEpoch } from "../../world/world-lease.ts";
+
+export interface WorldBinding {
+  root: string;
+  /** Moves whenever a world is opened or closed, the same one again included. */
+  epoch: number;
+  /** Moves at every event of the sign-in, a renewed token included. */
+  identity: number;
+}
+
+let identityEpoch = 0;
+
+/** Null while no world is open. */
+export function currentWorldBinding(): WorldBinding | null {
+  const root = activeWorldRoot();
+  return root ? { root: path.resolve(root), epoch: currentWorldEpoch(), identity: identityEpoch } : null;
+}
+
+/** Called in the same step as the announcement, so that no earlier binding outlives it. */
+export function noteIdentityDiscontinuity(): void {
+  identityEpoch += 1;
+}
+
+export function bindingsMatch(a: WorldBinding | null, b: WorldBinding | null): boolean {
+  return a !== null && b !== null && a.root === b.root && a.epoch === b.epoch && a.identity === b.identity;
+}
+
+/** Whether that world has stayed open, whoever is signed in by now. */
+export function isSameWorld(binding: WorldBinding): boolean {
+  const now = currentWorldBinding();
+  return now?.root === binding.root && now.epoch === binding.epoch;
+}

@@ -1,0 +1,7 @@
+import { loadManifest } from "../../world/world-manifest.ts";
+
+/** Null for a folder whose manifest is missing, damaged, too new or unreadable: none of those names a world. */
+export async function worldUidFor(root: string): Promise<string | null> {
+  const load = await loadManifest(root);
+  return load.state === "valid" ? load.manifest.world_uid : null;
+}

@@ -1,0 +1,48 @@
+/** What became of one proposal that was sent from here. That nobody could look is never told as "not decided". */
+import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
+import { hasText, messageOf } from "../../../common/unknown-values.ts";
+import { applyCreateVerdicts, createBindingsPathIn } from "../outbox/create-bindings.ts";
+import { type OutboxSources, REAL_OUTBOX_SOURCES, tokenOfAccount } from "../outbox/outbox-sources.ts";
+import { unreachable } from "../proposals/proposal-routes.ts";
+import { readHostedGranularVerdicts } from "./verdict-read-back.ts";
+
+const NOT_ASKED = "the Vodeziz’ Eviz could not be asked";
+const LOCAL_REASONS = {
+  "not-configured": "something in this installation is stopping Halvek from opening the Vodeziz’ Eviz",
+  "no-world": "no world is open",
+  "signed-out": "you are not signed in",
+  "not-a-member": "you are not a member of a Vodeziz’ Eviz for this world",
+};
+
+export async function readGranularVerdictsForCurrentWorld(
+  asked: unknown,
+  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+): Promise<VerdictLookupResult> {
+  const endpoint = sources.endpoint();
+  if (!endpoint.ok) return { outcome: "not-collaborating", reason: LOCAL_REASONS["not-configured"] };
+  if (!hasText(asked)) return unreachable("no change set was named to ask about");
+  const changesetUid = asked.trim();
+  try {
+    const ensured = await sources.ensure();
+    if (ensured.outcome === "inactive") {
+      const { because, detail } = ensured;
+      if (because === "unreachable") return unreachable(detail ?? NOT_ASKED);
+      if (because === "superseded") {
+        return unreachable("the collaboration state kept changing while Halvek was checking it");
+      }
+      // Without a network the sign-in cannot be confirmed either, and then reads as "signed out".
+      if (because === "signed-out" && (await sources.localAccountId())) return unreachable(NOT_ASKED);
+      return { outcome: "not-collaborating", reason: LOCAL_REASONS[because] };
+    }
+    const scope = ensured.activation;
+    const accessToken = () => tokenOfAccount(scope.accountId, sources);
+    const read = await readHostedGranularVerdicts(scope.worldUid, changesetUid, { endpoint, accessToken });
+    if (read.outcome === "decided") {
+      const bindings = createBindingsPathIn(sources.dataFolder());
+      await applyCreateVerdicts(bindings, scope, changesetUid, read.verdicts, sources.nowMs());
+    }
+    return read;
+  } catch (error) {
+    return unreachable(messageOf(error) || NOT_ASKED);
+  }
+}

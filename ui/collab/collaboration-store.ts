@@ -1,0 +1,51 @@
+import { useMemo } from "react";
+import { create } from "zustand";
+
+import { messageOf } from "../../common/unknown-values.ts";
+import { useAccountStore } from "../account/account-store.ts";
+import { bridge } from "../bridge/devadidov.ts";
+import { resetWithWorld } from "../store/world-reset.ts";
+import {
+  type CollaborationView,
+  collaborationViewOf,
+  readCollaborationStatus,
+  type StatusRead,
+} from "./collaboration-view.ts";
+
+/** Null until the core has answered for the open world. */
+export const useCollaborationStore = create<{ status: StatusRead | null }>(() => ({ status: null }));
+
+let lastAsked = 0;
+
+resetWithWorld(() => {
+  lastAsked += 1;
+  useCollaborationStore.setState({ status: null });
+});
+
+export async function refreshCollaborationStatus(): Promise<void> {
+  const asked = ++lastAsked;
+  const status = await bridge()
+    .collaborationStatus()
+    .then(
+      readCollaborationStatus,
+      (error: unknown) => ({ state: "failure", reason: messageOf(error) }) as const,
+    );
+  if (asked !== lastAsked) return;
+  const isCutOff = status.state === "signed-out" && isSomebodySignedIn();
+  // If the session has ended, the account store finds out, and the screen then asks again.
+  if (isCutOff) void useAccountStore.getState().refreshAccount();
+  useCollaborationStore.setState({
+    status: isCutOff ? { state: "unreachable", reason: "the sign-in could not be verified" } : status,
+  });
+}
+
+/** The core calls a sign-in that it cannot verify "signed out". Without a network that is everybody's. */
+export function isSomebodySignedIn(): boolean {
+  const { identity, session } = useAccountStore.getState();
+  return identity !== null || session.status === "backend-unavailable";
+}
+
+export function useCollaborationView(): CollaborationView {
+  const status = useCollaborationStore((store) => store.status);
+  return useMemo(() => collaborationViewOf(status), [status]);
+}

@@ -1,0 +1,53 @@
+// @vitest-environment happy-dom
+import { fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { giveIdentities } from "../../../test/hosted-world.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { proposalsStandIn } from "../../../test/services/collaboration-proposals.ts";
+import { collaborationStandIn } from "../../../test/services/collaboration.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signIn } from "../../../test/signed-in.ts";
+import { handOverRoute } from "../../account/account-routes.ts";
+
+const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
+
+test("nothing is sent without a yes, and an outage keeps the members and what was typed", async () => {
+  await using standIns = await startStandIns();
+  const service = await standIns.use(collaborationStandIn);
+  await standIns.use(proposalsStandIn);
+  const [ada, bram] = [PEOPLE.ada, PEOPLE.bram].map(({ email }) => standIns.accounts.byEmail(email)!);
+  let worldUid = "";
+  await using tavro = await pageOnCore({
+    route: "/vodeziz-eviz",
+    env: standIns.env,
+    async prepare(bridge) {
+      worldUid = await giveIdentities(bridge);
+      await signIn(bridge);
+    },
+  });
+  await press("Start Vodeziz’ Eviz");
+  await press("Cancel");
+
+  service.grant(service.host(worldUid, ada!), bram!, "editor");
+  await tavro.go(handOverRoute({ worldUid, label: "Tessmark" }));
+  await screen.findByText("Tessmark needs a new owner first");
+  const [own, other] = screen.getAllByTestId("vodeziz-eviz-member-row");
+  expect(within(own!).queryByRole("combobox")).toBeNull();
+  fireEvent.change(within(other!).getByRole("combobox"), { target: { value: "viewer" } });
+  await press("Not now");
+  const address = screen.getByRole<HTMLInputElement>("textbox", { name: "Email address" });
+  fireEvent.change(address, { target: { value: "cleo" } });
+  await press("Create invitation");
+  await screen.findByText(/“cleo” is not an email address/);
+  expect(service.server.received.filter(({ method }) => method === "POST")).toEqual([]);
+  expect(await tavro.bridge.worldHistoryStatus()).toMatchObject({ state: "off" });
+
+  service.server.fault({ kind: "drop" });
+  fireEvent.change(address, { target: { value: PEOPLE.cleo.email } });
+  await press("Create invitation");
+  await screen.findByTestId("service-notice");
+  expect(screen.getByTestId("vodeziz-eviz-action-notice").dataset["kind"]).toBe("unreachable");
+  expect([address.isConnected, address.value]).toEqual([true, PEOPLE.cleo.email]);
+});

@@ -1,0 +1,120 @@
+import { useNavigate } from "react-router";
+
+import type { MemberView } from "../../../common/collab/membership.ts";
+import { isWorldRole, ROLES_THAT_MAY_MANAGE_MEMBERS } from "../../../common/collab/roles.ts";
+import { longDate } from "../../account/page/lifecycle-texts.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Chip } from "../../widgets/chip.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
+import { Select } from "../../widgets/select.tsx";
+import { ROLE_LABELS } from "../role-text.ts";
+import { SideAvatar, VodezizEvizCard } from "../vodeziz-eviz-card.tsx";
+import { tabRoute } from "../vodeziz-eviz-route.ts";
+import { ClosedRoom, type RoomProps } from "./hosting-controls.tsx";
+import { InviteForm, NewInvitationCard, PendingInvitations } from "./invitations.tsx";
+import { changeRole, removeMember } from "./member-actions.ts";
+import { memberManagementRules } from "./member-rules.ts";
+import { subReadNotice } from "./membership-notices.ts";
+import { HandOver, OfferToYou, TransferLanding } from "./ownership.tsx";
+import { isOutsideRoom, RoomNotices } from "./room-notices.tsx";
+import { useMembership } from "./use-membership.ts";
+import { VodezizEvizNotice } from "./vodeziz-eviz-notice.tsx";
+
+export function MembersPanel() {
+  const membership = useMembership();
+  const navigate = useNavigate();
+  const { overview, invitation, reload } = membership;
+  return (
+    <>
+      <RouteHero
+        title="Members"
+        actions={overview && <RetryButton label="Reload" busyLabel="Reloading…" onRetry={reload} />}
+      />
+      <div className="wr-sections">
+        <TransferLanding overview={overview} />
+        <RoomNotices membership={membership} />
+        {/* Outside the roster: the code must not be lost when the read after it fails. */}
+        {invitation && <NewInvitationCard invitation={invitation} />}
+        {overview && <Roster membership={membership} overview={overview} />}
+        {isOutsideRoom(membership) && (
+          <EmptyState
+            icon="users-round"
+            title="You are not in a room for this world"
+            body="Host it, or accept an invitation from whoever does."
+            action={{ label: "Host or join", onClick: () => void navigate(tabRoute("room")) }}
+          />
+        )}
+      </div>
+    </>
+  );
+}
+
+function Roster(room: RoomProps) {
+  const { myRole, members, names, closed } = room.overview;
+  const mayInvite = !closed && ROLES_THAT_MAY_MANAGE_MEMBERS.includes(myRole);
+  return (
+    <>
+      {closed && <ClosedRoom {...room} />}
+      <OfferToYou {...room} />
+      <VodezizEvizNotice notice={subReadNotice("names", names)} data-testid="vodeziz-eviz-names-notice" />
+      <VodezizEvizCard title="In this world" meta={counted(members.length, "member")}>
+        <ul>
+          {members.map((member) => (
+            <MemberRow key={member.ref} {...room} member={member} />
+          ))}
+        </ul>
+      </VodezizEvizCard>
+      {mayInvite && <InviteForm {...room} />}
+      {mayInvite && <PendingInvitations {...room} />}
+      {myRole === "owner" && members.length > 1 && <HandOver {...room} />}
+    </>
+  );
+}
+
+function MemberRow({ membership: { run, running }, overview, member }: RoomProps & { member: MemberView }) {
+  const { displayName: name, handle, role } = member;
+  const { whyNot } = memberManagementRules(overview.myRole, member);
+  const since = longDate(member.grantedAt) ?? "an unrecorded date";
+  return (
+    <li className="wr-row" data-testid="vodeziz-eviz-member-row">
+      <SideAvatar name={name} side={role === "owner" ? "local" : "host"} />
+      <div>
+        <b>{name}</b> {member.isYou && <small className="hvk-note">you</small>}
+        <p className="hvk-note">{`${handle ? `@${handle} · ` : ""}${ROLE_LABELS[role]} · in this world since ${since}`}</p>
+      </div>
+      {whyNot === null ? (
+        <>
+          <Select
+            aria-label={`Role for ${name}`}
+            disabled={running !== null}
+            value={role}
+            onChange={(chosen) => void (isWorldRole(chosen) && run(changeRole(member, chosen)))}
+            options={overview.grantableRoles.map((value) => ({ value, label: ROLE_LABELS[value] }))}
+            data-testid="vodeziz-eviz-member-role"
+          />
+          <Button
+            look="danger"
+            size="small"
+            aria-label={`Remove ${name}, ${role}`}
+            disabled={running !== null}
+            onClick={() => void run(removeMember(member))}
+            data-testid="vodeziz-eviz-member-remove"
+          >
+            Remove
+          </Button>
+        </>
+      ) : (
+        <>
+          <Chip>{ROLE_LABELS[role]}</Chip>
+          <span />
+          <p className="wr-row__why hvk-note" data-testid="vodeziz-eviz-member-why-not">
+            {whyNot}
+          </p>
+        </>
+      )}
+    </li>
+  );
+}

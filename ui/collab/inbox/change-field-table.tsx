@@ -1,0 +1,182 @@
+import { Fragment, useMemo, useState } from "react";
+
+import type { Disposition } from "../../../common/collab/change-review.ts";
+import { type ComparedParagraph, compareTexts, isSameText } from "../../git/text-comparison.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Icon } from "../../widgets/icon.tsx";
+import { TickBox } from "../../widgets/tick.tsx";
+import { Side } from "../vodeziz-eviz-card.tsx";
+import { asSentence } from "./entry-decisions.ts";
+import type { EntryRow } from "./inbox-rows.ts";
+import type { ShownField } from "./shown-changes.ts";
+
+const OUTCOME_WORDS: Record<Disposition, string> = {
+  pending: "Waiting for you",
+  accepted: "The same on both sides",
+  rejected: "Yours stands",
+  conflicted: "Conflict",
+  blocked: "Held",
+};
+
+/** A longer text is shown by its changed paragraphs alone, until the rest is asked for. */
+const SHOWN_WHOLE_UP_TO = 4;
+
+export interface FieldChoice {
+  readonly ticked: readonly string[];
+  readonly onChange: (ticked: readonly string[]) => void;
+}
+
+export interface ChangeFieldTableProps {
+  entry: EntryRow;
+  fields: readonly ShownField[];
+  /** Only while the owner decides field by field. */
+  choice: FieldChoice | null;
+}
+
+export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProps) {
+  if (fields.length === 0) {
+    return (
+      <p className="hvk-text" data-testid="change-field-table">
+        {asSentence(entry.change.reason ?? "No field-level detail.")}
+      </p>
+    );
+  }
+  return (
+    <table className="hvk-table hvk-compare" data-testid="change-field-table">
+      <thead>
+        <tr>
+          {choice && <th className="hvk-compare__take">Take</th>}
+          <th>Field</th>
+          <th className="hvk-compare__side">
+            <Side side="local" name="Yours" />
+          </th>
+          <th className="hvk-compare__side">
+            <Side side="host" name="Theirs" />
+          </th>
+          <th className="hvk-compare__outcome">Outcome</th>
+        </tr>
+      </thead>
+      <tbody>
+        {fields.map((field) => (
+          <tr key={field.change.field}>
+            {choice && <TakeCell field={field} choice={choice} offerable={entry.offerable} />}
+            <td className="hvk-compare__field">{field.label}</td>
+            <ValueCells field={field} />
+            <OutcomeCell field={field} entry={entry} />
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+function TakeCell(props: { field: ShownField; choice: FieldChoice; offerable: readonly string[] }) {
+  const { field: name } = props.field.change;
+  const { ticked, onChange } = props.choice;
+  if (!props.offerable.includes(name)) return <td data-testid="change-field-unselectable" />;
+  return (
+    <td>
+      <TickBox
+        aria-label={`Take ${props.field.label}`}
+        checked={ticked.includes(name)}
+        onChange={(isTicked) =>
+          onChange(isTicked ? [...ticked, name] : ticked.filter((other) => other !== name))
+        }
+        data-testid="change-field-checkbox"
+        data-field={name}
+      />
+    </td>
+  );
+}
+
+function ValueCells({ field: { yours, theirs } }: { field: ShownField }) {
+  const all = useMemo(() => compareTexts(yours, theirs), [yours, theirs]);
+  const [isWhole, setWhole] = useState(false);
+  const shown =
+    isWhole || all.length <= SHOWN_WHOLE_UP_TO ? all : all.filter((parts) => !isSameText([parts]));
+  return (
+    <>
+      <td data-side="local">
+        <Paragraphs paragraphs={shown} without="added" />
+      </td>
+      <td data-side="host">
+        <Paragraphs paragraphs={shown} without="removed" />
+        {shown.length < all.length && (
+          <Button look="link" size="small" onClick={() => setWhole(true)}>
+            Show {counted(all.length - shown.length, "unchanged paragraph")}
+          </Button>
+        )}
+      </td>
+    </>
+  );
+}
+
+/** Always as plain text: nothing that a collaborator wrote is followed, fetched or run from here. */
+function Paragraphs({ paragraphs, without }: { paragraphs: readonly ComparedParagraph[]; without: string }) {
+  return paragraphs.map((parts, place) => {
+    const own = parts.filter(({ kind }) => kind !== without);
+    return (
+      own.length > 0 && (
+        <p key={place}>
+          {own.map(({ kind, text }, index) =>
+            kind === "same" ? <Fragment key={index}>{text}</Fragment> : <mark key={index}>{text}</mark>,
+          )}
+        </p>
+      )
+    );
+  });
+}
+
+function OutcomeCell({
+  field: { change },
+  entry: { decision, isRuled },
+}: {
+  field: ShownField;
+  entry: EntryRow;
+}) {
+  const { field, disposition, reason } = change;
+  if (decision?.acceptedFields.includes(field)) {
+    return (
+      <td>
+        <span className="hvk-outcome" data-tone="ok">
+          <Icon name="check" />
+          Taken
+        </span>
+      </td>
+    );
+  }
+  const isRefused = isRuled || decision?.rejectedFields.includes(field);
+  if (isRefused && (disposition === "pending" || disposition === "conflicted")) return <td>Not taken</td>;
+  const needsCare = disposition === "conflicted" || disposition === "blocked";
+  return (
+    <td>
+      <span className="hvk-outcome" data-tone={needsCare ? "warn" : undefined}>
+        {needsCare && <Icon name="triangle-alert" />}
+        {OUTCOME_WORDS[disposition]}
+      </span>
+      {reason && <p className="hvk-note">{asSentence(reason)}</p>}
+    </td>
+  );
+}
+
+/** One side of a change in a few lines, for a conflict that has been put aside. */
+export function FieldSideSummary({
+  side,
+  fields,
+}: {
+  side: "local" | "host";
+  fields: readonly ShownField[];
+}) {
+  return (
+    <div className="hvk-stack hvk-stack--tight">
+      <Side side={side} name={side === "local" ? "Yours" : "Theirs"} />
+      {fields.length === 0 && <p className="hvk-note">No field changes.</p>}
+      {fields.map(({ change, label, yours, theirs }) => (
+        <p key={change.field} className="hvk-note hvk-clip">
+          {label}: {side === "local" ? yours : theirs}
+        </p>
+      ))}
+    </div>
+  );
+}

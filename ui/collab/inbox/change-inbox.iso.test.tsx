@@ -1,0 +1,139 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+
+import type { ParsedEntry } from "../../../common/entries.ts";
+import type { ProposedObject } from "../../../common/collab/proposals.ts";
+import { giveIdentities } from "../../../test/hosted-world.ts";
+import { editOf, newEntry, proposalOf, withFields } from "../../../test/made-proposals.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { proposalsStandIn } from "../../../test/services/collaboration-proposals.ts";
+import { collaborationStandIn } from "../../../test/services/collaboration.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signIn } from "../../../test/signed-in.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { useInboxStore } from "./inbox-store.ts";
+
+const IDS = ["ford", "mill", "pond"] as const;
+const FILES = Object.fromEntries(
+  IDS.map((id) => [`places/${id}.md`, `---\nid: ${id}\nname: The ${id}\nsummary: Old.\n---\nIt is there.\n`]),
+);
+const INBOX = "/vodeziz-eviz?tab=inbox";
+
+type Places = Record<(typeof IDS)[number], ParsedEntry>;
+
+/** Ada's inbox in an ordinary world, with what Bram has sent, by its intent. */
+async function inboxWith(proposals: (places: Places) => Record<string, ProposedObject[]>) {
+  const standIns = await startStandIns();
+  onTestFinished(() => standIns[Symbol.asyncDispose]());
+  const service = await standIns.use(collaborationStandIn);
+  const delivered = await standIns.use(proposalsStandIn);
+  const [ada, bram] = [PEOPLE.ada, PEOPLE.bram].map(({ email }) => standIns.accounts.byEmail(email)!);
+  const tavro = await pageOnCore({
+    files: FILES,
+    route: INBOX,
+    env: standIns.env,
+    async prepare(bridge) {
+      const worldUid = await giveIdentities(bridge);
+      service.grant(service.host(worldUid, ada!), bram!, "editor");
+      const places = await Promise.all(
+        IDS.map(async (id) => [id, await bridge.loadEntry(`places/${id}.md`)]),
+      );
+      for (const [intent, objects] of Object.entries(proposals(Object.fromEntries(places) as Places))) {
+        const changeSet = proposalOf(objects, { author: bram!.id, intent });
+        delivered.proposals.push({
+          worldUid,
+          authorAccountId: bram!.id,
+          authorRoleAtDelivery: "editor",
+          changeSet,
+        });
+      }
+      await signIn(bridge);
+    },
+  });
+  await screen.findAllByTestId("change-set");
+  return Object.assign(tavro, { service, delivered });
+}
+
+/** As Bram found the entry, before Ada wrote its summary. */
+const earlier = (entry: ParsedEntry) => withFields(entry, { summary: "Older." });
+const shownSummary = (id: string) => useDoverodizStore.getState().getEntryById(id)?.entry["summary"];
+
+async function press(name: string | RegExp, role = "button"): Promise<void> {
+  const control = await screen.findByRole(role, { name });
+  await waitFor(() => expect(control.matches(":disabled, [aria-disabled=true]")).toBe(false));
+  fireEvent.click(control);
+}
+
+test("ticked sets are accepted with what follows from them, and a conflict waits for the owner", async () => {
+  await using tavro = await inboxWith(({ ford, mill, pond }) => {
+    const cause = editOf(ford, { summary: "Deep." });
+    return {
+      Flood: [cause, editOf(mill, { summary: "Wet." }, cause)],
+      Build: [newEntry("place", "weir", { name: "The weir", summary: "New." })],
+      Drain: [editOf(earlier(pond), { summary: "Dry." })],
+    };
+  });
+  expect(screen.getAllByTestId("change-set")[0]?.textContent).toContain("Bram Oster");
+  for (const intent of ["Flood", "Build", "Drain"]) await press(`Tick ${intent}`, "checkbox");
+  await press("Accept ticked sets");
+  await screen.findByText(
+    /^Accepted 3 entries from the sets you ticked\. 1 ticked set needs you to look first/,
+  );
+  expect(["ford", "mill", "weir", "pond"].map(shownSummary)).toEqual(["Deep.", "Wet.", "New.", "Old."]);
+
+  await press(/^Drain/);
+  await press(/^Park it/, "radio");
+  await press("Park this entry");
+  await press("Check again");
+  await waitFor(() => expect(screen.getAllByTestId("change-set")).toHaveLength(1));
+  await press("Decide now");
+  await press(/^Take theirs/, "radio");
+  await press("Take their version");
+  await screen.findByText("Written into your world: Summary.");
+  expect(await tavro.read("places/pond.md")).toContain("Dry.");
+  await expect.poll(() => tavro.delivered.verdicts.length).toBe(3);
+});
+
+test("a decision that the core turned away can be made again, and an outage never looks empty", async () => {
+  await using tavro = await inboxWith(({ ford }) => ({ Flood: [editOf(ford, { summary: "Deep." })] }));
+  for (const button of ["Keep mine", "Accept"]) {
+    // A renewed sign-in voids the listing on screen.
+    await signIn(tavro.bridge);
+    const { generation } = useInboxStore.getState();
+    await press(button);
+    await waitFor(() => expect(useInboxStore.getState().generation).toBeGreaterThan(generation));
+    expect(screen.getByTestId("change-result").dataset["tone"]).toBe("danger");
+  }
+  expect([tavro.delivered.verdicts, shownSummary("ford")]).toEqual([[], "Old."]);
+  await press("Accept");
+  await screen.findByText("Written into your world: Summary.");
+
+  tavro.service.server.fault({ kind: "drop" });
+  await press("Check again");
+  expect((await screen.findByTestId("change-inbox-state")).dataset["kind"]).toBe("unavailable");
+});
+
+test("what the spoiler filter hides is neither shown nor accepted unseen", async () => {
+  await using _tavro = await inboxWith(({ ford, mill }) => ({
+    Secrets: [
+      editOf(ford, { summary: "The miller did it.", field_spoilers: { summary: "hidden" } }),
+      editOf(mill, { spoiler_level: "hidden", summary: "A smugglers’ den." }),
+    ],
+  }));
+  const review = screen.getByTestId("change-set-review");
+  expect(review.textContent).toMatch(/miller did it.*den/);
+  act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
+  expect(review.textContent).not.toMatch(/mill|den\./);
+  for (const accept of within(review).getAllByRole("button", { name: "Accept" })) {
+    expect(accept.matches(":disabled")).toBe(true);
+  }
+});
+
+test("without a service the inbox says that its changes are made up", async () => {
+  await using _tavro = await pageOnCore({ files: FILES, route: INBOX });
+  await screen.findAllByTestId("change-set");
+  expect(screen.getByTestId("change-inbox-banner").textContent).toContain("This is not a shared world");
+});

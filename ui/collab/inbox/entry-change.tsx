@@ -1,0 +1,221 @@
+import { useState } from "react";
+
+import { inWords } from "../../store/rules/display-words.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Chip } from "../../widgets/chip.tsx";
+import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
+import { RadioList } from "../../widgets/radio-list.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Switch } from "../../widgets/tick.tsx";
+import { ChangeFieldTable, FieldSideSummary } from "./change-field-table.tsx";
+import {
+  asSentence,
+  blockedChangeAdvice,
+  conflictChoices,
+  linkedGroupOf,
+  type Resolution,
+  takeTheirsObstacle,
+} from "./entry-decisions.ts";
+import { acceptEntry, confirmResolution, keepMine } from "./inbox-actions.ts";
+import type { EntryRow, SetRow } from "./inbox-rows.ts";
+import { useInboxStore } from "./inbox-store.ts";
+import type { ChangeReader, ShownChange } from "./shown-changes.ts";
+
+const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
+
+export interface EntryChangeProps {
+  row: SetRow;
+  entry: EntryRow;
+  shown: ShownChange;
+  labelOf: ChangeReader["labelOf"];
+  /** Nothing can be decided at the moment. */
+  isLocked: boolean;
+  /** Its Accept is the main button of the screen. */
+  isNext: boolean;
+}
+
+export function EntryChange(props: EntryChangeProps) {
+  const { row, entry, shown, labelOf, isLocked, isNext } = props;
+  const { change, isRuled, offerable, isParked } = entry;
+  const isBusy = useInboxStore(({ busyKey }) => busyKey === entry.key);
+  /** Null unless the owner decides field by field. */
+  const [chosen, setChosen] = useState<readonly string[] | null>(null);
+  const [isTakenUp, setTakenUp] = useState(false);
+
+  const [cause = change, ...followers] = linkedGroupOf(change.objectUid, row.set.objects) ?? [];
+  const isConflict = change.disposition === "conflicted" && !isRuled;
+  const isSetAside = isParked && !isTakenUp;
+  const canAccept = offerable.length > 0 && !shown.hidesSomething;
+  const ticked = canAccept ? chosen?.filter((field) => offerable.includes(field)) : undefined;
+  const held = isRuled
+    ? undefined
+    : [change, ...change.fields].find(({ disposition }) => disposition === "blocked");
+
+  return (
+    <section className="hvk-change" aria-label={shown.label} data-testid="change-entry">
+      <header>
+        <EntryTypeIcon type={shown.type} label={shown.typeName} />
+        <h2 className="hvk-change__name">{shown.label}</h2>
+        <ChangeKindBadge entry={entry} />
+        {isParked && <Chip>Parked</Chip>}
+        <div className="hvk-actions">
+          {isSetAside && <Button onClick={() => setTakenUp(true)}>Decide now</Button>}
+          {!isConflict && cause === change && (
+            <>
+              {canAccept && (offerable.length > 1 || ticked) && (
+                <Switch
+                  checked={ticked !== undefined}
+                  onChange={(isOn) => setChosen(isOn ? offerable : null)}
+                >
+                  Field by field
+                </Switch>
+              )}
+              <Button
+                look="quiet"
+                disabled={isRuled || isLocked}
+                onClick={() => void keepMine(row.set, change)}
+              >
+                Keep mine
+              </Button>
+              <Button
+                look={isNext ? "primary" : "plain"}
+                busy={isBusy}
+                disabled={!canAccept || ticked?.length === 0 || isLocked}
+                onClick={() => void acceptEntry(row.set, change, { ticked })}
+              >
+                Accept
+              </Button>
+            </>
+          )}
+        </div>
+      </header>
+      {change.changeKind === "new" && !isRuled && <NewEntryNote typeName={shown.typeName} />}
+      {followers.length > 0 && (
+        <p className="hvk-note">
+          {cause === change
+            ? `Decided together with ${inWords(followers.map(labelOf))}, which this change affects.`
+            : `Follows from the change to ${labelOf(cause)}, and is decided with it.`}
+        </p>
+      )}
+      {isSetAside ? (
+        <div className="wr-sides">
+          <FieldSideSummary side="local" fields={shown.fields} />
+          <FieldSideSummary side="host" fields={shown.fields} />
+        </div>
+      ) : (
+        <ChangeFieldTable
+          entry={entry}
+          fields={shown.fields}
+          choice={ticked ? { ticked, onChange: setChosen } : null}
+        />
+      )}
+      {shown.hidesSomething && !isRuled && <SeverityNotice severity="info">{HIDDEN_PART}</SeverityNotice>}
+      {held && (
+        <SeverityNotice severity="info" data-testid="change-held-advice">
+          {held === change && shown.fields.length > 0 && held.reason && `${asSentence(held.reason)} `}
+          {blockedChangeAdvice(held.reason)}
+        </SeverityNotice>
+      )}
+      {isConflict && !isSetAside && <ConflictChooser {...props} onClose={() => setTakenUp(false)} />}
+      <EntryResult entry={entry} shown={shown} />
+    </section>
+  );
+}
+
+function ChangeKindBadge({ entry: { change, isRuled } }: { entry: EntryRow }) {
+  const { disposition, changeKind } = change;
+  // A picture that was taken has another address now, which compares as a conflict ever after.
+  const [words, tone] =
+    disposition === "conflicted" && !isRuled
+      ? (["Conflict", "warn"] as const)
+      : disposition === "blocked"
+        ? (["Held", "info"] as const)
+        : changeKind === "new"
+          ? (["New", "ok"] as const)
+          : (["Edited", "neutral"] as const);
+  return (
+    <Chip tone={tone} data-testid="change-kind-badge">
+      {words}
+    </Chip>
+  );
+}
+
+function NewEntryNote({ typeName }: { typeName: string }) {
+  return (
+    <p className="hvk-note" data-testid="change-new-entry-note">
+      {`A new ${typeName.toLowerCase()}. Your world does not have it yet. Accepting creates it, and Tavro gives it its own identity. Pictures or files it mentions must already be in your world.`}
+    </p>
+  );
+}
+
+const CONFIRM_WORDS: Record<Resolution, string> = {
+  mine: "Keep your version",
+  theirs: "Take their version",
+  park: "Park this entry",
+};
+
+function ConflictChooser({
+  row,
+  entry,
+  shown,
+  isLocked,
+  onClose,
+}: EntryChangeProps & { onClose: () => void }) {
+  const [resolution, setResolution] = useState<Resolution | null>(null);
+  const [isApplying, setApplying] = useState(false);
+  const obstacle = takeTheirsObstacle(entry.change) ?? (shown.hidesSomething ? HIDDEN_PART : null);
+
+  async function confirm(): Promise<void> {
+    if (resolution === null || isApplying) return;
+    setApplying(true);
+    try {
+      await confirmResolution(row.set, entry.change, { resolution, label: shown.label });
+    } finally {
+      setApplying(false);
+      setResolution(null);
+      onClose();
+    }
+  }
+
+  const options = conflictChoices(row.authorName).map(({ value, title, detail }) => {
+    const whyNot = value === "theirs" ? obstacle : null;
+    return { value, label: <b>{title}</b>, note: whyNot ?? detail, disabled: whyNot !== null };
+  });
+  return (
+    <>
+      <div className="hvk-resolve">
+        <RadioList
+          label="Resolve the conflict"
+          value={resolution}
+          onChange={setResolution}
+          options={options}
+        />
+      </div>
+      <div className="hvk-actions">
+        <Button busy={isApplying} disabled={resolution === null || isLocked} onClick={() => void confirm()}>
+          {resolution === null ? "Choose one above" : CONFIRM_WORDS[resolution]}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+function EntryResult({ entry: { result, change }, shown }: { entry: EntryRow; shown: ShownChange }) {
+  if (!result) return null;
+  const labelOf = (name: string) => shown.fields.find((field) => field.change.field === name)?.label ?? name;
+  const words =
+    result.status !== "applied"
+      ? asSentence(result.message)
+      : change.changeKind === "new"
+        ? "Created in your world."
+        : `Written into your world: ${inWords(result.appliedFields.map(labelOf))}.`;
+  const severity = (
+    { applied: "ok", kept: "info", stale: "warn", unresolved: "danger", failed: "danger" } as const
+  )[result.status];
+  return (
+    <SeverityNotice severity={severity} variant="plain" live data-testid="change-result">
+      {words}
+      {result.status === "stale" && " Press Check again to compare it anew."}
+    </SeverityNotice>
+  );
+}

@@ -1,0 +1,131 @@
+/** The change sets as the screen lists them: what is still open in each, and what may be done about it. */
+import {
+  type ObjectChange,
+  pairKey,
+  type ReviewableChangeSet,
+} from "../../../common/collab/change-review.ts";
+import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { type EntrySaveOutcome, fieldsOfTheirs } from "./entry-decisions.ts";
+import type { InboxState } from "./inbox-store.ts";
+import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";
+import { changeDecisionLine, type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
+
+export interface EntryRow {
+  readonly key: string;
+  readonly change: ObjectChange;
+  readonly decision: Decision | undefined;
+  readonly result: EntrySaveOutcome | undefined;
+  readonly isRuled: boolean;
+  /** What Accept would write. */
+  readonly offerable: readonly string[];
+  readonly isParked: boolean;
+}
+
+export interface SetRow {
+  readonly set: ReviewableChangeSet;
+  readonly authorName: string;
+  readonly entries: readonly EntryRow[];
+  readonly isDecided: boolean;
+  /** These three count only what is still open. */
+  readonly hasConflict: boolean;
+  readonly hasHeld: boolean;
+  readonly hasParked: boolean;
+  readonly decisionLine: string | null;
+}
+
+export type InboxFacts = Pick<InboxState, "listing" | "verdicts" | "session" | "results" | "parked">;
+
+export function setRowsOf(facts: InboxFacts): SetRow[] {
+  const parked = new Set(facts.parked.map((mark) => pairKey(mark.changesetUid, mark.objectUid)));
+  const isHosted = facts.listing?.proposalSource === "vodeziz-eviz";
+  return (facts.listing?.sets ?? []).map((set) => {
+    const entries = set.objects.map((change) => entryRowOf(set, change, facts, parked));
+    const open = entries.filter(({ isRuled }) => !isRuled);
+    const verdict = wholeChangeVerdict(set.changeset_uid, entries.map(decisionOf));
+    return {
+      set,
+      authorName: set.authorErased ? "A removed account" : set.authorName,
+      entries,
+      isDecided: open.length === 0,
+      hasConflict: open.some(({ change }) => change.disposition === "conflicted"),
+      hasHeld: open.some(({ change }) =>
+        [change, ...change.fields].some((part) => part.disposition === "blocked"),
+      ),
+      hasParked: open.some(({ isParked }) => isParked),
+      decisionLine: changeDecisionLine(verdict, { isHosted }),
+    };
+  });
+}
+
+function entryRowOf(
+  set: ReviewableChangeSet,
+  change: ObjectChange,
+  facts: InboxFacts,
+  parked: Set<string>,
+): EntryRow {
+  const key = pairKey(set.changeset_uid, change.objectUid);
+  const decision = facts.session.get(key);
+  const verdict = facts.verdicts.get(key);
+  // Once a new entry exists, what was left out of it cannot be added by creating it again.
+  const isCreated = change.changeKind === "new" && Boolean(decision?.acceptedFields.length);
+  // A conflict offers nothing, so to the core a partly taken one looks settled while some of it is still theirs to take.
+  const isOpenConflict =
+    change.disposition === "conflicted" &&
+    decision !== undefined &&
+    !isObjectRuled(decision) &&
+    undecidedFields(decision, fieldsOfTheirs(change)).length > 0;
+  const isRuled = isObjectRuled(decision) || isCreated || (verdict?.withheld === true && !isOpenConflict);
+  return {
+    key,
+    change,
+    decision,
+    result: facts.results.get(key),
+    isRuled,
+    offerable: isRuled ? [] : undecidedFields(decision, verdict?.offerable ?? change.offeredFields),
+    isParked: !isRuled && parked.has(key),
+  };
+}
+
+function decisionOf({ decision, result, isRuled, change }: EntryRow): EntryDecision {
+  if (!isRuled && (result?.status === "stale" || result?.status === "failed"))
+    return { state: result.status };
+  if (!isRuled || !decision) return { state: "undecided" };
+  const { acceptedFields, originalOffer } = decision;
+  if (acceptedFields.length === 0) return { state: "rejected" };
+  const isWhole = originalOffer.every((field) => acceptedFields.includes(field));
+  return { state: "applied", isWhole, reviewedByteHash: change.reviewedByteHash };
+}
+
+export const INBOX_FILTERS = {
+  all: "All",
+  conflicts: "Conflicts",
+  parked: "Parked",
+  decided: "Decided",
+} as const;
+export type InboxFilter = keyof typeof INBOX_FILTERS;
+
+export function rowsUnder(
+  filter: InboxFilter,
+  rows: readonly SetRow[],
+  actedOn: ReadonlySet<string>,
+): SetRow[] {
+  return rows.filter((row) => {
+    if (filter === "all") return !row.isDecided || actedOn.has(row.set.changeset_uid);
+    return { conflicts: row.hasConflict, parked: row.hasParked, decided: row.isDecided }[filter];
+  });
+}
+
+/** `labelOf` gives an entry's name as it is shown, so that a search gives away no hidden one. */
+export function rowsMatching(
+  search: string,
+  rows: SetRow[],
+  labelOf: (change: ObjectChange) => string,
+): SetRow[] {
+  const wanted = foldForSearch(search.trim());
+  if (wanted === "") return rows;
+  return rows.filter(({ set, authorName }) =>
+    [set.intent, authorName, ...set.objects.map(labelOf)].some((text) =>
+      foldForSearch(text).includes(wanted),
+    ),
+  );
+}

@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from "vitest";
+
+import { collaborationViewOf, readCollaborationStatus } from "../collaboration-view.ts";
+import { inboxListState, readUnreportedDecisions, unreportedDecisionsNotice } from "./inbox-notices.ts";
+import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
+import { WholeChangeReportQueue } from "./whole-change-report-queue.ts";
+import { type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  [{ state: "active", role: "owner" }, "empty"],
+  [{ state: "refused" }, "idle"],
+  [{ state: "unreachable", reason: "" }, "unavailable"],
+  [{ state: "continuity-unavailable" }, "unavailable"],
+  [{ state: "of-a-newer-core" }, "unavailable"],
+  [[], "unavailable"],
+])("an inbox is called empty only when the service said so: %j", (status, kind) => {
+  const view = collaborationViewOf(readCollaborationStatus(status));
+  expect(inboxListState({ view, rowCount: 0, isLoading: false, isNarrowed: false }).kind).toBe(kind);
+});
+
+test.each([
+  [{ outcome: "none" }, undefined],
+  [{ outcome: "unreported", decisions: [{ changesetUid: "a", reason: "refused" }] }, "undelivered"],
+  [{ outcome: "unreported", decisions: [] }, "cannot-check"],
+  [{ outcome: "unreported", decisions: [{ changesetUid: "a", reason: "settled" }] }, "cannot-check"],
+  [{ outcome: "unreadable" }, "cannot-check"],
+  [undefined, "cannot-check"],
+])("silence about decisions means that all arrived: %j", (answer, kind) => {
+  expect(unreportedDecisionsNotice(readUnreportedDecisions(answer))?.kind).toBe(kind);
+});
+
+const WHOLE = { state: "applied", isWhole: true, reviewedByteHash: "bytes" } as const;
+
+test.each<[EntryDecision[], object]>([
+  [[WHOLE], { request: { state: "accepted", ownerLocalEvidence: "bytes" } }],
+  [[{ state: "rejected" }], { request: { state: "rejected" } }],
+  [[WHOLE, { state: "rejected" }], { code: "granular-verdict-not-representable" }],
+  [[{ ...WHOLE, isWhole: false }], { code: "granular-verdict-not-representable" }],
+  [[WHOLE, { state: "undecided" }], { code: "not-fully-decided" }],
+  [[{ state: "undecided" }, { state: "stale" }], { code: "write-did-not-land" }],
+])("a change has one answer only when every entry went the same way (%#)", (decisions, expected) => {
+  expect(wholeChangeVerdict("set", decisions)).toMatchObject(expected);
+});
+
+test("a queued report is never turned round, and is given up at the eighth failure", () => {
+  const queue = new WholeChangeReportQueue();
+  const outcomes = (["accepted", "accepted", "rejected"] as const).map(
+    (state) => queue.queue({ changesetUid: "set", state }).outcome,
+  );
+  expect(outcomes).toEqual(["queued", "already-queued", "refused"]);
+  for (let failure = 1; failure <= 8; failure++) {
+    expect(queue.pending()).toHaveLength(1);
+    queue.record("set", { disposition: "retry" });
+  }
+  expect(queue.get("set")).toMatchObject({ state: "abandoned", code: "too-many-attempts" });
+});
+
+test("parked marks survive rubbish beside them, and one that was not stored is not shown", () => {
+  const marks = Array.from({ length: 600 }, (_, place) => ({
+    changesetUid: "set",
+    objectUid: `entry-${place}`,
+  }));
+  vi.stubGlobal("localStorage", {
+    getItem: () => JSON.stringify([...marks, null, { changesetUid: 7 }]),
+    setItem() {
+      throw new Error("full");
+    },
+  });
+  const parked = readParkedConflicts();
+  expect([parked.length, parked[0]?.objectUid]).toEqual([500, "entry-100"]);
+  expect(parkConflict({ changesetUid: "set", objectUid: "new", parkedAt: "" })).toEqual({
+    parked,
+    stored: false,
+  });
+});

@@ -1,0 +1,52 @@
+/** The conflicts that the owner has put off. The marks belong to this computer and are never sent. */
+import { isTextUpTo, MAX_UID_CHARS } from "../../../common/collab/proposals.ts";
+import { textsOf } from "../../../common/unknown-values.ts";
+
+const STORAGE_KEY = "halvek.collab.parkedConflicts.v1";
+const MOST_MARKS = 500;
+
+export interface ParkedConflict {
+  readonly changesetUid: string;
+  readonly objectUid: string;
+  readonly parkedAt: string;
+}
+
+export function readParkedConflicts(): ParkedConflict[] {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]");
+    return (Array.isArray(stored) ? stored : [])
+      .map((mark) => textsOf(mark, "changesetUid", "objectUid", "parkedAt"))
+      .filter(
+        (mark) => isTextUpTo(MAX_UID_CHARS, mark.changesetUid) && isTextUpTo(MAX_UID_CHARS, mark.objectUid),
+      )
+      .slice(-MOST_MARKS);
+  } catch {
+    return [];
+  }
+}
+
+export function parkConflict(mark: ParkedConflict): { parked: ParkedConflict[]; stored: boolean } {
+  const stored = write([...allBut(mark.changesetUid, mark.objectUid), mark].slice(-MOST_MARKS));
+  return { parked: readParkedConflicts(), stored };
+}
+
+export function unparkConflict(changesetUid: string, objectUid: string): ParkedConflict[] {
+  const parked = allBut(changesetUid, objectUid);
+  write(parked);
+  return parked;
+}
+
+function allBut(changesetUid: string, objectUid: string): ParkedConflict[] {
+  return readParkedConflicts().filter(
+    (mark) => mark.changesetUid !== changesetUid || mark.objectUid !== objectUid,
+  );
+}
+
+function write(marks: readonly ParkedConflict[]): boolean {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(marks));
+    return true;
+  } catch {
+    return false;
+  }
+}

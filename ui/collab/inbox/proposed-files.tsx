@@ -1,0 +1,67 @@
+import { useEffect, useState } from "react";
+
+import { type ProposalFilePreview, SAFE_INLINE_PREVIEW_SRC } from "../../../common/collab/change-review.ts";
+import type { ProposalBinary } from "../../../common/collab/proposals.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { Icon } from "../../widgets/icon.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
+import { asSentence } from "./entry-decisions.ts";
+
+export interface ProposedFilesProps {
+  changesetUid: string;
+  files: readonly ProposalBinary[];
+}
+
+/** The files that came with a change, so that none is accepted unseen. */
+export function ProposedFiles({ changesetUid, files }: ProposedFilesProps) {
+  return (
+    <section className="hvk-change" data-testid="change-files">
+      <header>
+        <Icon name="paperclip" />
+        <h2 className="hvk-change__name">Sent with this change</h2>
+      </header>
+      <p className="hvk-note">A file enters your world only with an accepted field that mentions it.</p>
+      {files.map((file) => (
+        <ProposedFile key={file.binaryId} changesetUid={changesetUid} file={file} />
+      ))}
+    </section>
+  );
+}
+
+function ProposedFile({ changesetUid, file }: { changesetUid: string; file: ProposalBinary }) {
+  const preview = usePreview(changesetUid, file.binaryId);
+  const picture = preview?.ok && preview.previewPolicy === "inline" ? preview.dataUrl : null;
+  return (
+    <figure className="wr-file" data-testid="change-file">
+      {picture !== null && SAFE_INLINE_PREVIEW_SRC.test(picture) && <img src={picture} alt={file.filename} />}
+      <figcaption>
+        <bdi>{file.filename}</bdi>{" "}
+        <span className="hvk-note">
+          {file.kind === "image" ? "Picture" : "File"} · {sizeText(file.byteSize)}
+        </span>
+      </figcaption>
+      {!preview && <Spinner>Fetching it…</Spinner>}
+      {preview?.ok && preview.previewPolicy === "metadata-only" && (
+        <p className="hvk-note">{asSentence(preview.note)}</p>
+      )}
+      {preview?.ok === false && <SeverityNotice severity="warn">{asSentence(preview.reason)}</SeverityNotice>}
+    </figure>
+  );
+}
+
+function usePreview(changesetUid: string, binaryId: string): ProposalFilePreview | null {
+  const [preview, setPreview] = useState<ProposalFilePreview | null>(null);
+  useEffect(() => {
+    void bridge()
+      .proposalBinaryPreview(changesetUid, binaryId)
+      .then(setPreview, (error: unknown) => setPreview({ ok: false, reason: messageOf(error) }));
+  }, [changesetUid, binaryId]);
+  return preview;
+}
+
+function sizeText(bytes: number): string {
+  const kilobytes = Math.ceil(bytes / 1024);
+  return kilobytes < 1024 ? `${kilobytes} KB` : `${(kilobytes / 1024).toFixed(1)} MB`;
+}

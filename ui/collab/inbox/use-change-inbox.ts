@@ -1,0 +1,89 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+
+import { useAccountStore } from "../../account/account-store.ts";
+import { refreshCollaborationStatus, useCollaborationView } from "../collaboration-store.ts";
+import type { CollaborationView } from "../collaboration-view.ts";
+import { acceptTickedSets, keepMineForTickedSets } from "./inbox-actions.ts";
+import { inboxListState } from "./inbox-notices.ts";
+import { type InboxFilter, rowsMatching, rowsUnder, setRowsOf } from "./inbox-rows.ts";
+import { forgetInbox, type InboxState, loadInbox, useInboxStore } from "./inbox-store.ts";
+import { useChangeReader } from "./shown-changes.ts";
+
+export type ChangeInboxModel = ReturnType<typeof useChangeInbox>;
+
+export function useChangeInbox() {
+  const inbox = useInboxStore();
+  const view = viewOfInbox(useCollaborationView(), inbox);
+  const reader = useChangeReader();
+  const [search, setSearch] = useState("");
+  const [filter, setFilter] = useState<InboxFilter>("all");
+  const [openUid, setOpenUid] = useState<string | null>(null);
+  const [tickedUids, setTickedUids] = useState<readonly string[]>([]);
+  const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
+  const bulk = useRef<AbortController | null>(null);
+  useListingOfThisAccount();
+
+  const { listing, verdicts, session, results, parked, actedOn } = inbox;
+  const allRows = useMemo(
+    () => setRowsOf({ listing, verdicts, session, results, parked }),
+    [listing, verdicts, session, results, parked],
+  );
+  const rows = rowsMatching(search, rowsUnder(filter, allRows, actedOn), reader.labelOf);
+  // What a search has taken out of sight is not decided by a button below the list.
+  const ticked = rows.filter(({ set, isDecided }) => !isDecided && tickedUids.includes(set.changeset_uid));
+  const isLoading = inbox.isLoading || listing === null;
+  const isNarrowed = filter !== "all" || search.trim() !== "";
+  const isOwner = view.state !== "active" || view.role === "owner";
+
+  return {
+    inbox,
+    view,
+    reader,
+    allRows,
+    rows,
+    ticked,
+    progress,
+    isOwner,
+    search,
+    setSearch,
+    filter,
+    setFilter,
+    listState: inboxListState({ view, rowCount: rows.length, isLoading, isNarrowed }),
+    open: rows.find(({ set }) => set.changeset_uid === openUid) ?? rows[0],
+    setOpenUid,
+    isBusy: inbox.busyKey !== null || progress !== null,
+    isLocked: !isOwner || inbox.isLoading || inbox.busyKey !== null || progress !== null,
+    checkAgain: () => void Promise.all([refreshCollaborationStatus(), loadInbox()]),
+    tick: (uid: string, isTicked: boolean) =>
+      setTickedUids(isTicked ? [...tickedUids, uid] : tickedUids.filter((other) => other !== uid)),
+    async keepTicked() {
+      if (await keepMineForTickedSets(ticked)) setTickedUids([]);
+    },
+    async acceptTicked() {
+      const { signal } = (bulk.current = new AbortController());
+      await acceptTickedSets(ticked, { signal, onProgress: (done, total) => setProgress({ done, total }) });
+      setProgress(null);
+    },
+    stopAccepting: () => bulk.current?.abort(),
+  };
+}
+
+/** A role that is held says nothing of the network now, so a listing that could not be fetched has the last word. */
+function viewOfInbox(view: CollaborationView, { listing, loadFailure }: InboxState): CollaborationView {
+  if (loadFailure?.status === "hosted-proposals-unreachable")
+    return { state: "unavailable", detail: loadFailure.error };
+  return listing?.proposalSource === "local-demonstration" ? { state: "demonstration" } : view;
+}
+
+function useListingOfThisAccount(): void {
+  const account = useAccountStore(({ identity }) => identity?.userId);
+  useEffect(() => {
+    void loadInbox();
+    const loadIfFailed = () => void (useInboxStore.getState().loadFailure && loadInbox());
+    window.addEventListener("online", loadIfFailed);
+    return () => {
+      window.removeEventListener("online", loadIfFailed);
+      forgetInbox();
+    };
+  }, [account]);
+}

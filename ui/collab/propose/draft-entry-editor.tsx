@@ -1,0 +1,146 @@
+import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
+import { textOf } from "../../editing/form/stored-shapes.ts";
+import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
+import { fieldVisible } from "../../store/rules/spoilers.ts";
+import { ownValue } from "../../store/rules/stored-values.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Chip } from "../../widgets/chip.tsx";
+import { EntryTypeChip } from "../../widgets/entry-type-chip.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { CollapsibleSection } from "../../widgets/section.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Tag } from "../../widgets/tag.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import { TickBox } from "../../widgets/tick.tsx";
+import {
+  type DraftEntry,
+  draftTextNotice,
+  filesToSend,
+  proposedStateOf,
+  rowOnDisk,
+  withoutFile,
+} from "./proposal-draft.ts";
+
+/** Their controls write to the world on this computer, or to other entries, and a proposal does neither. */
+const NOT_PROPOSED: ReadonlySet<SchemaFieldDef["type"]> = new Set([
+  "image_asset",
+  "relationship_list",
+  "classes",
+]);
+
+const LISTS_OF_EVERY_ENTRY: readonly SchemaFieldDef[] = [
+  { id: "aliases", name: "Aliases", type: "tags" },
+  { id: "tags", name: "Tags", type: "tags" },
+];
+
+interface Props {
+  entry: DraftEntry;
+  onChange: (change: (entry: DraftEntry) => DraftEntry) => void;
+  onAttach: (kind: ProposalBinaryKind) => void;
+  onRemove: () => void;
+}
+
+/** One entry as the proposal would have it. */
+export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props) {
+  const { entryType, entryId } = entry;
+  const schemas = useSchemasStore((state) => state.schemas);
+  const onDisk = useDoverodizStore((world) => rowOnDisk(entry, world.entries));
+  const threshold = useSpoilerThreshold();
+  const schema = schemaOf(schemas, entryType);
+  const { frontmatter, body } = proposedStateOf(entry, onDisk);
+  const isHidden = onDisk !== undefined && isEntryHidden(onDisk, threshold);
+  const name = isHidden ? HIDDEN_ENTRY : textOf(frontmatter["name"]) || entryId;
+
+  const valueOf = (key: string) => textOf(frontmatter[key]) ?? "";
+  const set = (key: string, value: unknown) =>
+    onChange((now) => ({ ...now, fields: { ...now.fields, [key]: value ?? null } }));
+  const ownFields = (schema?.fields ?? []).filter(
+    ({ type, id }) => !NOT_PROPOSED.has(type) && id !== "summary",
+  );
+  const fields = [
+    ...LISTS_OF_EVERY_ENTRY.filter((list) => !ownFields.some(({ id }) => id === list.id)),
+    ...ownFields,
+  ].filter(({ id }) => fieldVisible(frontmatter, id, threshold));
+
+  return (
+    <section className="propose-entry" aria-label={name} data-testid="propose-entry">
+      <header className="propose-head">
+        <h3 className="hvk-heading propose-title">
+          {name} <EntryTypeChip type={entryType} label={schema?.name ?? entryType} />
+          {entry.create && <Chip tone="ok">New</Chip>}
+        </h3>
+        <IconButton icon="x" label={`Take ${name} out of this proposal`} onClick={onRemove} />
+      </header>
+      {!onDisk && !entry.create && (
+        <SeverityNotice severity="warn">
+          Your copy of the world no longer has this entry. Take it out of the proposal to send the rest.
+        </SeverityNotice>
+      )}
+      {isHidden ? (
+        <p className="hvk-note">Your spoiler filter hides this entry. It is still part of the proposal.</p>
+      ) : (
+        <>
+          <div className="hvk-fields">
+            <TextField label="Name" value={valueOf("name")} onChange={(text) => set("name", text)} />
+            {fieldVisible(frontmatter, "summary", threshold) && (
+              <TextField
+                label="Summary"
+                optional
+                value={valueOf("summary")}
+                onChange={(text) => set("summary", text || undefined)}
+              />
+            )}
+            <WikiLinkTextField
+              label="Text"
+              rows={6}
+              value={body}
+              entryId={entryId}
+              onChange={(text) => onChange((now) => ({ ...now, body: text }))}
+              data-testid="propose-entry-text"
+            />
+          </div>
+          <div className="hvk-actions">
+            <Button size="small" icon="image-plus" onClick={() => onAttach("image")}>
+              Attach a picture…
+            </Button>
+            <Button size="small" icon="paperclip" onClick={() => onAttach("attachment")}>
+              Attach a file…
+            </Button>
+            {filesToSend(entry).map((file) => (
+              <Tag key={file.binaryId} onRemove={() => onChange((now) => withoutFile(now, file))}>
+                {file.filename}
+              </Tag>
+            ))}
+          </div>
+          <CollapsibleSection title="More fields" defaultOpen={false}>
+            <div className="hvk-fields">
+              {fields.map((field) => (
+                <SchemaFieldWidget
+                  key={field.id}
+                  field={field}
+                  value={ownValue(frontmatter, field.id)}
+                  onChange={(value) => set(field.id, value)}
+                  allEntryTypes={schemas.map(({ id }) => id)}
+                  entryId={entryId}
+                  hideVisibility
+                />
+              ))}
+            </div>
+          </CollapsibleSection>
+          {onDisk && (
+            <TickBox checked={entry.create} onChange={(create) => onChange((now) => ({ ...now, create }))}>
+              I made this entry myself: the owner’s world does not have it yet
+            </TickBox>
+          )}
+          {onDisk && !entry.create && <p className="hvk-note">{draftTextNotice(entry, onDisk)}</p>}
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,163 @@
+/**
+ * The proposal that is being written, one for each world. It is kept at every key, so it outlives another screen,
+ * another world and a restart. Work that ends after the world has changed still lands in the draft that began it.
+ */
+import { create } from "zustand";
+
+import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
+import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
+import { isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { loadOutboxListing } from "./outbox-listing.ts";
+import {
+  EMPTY_DRAFT,
+  type ProposalDraft,
+  proposalProblem,
+  proposedStateOf,
+  requestOf,
+  rowOnDisk,
+  withEntryChanged,
+  withFileAttached,
+} from "./proposal-draft.ts";
+import { rememberSentChange } from "./sent-changes.ts";
+import { readSubmitAnswer } from "./submit-answers.ts";
+import { readStored, store } from "./window-storage.ts";
+
+export interface Desk {
+  draft: ProposalDraft;
+  /** False when the window's storage would not take the draft. */
+  isKept: boolean;
+  problem: string | null;
+  isSending: boolean;
+  answer: ProposalSubmissionOutcome | null;
+}
+
+/** By the world's folder. */
+const useDesks = create<Readonly<Record<string, Desk>>>(() => ({}));
+
+const storageKeyOf = (world: string) => `halvek.collab.proposal-draft:${world}`;
+const worldEntries = () => useDoverodizStore.getState().entries;
+
+function deskOf(world: string): Desk {
+  const stored = () => [readStored(storageKeyOf(world))].find(isDraft) ?? EMPTY_DRAFT;
+  return (
+    useDesks.getState()[world] ?? {
+      draft: stored(),
+      isKept: true,
+      problem: null,
+      isSending: false,
+      answer: null,
+    }
+  );
+}
+
+function update(world: string, patch: Partial<Desk>): void {
+  const { draft } = patch;
+  const kept = draft && { isKept: store(storageKeyOf(world), draft === EMPTY_DRAFT ? null : draft) };
+  useDesks.setState({ [world]: { ...deskOf(world), ...patch, ...kept } });
+}
+
+export function useDesk(world: string): Desk {
+  return useDesks((desks) => desks[world]) ?? deskOf(world);
+}
+
+export function changeDraft(world: string, change: (draft: ProposalDraft) => ProposalDraft): void {
+  update(world, { draft: change(deskOf(world).draft), problem: null, answer: null });
+}
+
+export async function attachFileToDraft(world: string, key: string, kind: ProposalBinaryKind): Promise<void> {
+  update(world, { problem: null });
+  const entries = worldEntries();
+  const staged = await bridge()
+    .stageProposalBinary(kind)
+    .catch((error: unknown) => console.warn("[propose-change] stageProposalBinary failed:", error));
+  if (!staged) return update(world, { problem: "Tavro could not attach that file. Try attaching it again." });
+  if (!staged.ok) {
+    if (staged.code !== "cancelled")
+      update(world, { problem: `That file was not attached: ${staged.reason}.` });
+    return;
+  }
+  const file = {
+    binaryId: staged.binaryId,
+    kind: staged.kind,
+    filename: staged.filename,
+    byteSize: staged.byteSize,
+  };
+  changeDraft(world, (draft) =>
+    withEntryChanged(draft, key, (entry) =>
+      withFileAttached(entry, proposedStateOf(entry, rowOnDisk(entry, entries)).body, file),
+    ),
+  );
+}
+
+export async function submitDraft(world: string): Promise<void> {
+  const { draft, isSending } = deskOf(world);
+  if (isSending) return;
+  const problem = proposalProblem(draft);
+  if (problem) return update(world, { problem });
+  const sendingSince = new Date().toISOString();
+  update(world, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
+  const answer = await bridge()
+    .submitProposal(requestOf(draft, worldEntries()))
+    .then(readSubmitAnswer, (error: unknown): ProposalSubmissionOutcome => {
+      console.warn("[propose-change] submitProposal failed:", error);
+      return { outcome: "not-submitted", code: "failed", reason: messageOf(error) };
+    });
+  finishSend(world, answer);
+}
+
+/** After a restart: a draft whose send had reached the outbox must not be offered for sending a second time. */
+export async function settleInterruptedSend(world: string): Promise<void> {
+  const { draft, isSending } = deskOf(world);
+  const { sendingSince, intent } = draft;
+  if (sendingSince === undefined || isSending) return;
+  update(world, { isSending: true });
+  const listing = await loadOutboxListing();
+  const rows = listing.outcome === "ok" ? listing.items : [];
+  const row = rows.find((item) => item.intent === intent && item.queuedAt >= sendingSince);
+  const reason = "Tavro was closed while it was sending this";
+  if (!row) return finishSend(world, { outcome: "unreachable", reason });
+  const { changesetUid, standing } = row;
+  finishSend(
+    world,
+    standing === "delivered"
+      ? { outcome: "delivered", changesetUid }
+      : { outcome: "queued", changesetUid, reason },
+  );
+}
+
+function finishSend(world: string, answer: ProposalSubmissionOutcome): void {
+  const { sendingSince = "", ...draft } = deskOf(world).draft;
+  if (!("changesetUid" in answer)) return update(world, { draft, answer, isSending: false });
+  rememberSentChange({
+    changesetUid: answer.changesetUid,
+    intent: draft.intent,
+    world,
+    sentAt: sendingSince,
+    entryCount: draft.entries.length,
+    newEntries: draft.entries
+      .filter((entry) => entry.create)
+      .map(({ entryType, entryId, fields: { name } }) => ({
+        entryType,
+        entryId,
+        name: isFilledText(name) ? name : entryId,
+      })),
+  });
+  update(world, { draft: EMPTY_DRAFT, answer, isSending: false });
+}
+
+function isDraft(value: unknown): value is ProposalDraft {
+  const isEntry = (entry: unknown) =>
+    isMapping(entry) &&
+    isText(entry["entryType"]) &&
+    isText(entry["entryId"]) &&
+    isMapping(entry["fields"]) &&
+    Array.isArray(entry["attachments"]);
+  return (
+    isMapping(value) &&
+    isText(value["intent"]) &&
+    Array.isArray(value["entries"]) &&
+    value["entries"].every(isEntry)
+  );
+}

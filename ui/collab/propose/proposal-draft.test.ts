@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+
+import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import { readOutboxListing } from "./outbox-listing.ts";
+import { type DraftEntry, proposedStateOf, withFileAttached, withoutFile } from "./proposal-draft.ts";
+import { entryDecisionSentence, mergeVerdictRecords } from "./sent-verdicts.ts";
+import { readSubmitAnswer } from "./submit-answers.ts";
+
+const MIRA: DraftEntry = {
+  entryType: "character",
+  entryId: "mira",
+  fields: {},
+  attachments: [],
+  create: false,
+};
+
+test("a draft proposes what was changed in it, and undoes nothing that reached the disk since", () => {
+  const frontmatter = { id: "mira", name: "Mira Vane", summary: "A pilot", title: "Captain", motto: null };
+  const onDisk = toLoadedEntry({ type: "character", frontmatter, body: "Newer." } as never);
+  expect(proposedStateOf({ ...MIRA, fields: { summary: "A ferrywoman", title: null } }, onDisk)).toEqual({
+    frontmatter: { id: "mira", name: "Mira Vane", summary: "A ferrywoman", motto: null },
+    body: "Newer.",
+  });
+});
+
+test("a file's link follows the text after one blank line, and leaves with the file", () => {
+  const file = {
+    binaryId: crypto.randomUUID(),
+    kind: "image",
+    filename: "keel [old].png",
+    byteSize: 1,
+  } as const;
+  const attached = withFileAttached(MIRA, "See [[Keel]].\n\n\n", file);
+  expect(attached.body).toBe(`See [[Keel]].\n\n![keel [old].png](wr-binary:${file.binaryId})\n`);
+  expect(withoutFile(attached, file)).toMatchObject({ body: "See [[Keel]].\n", attachments: [] });
+});
+
+test("an answer that cannot be read is neither a delivery nor an empty outbox", () => {
+  expect(readSubmitAnswer({ outcome: "delivered" })).toMatchObject({ outcome: "unreachable" });
+  const items = [{ changesetUid: "a", standing: "flying", attempts: 0, entryCount: 1 }];
+  expect(readOutboxListing({ outcome: "ok", items })).toMatchObject({ outcome: "unreadable" });
+});
+
+test("of each entry the latest ruling is told", () => {
+  const record = (
+    recordedAt: string,
+    ...rulings: [uid: string, taken: string[], wholeRejected: boolean][]
+  ) => ({
+    changesetUid: "a",
+    proposalAttestation: "seen",
+    reportKey: recordedAt,
+    decidedAt: recordedAt,
+    recordedAt,
+    objects: rulings.map(([objectUid, acceptedFields, wholeRejected]) => ({
+      objectUid,
+      acceptedFields,
+      rejectedFields: [],
+      wholeRejected,
+    })),
+  });
+  const { objects, decidedAt } = mergeVerdictRecords([
+    record("2", ["mira", ["summary"], true]),
+    record("1", ["mira", [], true], ["keel", [], true]),
+    record("2", ["mira", ["body"], false]),
+  ]);
+  expect([decidedAt, ...objects.map((verdict) => entryDecisionSentence(verdict, String))]).toEqual([
+    "2",
+    "Taken: summary · Not taken: the rest of this entry",
+    "The owner kept their own version of this entry.",
+  ]);
+});

@@ -1,0 +1,112 @@
+/** A proposal while it is being written. Nothing of it touches the world on this computer. */
+import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
+import type { ObjectState } from "../../../common/collab/proposals.ts";
+import type { AttachedFile, ProposalSubmissionRequest } from "../../../common/collab/submission.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+
+/**
+ * Only what was changed. A draft may lie for days, and a whole copy of the entry would propose to undo whatever
+ * reached the disk in the meantime.
+ */
+export interface DraftEntry {
+  entryType: string;
+  entryId: string;
+  /** Null takes a field away. */
+  fields: Record<string, unknown>;
+  body?: string;
+  attachments: AttachedFile[];
+  /** The owner's world does not have it yet. */
+  create: boolean;
+}
+
+export interface ProposalDraft {
+  intent: string;
+  /** Null until it is answered. */
+  aiAssisted: boolean | null;
+  entries: DraftEntry[];
+  /** When a send began that has not answered. Found at a start, it means that Tavro was closed during it. */
+  sendingSince?: string;
+}
+
+export const EMPTY_DRAFT: ProposalDraft = { intent: "", aiAssisted: null, entries: [] };
+
+export const draftKeyOf = ({ entryType, entryId }: DraftEntry) => entryKey(entryType, entryId);
+
+export function rowOnDisk(entry: DraftEntry, world: readonly LoadedEntry[]): LoadedEntry | undefined {
+  return findEntryById(world, entry.entryId, entry.entryType);
+}
+
+export function proposedStateOf(entry: DraftEntry, onDisk: LoadedEntry | undefined): ObjectState {
+  const fields = Object.entries({ ...onDisk?.rawFrontmatter, ...entry.fields });
+  const isTakenAway = (key: string) => Object.hasOwn(entry.fields, key) && entry.fields[key] === null;
+  return {
+    frontmatter: Object.fromEntries(fields.filter(([key]) => !isTakenAway(key))),
+    body: entry.body ?? onDisk?.body ?? "",
+  };
+}
+
+export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string {
+  const { frontmatter, body } = proposedStateOf(entry, onDisk);
+  const isSame =
+    body === onDisk.body && JSON.stringify(frontmatter) === JSON.stringify(onDisk.rawFrontmatter);
+  return isSame
+    ? "This is still word for word what is on your disk, so it proposes no change to the text. Tavro will send it anyway if you leave it here."
+    : "Changed from the copy on your disk. The owner sees both, side by side.";
+}
+
+export function withEntryChanged(
+  draft: ProposalDraft,
+  key: string,
+  change: (entry: DraftEntry) => DraftEntry,
+): ProposalDraft {
+  return {
+    ...draft,
+    entries: draft.entries.map((entry) => (draftKeyOf(entry) === key ? change(entry) : entry)),
+  };
+}
+
+/** A file reaches the proposal through its link in the text, and in no other way. */
+export function withFileAttached(entry: DraftEntry, body: string, file: AttachedFile): DraftEntry {
+  const link = `${file.kind === "image" ? "!" : ""}[${file.filename}](${proposalBinaryReference(file.binaryId)})`;
+  return { ...entry, body: `${body.trimEnd()}\n\n${link}\n`, attachments: [...entry.attachments, file] };
+}
+
+/** Those whose link still stands in the text. */
+export function filesToSend({ attachments, body = "" }: DraftEntry): AttachedFile[] {
+  return attachments.filter(({ binaryId }) => body.includes(proposalBinaryReference(binaryId)));
+}
+
+export function withoutFile(entry: DraftEntry, { binaryId, filename }: AttachedFile): DraftEntry {
+  const reference = proposalBinaryReference(binaryId);
+  const body = (entry.body ?? "")
+    // Brackets in the name would hide the link from the pattern below.
+    .replaceAll(`[${filename}](${reference})`, `[](${reference})`)
+    .replaceAll(
+      new RegExp(String.raw`(?:\n\n)?!?\[(?:[^[\]\\]|\\.)*\]\(${reference}[^)]*\)|${reference}`, "g"),
+      "",
+    );
+  return { ...entry, body, attachments: entry.attachments.filter((file) => file.binaryId !== binaryId) };
+}
+
+export function proposalProblem({ intent, entries, aiAssisted }: ProposalDraft): string | null {
+  if (intent.trim() === "") {
+    return "Say what this change is for. The owner sees this sentence beside your work and decides from it.";
+  }
+  if (entries.length === 0)
+    return "Add at least one entry. A proposal is the entries you changed, and their text.";
+  if (aiAssisted === null)
+    return "Say whether AI helped write this change. The owner sees your answer beside it.";
+  return null;
+}
+
+export function requestOf(draft: ProposalDraft, world: readonly LoadedEntry[]): ProposalSubmissionRequest {
+  const { intent, aiAssisted } = draft;
+  const entries = draft.entries.map((entry) => ({
+    entryType: entry.entryType,
+    entryId: entry.entryId,
+    ...proposedStateOf(entry, rowOnDisk(entry, world)),
+    ...(entry.create && { create: true }),
+  }));
+  return { intent, entries, ...(aiAssisted !== null && { aiAssisted }) };
+}

@@ -1,0 +1,159 @@
+import { useEffect, useState } from "react";
+
+import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
+import type { CollaborationStatus } from "../../../common/collab/status.ts";
+import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { RadioList } from "../../widgets/radio-list.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import { DraftEntryEditor } from "./draft-entry-editor.tsx";
+import {
+  attachFileToDraft,
+  changeDraft,
+  settleInterruptedSend,
+  submitDraft,
+  useDesk,
+} from "./draft-store.ts";
+import { NewEntryDialog } from "./new-entry-dialog.tsx";
+import { type DraftEntry, draftKeyOf, withEntryChanged } from "./proposal-draft.ts";
+import { submitNotice } from "./submit-answers.ts";
+import "./propose.css";
+
+const AI_QUESTION = "Did AI help write this change?";
+const AI_ANSWERS = [
+  { value: "no", label: "No, I wrote it myself" },
+  { value: "yes", label: "Yes, AI helped" },
+] as const;
+
+/** Writing a proposal and sending it. */
+export function ProposeTab({ status }: { status?: CollaborationStatus }) {
+  const world = useDoverodizStore((state) => state.path) ?? "";
+  const { draft, isKept, problem, isSending, answer } = useDesk(world);
+  const [isNaming, setNaming] = useState(false);
+  useEffect(() => void settleInterruptedSend(world), [world]);
+  const mayNotPropose = status?.state === "active" && !ROLES_THAT_MAY_PROPOSE.includes(status.role);
+
+  const add = (entry: DraftEntry) =>
+    changeDraft(world, (now) =>
+      now.entries.some((other) => draftKeyOf(other) === draftKeyOf(entry))
+        ? now
+        : { ...now, entries: [...now.entries, entry] },
+    );
+  async function remove(entry: DraftEntry): Promise<void> {
+    const isWritten = entry.body !== undefined || Object.keys(entry.fields).length > 0;
+    const question = {
+      title: "Take this entry out?",
+      okLabel: "Take it out",
+      cancelLabel: "Keep it",
+      danger: true,
+    };
+    if (isWritten && !(await confirmDialog("What you wrote about it in this proposal is lost.", question)))
+      return;
+    changeDraft(world, (now) => ({
+      ...now,
+      entries: now.entries.filter((other) => draftKeyOf(other) !== draftKeyOf(entry)),
+    }));
+  }
+
+  return (
+    <div className="propose-page" data-testid="propose-change">
+      <header>
+        <h2 className="hvk-heading">Propose a change</h2>
+        <p className="hvk-note">
+          Write your change here, not in the entry itself: the owner sees what differs from your saved copy.
+          Your draft is kept on this computer until you send it.
+        </p>
+      </header>
+      {mayNotPropose && (
+        <SeverityNotice severity="info">
+          Your role in this world does not allow proposing changes. The owner can make you an editor.
+        </SeverityNotice>
+      )}
+      <div className="propose-form" inert={isSending}>
+        <TextField
+          label="What is this change for?"
+          placeholder="Square the dates with the chronicle"
+          value={draft.intent}
+          onChange={(intent) => changeDraft(world, (now) => ({ ...now, intent }))}
+          data-testid="propose-intent"
+        />
+        {draft.entries.map((entry) => (
+          <DraftEntryEditor
+            key={`${world}|${draftKeyOf(entry)}`}
+            entry={entry}
+            onChange={(change) =>
+              changeDraft(world, (now) => withEntryChanged(now, draftKeyOf(entry), change))
+            }
+            onAttach={(kind) => void attachFileToDraft(world, draftKeyOf(entry), kind)}
+            onRemove={() => void remove(entry)}
+          />
+        ))}
+        <div className="propose-add">
+          <LinkPicker
+            key={draft.entries.length}
+            label="Add an entry to change"
+            placeholder="Search by name"
+            value={null}
+            onChange={(chosen) =>
+              chosen &&
+              add({ entryType: chosen.type, entryId: chosen.id, fields: {}, attachments: [], create: false })
+            }
+            data-testid="propose-add-entry"
+          />
+          <Button icon="plus" onClick={() => setNaming(true)}>
+            New entry…
+          </Button>
+        </div>
+        <div className="propose-ai">
+          <h3 className="hvk-heading hvk-heading--small">{AI_QUESTION}</h3>
+          <RadioList
+            label={AI_QUESTION}
+            value={draft.aiAssisted === null ? null : draft.aiAssisted ? "yes" : "no"}
+            onChange={(said) => changeDraft(world, (now) => ({ ...now, aiAssisted: said === "yes" }))}
+            options={AI_ANSWERS}
+          />
+        </div>
+      </div>
+      <footer className="propose-foot">
+        {!isKept && (
+          <SeverityNotice severity="warn">
+            This draft could not be kept on this computer. Send it before you close Tavro.
+          </SeverityNotice>
+        )}
+        {problem && (
+          <SeverityNotice severity="danger" live data-testid="propose-problem">
+            {problem}
+          </SeverityNotice>
+        )}
+        {answer && <Answer answer={answer} />}
+        <div className="hvk-actions">
+          <Button
+            look="primary"
+            icon="send"
+            busy={isSending}
+            busyLabel="Sending…"
+            disabled={mayNotPropose}
+            onClick={() => void submitDraft(world)}
+            data-testid="propose-send"
+          >
+            Send to the owner
+          </Button>
+        </div>
+      </footer>
+      {isNaming && <NewEntryDialog inDraft={draft.entries} onAdd={add} onDismiss={() => setNaming(false)} />}
+    </div>
+  );
+}
+
+function Answer({ answer }: { answer: ProposalSubmissionOutcome }) {
+  const { severity, title, text } = submitNotice(answer);
+  return (
+    <SeverityNotice severity={severity} live data-testid="propose-answer">
+      <strong>{title}.</strong> {text}
+    </SeverityNotice>
+  );
+}

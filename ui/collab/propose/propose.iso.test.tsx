@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import { writeFile } from "node:fs/promises";
+
+import { fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { proposalsStandIn } from "../../../test/services/collaboration-proposals.ts";
+import { collaborationStandIn } from "../../../test/services/collaboration.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signInAs } from "../../../test/signed-in.ts";
+
+const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
+const PATIENTLY = { timeout: 20_000 };
+
+const press = async (name: string, role = "button") =>
+  fireEvent.click(await screen.findByRole(role, { name }, PATIENTLY));
+const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } });
+const textOf = (testId: string) => expect.poll(() => screen.queryByTestId(testId)?.textContent, PATIENTLY);
+
+async function writeProposal(name: string): Promise<void> {
+  type(await screen.findByLabelText("What is this change for?", {}, PATIENTLY), `Add ${name}`);
+  await press("New entry…");
+  type(within(await screen.findByRole("dialog")).getByLabelText("Name"), name);
+  await press("Add to the proposal");
+  await press("No, I wrote it myself", "radio");
+}
+
+test(
+  "a collaborator proposes, keeps a refused draft, throws a waiting one away, and reads the verdict",
+  { timeout: 90_000 },
+  async () => {
+    await using standIns = await startStandIns();
+    const service = await standIns.use(collaborationStandIn);
+    const { proposals, verdicts } = await standIns.use(proposalsStandIn);
+    const world = service.host(WORLD_UID, standIns.accounts.byEmail(PEOPLE.ada.email)!);
+    service.grant(world, standIns.accounts.byEmail(PEOPLE.bram.email)!, "editor");
+    await using tavro = await pageOnCore({
+      files: {
+        "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n`,
+        "characters/mira.md": "She sails.",
+      },
+      env: standIns.env,
+      prepare: signInAs(PEOPLE.bram),
+      route: "/vodeziz-eviz?tab=propose",
+    });
+    await press("Send to the owner");
+    await textOf("propose-problem").toContain("Say what this change is for.");
+
+    await writeProposal("Éowyn St. Clair");
+    const picture = `${tavro.folder}/portrait.gif`;
+    await writeFile(picture, "GIF89a");
+    tavro.choose(picture);
+    await press("Attach a picture…");
+    await screen.findByRole("button", { name: "Remove portrait.gif" }, PATIENTLY);
+    world.closedAt = "2026-01-01";
+    await press("Send to the owner");
+    await textOf("propose-answer").toContain("The owner has stopped sharing this world.");
+
+    world.closedAt = null;
+    await tavro.go("/browser");
+    await tavro.go("/vodeziz-eviz?tab=propose");
+    await press("Send to the owner");
+    await textOf("propose-answer").toContain("Sent to the owner");
+    const { changesetUid, objects, binaries, aiAssisted } = proposals[0]!.changeSet;
+    expect([objects[0]?.proposed?.frontmatter["id"], binaries?.length, aiAssisted]).toEqual([
+      "eowyn-st-clair",
+      1,
+      false,
+    ]);
+
+    service.server.fault({ kind: "drop", on: "POST /vodeziz-eviz/proposals" });
+    await writeProposal("Tam");
+    await press("Send to the owner");
+    await textOf("propose-answer").toContain("Waiting in your outbox");
+    await press("Sent changes", "tab");
+    await textOf("sent-change").toContain("The owner has not decided yet.");
+    await press("Outbox", "tab");
+    await press("Throw away…");
+    await press("Throw it away");
+    await textOf("submission-outbox").toContain("Nothing is waiting to be sent.");
+
+    const { objectUid } = objects[0]!;
+    const at = new Date().toISOString();
+    verdicts.push({
+      changesetUid,
+      worldUid: WORLD_UID,
+      proposalAttestation: "seen",
+      reportKey: "key",
+      decidedAt: at,
+      recordedAt: at,
+      decidedByAccountId: "ada",
+      objects: [{ objectUid, acceptedFields: ["name"], rejectedFields: ["body"], wholeRejected: false }],
+    });
+    await press("Sent changes", "tab");
+    await textOf("sent-change-entry").toContain(
+      "Éowyn St. Clair ◐ Partly takenTaken: Name · Not taken: Text",
+    );
+    service.server.fault({ kind: "drop" });
+    await press("Check again");
+    await textOf("sent-change").toContain("could not find out whether the owner has decided");
+  },
+);

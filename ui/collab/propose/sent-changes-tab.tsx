@@ -1,0 +1,110 @@
+import { useState } from "react";
+
+import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
+import { relativeTimeText } from "../../widgets/relative-time.ts";
+import { RetryButton } from "../../widgets/retry-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
+import { VodezizEvizCard } from "../vodeziz-eviz-card.tsx";
+import { SentChangeEntryRow } from "./sent-change-entry-row.tsx";
+import type { SentChange } from "./sent-changes.ts";
+import { mergeVerdictRecords } from "./sent-verdicts.ts";
+import { asSentence, refusalSentence } from "./submit-answers.ts";
+import { useSentChanges, useVerdictOn } from "./use-sent-changes.ts";
+import "./propose.css";
+
+/** Each one that is shown costs a request. */
+const SHOWN_AT_ONCE = 10;
+
+/** What the owner decided about the proposals that left this computer. */
+export function SentChangesTab() {
+  const world = useDoverodizStore((state) => state.path) ?? "";
+  const { changes, reload, isOutboxUnread } = useSentChanges(world);
+  const [shown, setShown] = useState(SHOWN_AT_ONCE);
+  return (
+    <div className="propose-page" data-testid="sent-changes">
+      <header className="propose-head">
+        <div>
+          <h2 className="hvk-heading">Sent changes</h2>
+          <p className="hvk-note">What you proposed from this computer, and what the owner decided.</p>
+        </div>
+        <RetryButton onRetry={reload} label="Check again" busyLabel="Checking…" />
+      </header>
+      {isOutboxUnread && (
+        <SeverityNotice severity="warn">
+          Tavro could not read its outbox, so this list may be incomplete, or name changes that have not left
+          yet.
+        </SeverityNotice>
+      )}
+      {!changes && <Spinner>Looking for what you sent…</Spinner>}
+      {changes?.length === 0 && !isOutboxUnread && (
+        <EmptyState
+          icon="send"
+          title="Nothing sent yet"
+          body="A proposal is listed here once it has been delivered."
+        />
+      )}
+      {changes?.slice(0, shown).map((change) => (
+        <SentChangeCard key={change.changesetUid} change={change} />
+      ))}
+      {changes && changes.length > shown && (
+        <div className="hvk-actions">
+          <Button onClick={() => setShown(shown + SHOWN_AT_ONCE)}>Show earlier changes</Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function SentChangeCard({ change }: { change: SentChange }) {
+  const result = useVerdictOn(change);
+  const facts = [
+    counted(change.entryCount, "entry", "entries"),
+    change.sentAt && relativeTimeText(change.sentAt),
+  ];
+  return (
+    <VodezizEvizCard title={change.intent} meta={facts.filter(Boolean).join(" · ")} data-testid="sent-change">
+      {result ? (
+        <Ruling change={change} result={result} />
+      ) : (
+        <Spinner>Asking what the owner decided…</Spinner>
+      )}
+    </VodezizEvizCard>
+  );
+}
+
+function Ruling({ change, result }: { change: SentChange; result: VerdictLookupResult }) {
+  if (result.outcome === "undecided") return <p>Delivered. The owner has not decided yet.</p>;
+  if (result.outcome !== "decided") {
+    const why =
+      result.outcome === "refused" ? refusalSentence(result.code, result.reason) : asSentence(result.reason);
+    const isUnknown = result.outcome === "unknown-change-set";
+    return (
+      <SeverityNotice severity="warn" variant="plain">
+        {isUnknown
+          ? `${why} No decision will come.`
+          : `Tavro could not find out whether the owner has decided. ${why}`}
+      </SeverityNotice>
+    );
+  }
+  const { objects, decidedAt, note } = mergeVerdictRecords(result.verdicts);
+  const open = change.entryCount - objects.length;
+  return (
+    <>
+      <ol className="propose-rows">
+        {objects.map((verdict, index) => (
+          <SentChangeEntryRow key={verdict.objectUid} verdict={verdict} number={index + 1} change={change} />
+        ))}
+      </ol>
+      {note && <p>The owner wrote: “{note}”</p>}
+      <p className="hvk-note">
+        Decided {relativeTimeText(decidedAt)}.
+        {open > 0 && ` The owner has not decided on ${counted(open, "more entry", "more entries")} yet.`}
+      </p>
+    </>
+  );
+}

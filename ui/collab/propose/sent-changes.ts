@@ -1,0 +1,45 @@
+/** The proposals that left from this window. The service is asked about each by its uid, so the uids are kept here. */
+import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { readStored, store } from "./window-storage.ts";
+
+const STORAGE_KEY = "halvek.collab.sent-changes";
+
+export interface SentChange {
+  changesetUid: string;
+  intent: string;
+  /** The folder of the world that it was written in. */
+  world: string;
+  sentAt: string;
+  entryCount: number;
+  /** The world on this computer cannot name these. */
+  newEntries: { entryType: string; entryId: string; name: string }[];
+}
+
+/** Of every world, oldest first. Those that still wait in the outbox are among them. */
+export function rememberedChanges(): SentChange[] {
+  const stored = readStored(STORAGE_KEY);
+  return Array.isArray(stored) ? stored.filter(isSentChange) : [];
+}
+
+export function rememberSentChange(change: SentChange): void {
+  store(STORAGE_KEY, [...others(change.changesetUid), change]);
+}
+
+export function forgetSentChange(changesetUid: string): void {
+  store(STORAGE_KEY, others(changesetUid));
+}
+
+function others(changesetUid: string): SentChange[] {
+  return rememberedChanges().filter((change) => change.changesetUid !== changesetUid);
+}
+
+function isSentChange(value: unknown): value is SentChange {
+  if (!isMapping(value)) return false;
+  const { changesetUid, intent, world, sentAt, entryCount, newEntries } = value;
+  return (
+    [changesetUid, intent, world, sentAt].every(isText) &&
+    typeof entryCount === "number" &&
+    Array.isArray(newEntries) &&
+    newEntries.every((entry) => isMapping(entry) && isText(entry["name"]))
+  );
+}

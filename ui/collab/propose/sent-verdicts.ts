@@ -1,0 +1,73 @@
+/** What the owner decided on a sent change, entry by entry. */
+import type { OutboxItemView } from "../../../common/collab/submission.ts";
+import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
+import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
+import type { SentChange } from "./sent-changes.ts";
+
+export type EntryDecision = "accepted" | "rejected" | "partial" | "undecided";
+
+export interface VerdictSummary {
+  objects: ObjectVerdict[];
+  decidedAt: string;
+  recordedAt: string;
+  note: string | null;
+}
+
+/** Newest first: what this window sent in this world, and what the outbox delivered without the window's knowing. */
+export function sentChangesOf(
+  world: string,
+  remembered: readonly SentChange[],
+  outbox: readonly OutboxItemView[],
+): SentChange[] {
+  const unsent = new Set(
+    outbox.filter(({ standing }) => standing !== "delivered").map((row) => row.changesetUid),
+  );
+  const known = new Set(remembered.map(({ changesetUid }) => changesetUid));
+  const others = outbox
+    .filter(({ changesetUid }) => !known.has(changesetUid))
+    .map(({ changesetUid, intent, queuedAt: sentAt, entryCount }) => ({
+      changesetUid,
+      intent,
+      world,
+      sentAt,
+      entryCount,
+      newEntries: [],
+    }));
+  return [...remembered, ...others]
+    .filter((change) => change.world === world && !unsent.has(change.changesetUid))
+    .toSorted((a, b) => b.sentAt.localeCompare(a.sentAt));
+}
+
+/** The owner may decide parts of a change at different times. Of each entry the latest ruling counts. */
+export function mergeVerdictRecords(records: readonly RecordedVerdictSummary[]): VerdictSummary {
+  const summary = { decidedAt: "", recordedAt: "", note: null as string | null };
+  const latest = new Map<string, { verdict: ObjectVerdict; recordedAt: string }>();
+  for (const { objects, recordedAt, decidedAt, note = null } of records) {
+    if (recordedAt > summary.recordedAt) Object.assign(summary, { recordedAt, note });
+    if (decidedAt > summary.decidedAt) summary.decidedAt = decidedAt;
+    for (const verdict of objects) {
+      if (recordedAt > (latest.get(verdict.objectUid)?.recordedAt ?? "")) {
+        latest.set(verdict.objectUid, { verdict, recordedAt });
+      }
+    }
+  }
+  return { ...summary, objects: [...latest.values()].map(({ verdict }) => verdict) };
+}
+
+export function decisionOf({ acceptedFields, rejectedFields, wholeRejected }: ObjectVerdict): EntryDecision {
+  const refusedAnything = wholeRejected || rejectedFields.length > 0;
+  if (acceptedFields.length > 0) return refusedAnything ? "partial" : "accepted";
+  return refusedAnything ? "rejected" : "undecided";
+}
+
+export function entryDecisionSentence(verdict: ObjectVerdict, nameOf: (field: string) => string): string {
+  const taken = `Taken: ${verdict.acceptedFields.map(nameOf).join(", ")}`;
+  const notTaken = `Not taken: ${verdict.rejectedFields.map(nameOf).join(", ") || "the rest of this entry"}`;
+  const sentences: Record<EntryDecision, string> = {
+    accepted: taken,
+    rejected: verdict.wholeRejected ? "The owner kept their own version of this entry." : notTaken,
+    partial: `${taken} · ${notTaken}`,
+    undecided: "The decision names this entry but records nothing taken or refused in it.",
+  };
+  return sentences[decisionOf(verdict)];
+}

@@ -1,0 +1,68 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+
+import type { DiscardAnswer, OutboxItemView } from "../../../common/collab/submission.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import {
+  discardConfirmation,
+  discardResultNotice,
+  loadOutboxListing,
+  type OutboxListing,
+  type OutboxNotice,
+} from "./outbox-listing.ts";
+import { forgetSentChange } from "./sent-changes.ts";
+
+const LOOK_AGAIN_MS = 3000;
+
+/** Null until it is read. Looking sends nothing. */
+export function useOutboxListing() {
+  const [listing, setListing] = useState<OutboxListing | null>(null);
+  const latestLook = useRef(0);
+  const reload = useCallback(async () => {
+    const look = ++latestLook.current;
+    const loaded = await loadOutboxListing();
+    if (look === latestLook.current) setListing(loaded);
+  }, []);
+  useEffect(() => {
+    const look = () => void reload();
+    look();
+    window.addEventListener("online", look);
+    return () => window.removeEventListener("online", look);
+  }, [reload]);
+
+  // The core sends in the background and tells nobody. With a session, a look costs no more than reading one file.
+  useEffect(() => {
+    const isDue = listing?.outcome === "ok" && listing.items.some(({ standing }) => standing === "ready");
+    const timer = isDue ? setTimeout(() => void reload(), LOOK_AGAIN_MS) : undefined;
+    return () => clearTimeout(timer);
+  }, [listing, reload]);
+  return { listing, reload };
+}
+
+export function useOutbox() {
+  const { listing, reload } = useOutboxListing();
+  const [notice, setNotice] = useState<OutboxNotice | null>(null);
+
+  async function discard({ changesetUid, standing }: OutboxItemView): Promise<void> {
+    const { headline, detail, confirm, cancel } = discardConfirmation(standing);
+    const danger = standing !== "delivered";
+    if (!(await confirmDialog(detail, { title: headline, okLabel: confirm, cancelLabel: cancel, danger })))
+      return;
+    // It may have left while the question stood. Then it is no longer what the person agreed to throw away.
+    const now = await loadOutboxListing();
+    const hasLeft =
+      danger &&
+      now.outcome === "ok" &&
+      now.items.some((item) => item.changesetUid === changesetUid && item.standing === "delivered");
+    const answer: DiscardAnswer = hasLeft
+      ? { outcome: "not-found" }
+      : await bridge()
+          .discardSubmissionOutboxItem(changesetUid)
+          .catch((error: unknown) => ({ outcome: "failed", reason: messageOf(error) }));
+    if (danger && answer.outcome === "discarded") forgetSentChange(changesetUid);
+    setNotice(discardResultNotice(answer));
+    await reload();
+  }
+  return { listing, reload, notice, discard };
+}

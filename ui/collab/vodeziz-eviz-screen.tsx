@@ -1,0 +1,88 @@
+import { type ComponentType, useEffect } from "react";
+import { useSearchParams } from "react-router";
+
+import { isWorldRole } from "../../common/collab/roles.ts";
+import { useAccountStore } from "../account/account-store.ts";
+import { WorldActivity } from "../history/world-activity.tsx";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { Page } from "../widgets/page.tsx";
+import { Tabs } from "../widgets/tabs.tsx";
+import { refreshCollaborationStatus, useCollaborationView } from "./collaboration-store.ts";
+import { roleInRoom } from "./collaboration-view.ts";
+import { MembersPanel } from "./hosting/members-panel.tsx";
+import { RoomPanel } from "./hosting/room-panel.tsx";
+import { ChangeInbox } from "./inbox/change-inbox.tsx";
+import { OutboxTab } from "./propose/outbox-tab.tsx";
+import { ProposeTab } from "./propose/propose-tab.tsx";
+import { SentChangesTab } from "./propose/sent-changes-tab.tsx";
+import type { VodezizEvizRole } from "./role-text.ts";
+import { VodezizEvizLegend } from "./vodeziz-eviz-card.tsx";
+import { VODEZIZ_EVIZ_TABS, type VodezizEvizTab } from "./vodeziz-eviz-route.ts";
+
+const TABS = Object.keys(VODEZIZ_EVIZ_TABS) as VodezizEvizTab[];
+
+const PANELS: Record<VodezizEvizTab, ComponentType> = {
+  room: RoomPanel,
+  members: MembersPanel,
+  inbox: ChangeInbox,
+  propose: ProposeInRole,
+  outbox: OutboxTab,
+  sent: SentChangesTab,
+  activity: WorldActivity,
+};
+
+/** Where the role is not known, everything is offered: work written offline must stay within reach. */
+const NOT_OFFERED: Partial<Record<VodezizEvizRole, readonly VodezizEvizTab[]>> = {
+  owner: ["propose", "outbox", "sent"],
+  collaborator: ["inbox"],
+  loading: ["inbox", "propose", "outbox", "sent"],
+};
+
+export function VodezizEvizScreen() {
+  const [address, setAddress] = useSearchParams();
+  const tab = TABS.find((known) => known === address.get("tab")) ?? "room";
+  const role = roleInRoom(useCollaborationView());
+  const world = useDoverodizStore((store) => store.path);
+  useFreshStatus(world, tab);
+
+  const tabs = TABS.filter((one) => one === tab || !NOT_OFFERED[role]?.includes(one));
+  const Panel = PANELS[tab];
+  return (
+    <>
+      <div className="wr-head" data-testid="vodeziz-eviz" data-role={role}>
+        <Tabs
+          label="Vodeziz’ Eviz"
+          value={tab}
+          onChange={(chosen) => setAddress({ tab: chosen })}
+          tabs={tabs.map((value) => ({ value, label: VODEZIZ_EVIZ_TABS[value] }))}
+        />
+        {role === "owner" && <VodezizEvizLegend />}
+      </div>
+      <div key={`${tab} ${world}`} className="wr-panel" role="tabpanel" aria-label={VODEZIZ_EVIZ_TABS[tab]}>
+        {tab === "inbox" ? (
+          <Panel />
+        ) : (
+          <Page narrow={tab === "room" || tab === "members"}>
+            <Panel />
+          </Page>
+        )}
+      </div>
+    </>
+  );
+}
+
+function ProposeInRole() {
+  const view = useCollaborationView();
+  if (view.state !== "active" || !isWorldRole(view.role)) return <ProposeTab />;
+  return <ProposeTab status={{ state: "active", role: view.role, reportsPending: null }} />;
+}
+
+function useFreshStatus(world: string | null, tab: VodezizEvizTab): void {
+  const account = useAccountStore(({ identity, session }) => identity?.userId ?? session.status);
+  useEffect(() => {
+    const refresh = () => void refreshCollaborationStatus();
+    refresh();
+    window.addEventListener("online", refresh);
+    return () => window.removeEventListener("online", refresh);
+  }, [world, tab, account]);
+}
