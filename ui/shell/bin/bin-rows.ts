@@ -28,6 +28,7 @@ const KIND_ICONS: Readonly<Partial<Record<TrashItemKind, IconName>>> = {
   "event-type": "tags",
   variable: "variable",
   theme: "palette",
+  campaign: "tent",
 };
 
 export function binRows(items: readonly TrashItem[], schemas: readonly Schema[]): BinRow[] {

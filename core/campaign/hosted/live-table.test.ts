@@ -1,0 +1,195 @@
+import { readFile } from "node:fs/promises";
+
+import { createClient } from "@supabase/supabase-js";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocket } from "ws";
+
+import { subscribeToPings } from "../../../common/campaign/hosted/ping-channel.ts";
+import type { CampaignLiveState } from "../../../common/campaign/hosted/table-calls.ts";
+import type { CampaignPing } from "../../../common/campaign/hosted/wire-types.ts";
+import { PUBLISHABLE_KEY } from "../../../test/services/account-state.ts";
+import { accountStandIn } from "../../../test/services/account.ts";
+import { campaignStandIn } from "../../../test/services/campaign.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { campaignActivationSource } from "./campaign-activation.ts";
+import { campaignHttpWire } from "./campaign-wire.ts";
+import { createLiveTable } from "./live-table.ts";
+
+async function hosting({ withPings = false } = {}) {
+  const standIns = await startStandIns();
+  onTestFinished(() => standIns[Symbol.asyncDispose]());
+  const service = await standIns.use(campaignStandIn);
+  const { server } = service;
+  const accountUrl = (await standIns.use(accountStandIn)).server.url;
+  async function realtimeOf(token: string) {
+    const ca = await readFile(standIns.env["NODE_EXTRA_CA_CERTS"]!);
+    class TrustingSocket extends WebSocket {
+      constructor(address: string) {
+        super(address, { ca });
+      }
+    }
+    const client = createClient(accountUrl, PUBLISHABLE_KEY, {
+      accessToken: async () => token,
+      realtime: { transport: TrustingSocket as never },
+    });
+    onTestFinished(() => void client.realtime.disconnect());
+    await client.realtime.setAuth(token);
+    return client;
+  }
+
+  const gm = service.deviceOf(PEOPLE.ada);
+  const host: { account: string | null; world: string } = { account: gm.accountUid, world: "W" };
+  const pushed: CampaignLiveState[] = [];
+  const pings: CampaignPing[] = [];
+  const table = createLiveTable({
+    serviceConfigured: true,
+    wire: campaignHttpWire({ baseUrl: server.url, accessToken: async () => gm.token }),
+    activation: campaignActivationSource({
+      account: async () => host.account,
+      worldRoot: () => "/",
+      worldUidFor: async () => host.world,
+    }),
+    ...(withPings && { realtime: await realtimeOf(gm.token) }),
+    push: {
+      liveState: (state) => pushed.push(state),
+      ping: (ping) => pings.push(ping),
+      pingReadiness: () => {},
+    },
+  });
+  await table.refresh();
+  function become(change: Partial<typeof host>) {
+    Object.assign(host, change);
+    return table.refresh();
+  }
+
+  /** Makes `meanwhile` happen between a call's arrival at the service and its answer. */
+  async function across<Answer>(on: string, call: () => Promise<Answer>, meanwhile: () => Promise<unknown>) {
+    const before = server.received.length;
+    const lift = server.fault({ kind: "stall", on, times: 1 });
+    const answer = call();
+    await vi.waitFor(() => expect(server.received.length).toBeGreaterThan(before));
+    await meanwhile();
+    lift();
+    return answer;
+  }
+  return { service, server, gm, table, pushed, pings, become, across, realtimeOf };
+}
+
+test("opens one table for two presses, announces it once, and keeps it when play does not start", async () => {
+  const { service, server, table, pushed } = await hosting();
+  server.fault({ kind: "refuse", status: 503, on: "/start", times: 1 });
+  const [first, second, other] = await Promise.all([table.open("c"), table.open("c"), table.open("d")]);
+  expect(first).toMatchObject({ outcome: "ok", started: false, startRefusal: { outcome: "unreachable" } });
+  expect([second, other]).toMatchObject([first, { code: "already-open" }]);
+  expect(service.tables.size).toBe(1);
+  expect(pushed).toMatchObject([{ live: true, playing: false, campaignUid: "c" }]);
+
+  await table.start();
+  expect(table.liveState().playing).toBe(true);
+  await table.end();
+  expect(pushed.at(-1)).toMatchObject({ live: false, playing: false, sessionUid: null, expiresAtIso: null });
+  expect(await table.end()).toMatchObject({ outcome: "withheld", because: "session-ended" });
+});
+
+test("binds no table whose opening was lost or outlived its sign-in", async () => {
+  const { server, table, become, across } = await hosting();
+  server.fault({ kind: "lose-answer", times: 1 });
+  expect(await table.open("c")).toMatchObject({ outcome: "unreachable", possiblyOrphaned: true });
+  expect(
+    await across(
+      "/open",
+      () => table.open("c"),
+      () => become({ account: null }),
+    ),
+  ).toMatchObject({
+    reason: "The account or world changed while the table was being opened.",
+  });
+  expect(await table.open("c")).toMatchObject({ outcome: "refused", code: "not-signed-in" });
+  expect(table.registry.holdsLiveTable()).toBe(false);
+});
+
+test("keeps back an answer that comes after the people, the world or the sign-in changed", async () => {
+  const { service, gm, table, pushed, become, across } = await hosting();
+  await table.open("c");
+  const tilesAcross = (meanwhile: () => Promise<unknown>) =>
+    across("/tiles", table.registry.client.listTiles, meanwhile);
+  const heard: string[] = [];
+  table.observers.push(
+    {
+      rosterChanged() {
+        throw new Error("a faulty observer");
+      },
+    },
+    { rosterChanged: (change) => heard.push(change) },
+  );
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+
+  const bram = {
+    accountUid: service.deviceOf(PEOPLE.bram).accountUid,
+    role: "player",
+    playerUid: "b",
+  } as const;
+  expect(await tilesAcross(() => table.admit(bram))).toMatchObject({ because: "membership-changed" });
+  expect(await tilesAcross(() => table.admit(bram))).toMatchObject({ outcome: "ok" });
+  expect(heard).toEqual(["admitted"]);
+
+  const signInAgain = () => become({ account: null }).then(() => become({ account: gm.accountUid }));
+  expect(await tilesAcross(signInAgain)).toMatchObject({ because: "account-changed" });
+  expect(await tilesAcross(() => become({ world: "V" }))).toMatchObject({ because: "no-session" });
+  expect(pushed.at(-1)?.live).toBe(false);
+  await become({ world: "W" });
+  expect(pushed.at(-1)).toMatchObject({ live: true, playing: true });
+});
+
+test("follows the close only forward, and lets go of a table only when the service says that it ended", async () => {
+  const { service, server, table } = await hosting();
+  await table.open("c");
+  const close = service.table().expiresAt;
+  for (const shift of [60_000, -120_000]) {
+    service.table().expiresAt += shift;
+    await table.recoverAfterWake();
+    expect(table.liveState().expiresAtIso).toBe(new Date(close + 60_000).toISOString());
+  }
+  server.fault({ kind: "lose-answer", times: 1 });
+  await table.end();
+  expect(table.liveState().live).toBe(true);
+  expect(await table.end()).toMatchObject({ code: "session-not-live" });
+  expect(await table.open("c")).toMatchObject({ outcome: "ok" });
+});
+
+test("pings reach those at the table, and nobody who was removed", async () => {
+  const { service, table, pings, realtimeOf } = await hosting({ withPings: true });
+  await table.open("c");
+  const bram = service.deviceOf(PEOPLE.bram);
+  await table.admit({ accountUid: bram.accountUid, role: "player", playerUid: "b" });
+  const client = await realtimeOf(bram.token);
+  const heard: unknown[] = [];
+  const join = () =>
+    subscribeToPings(client, {
+      sessionUid: service.table().uid,
+      rosterEpoch: service.table().rosterEpoch,
+      fromChair: "player:b",
+      onPing: ({ fromChair, col }) => heard.push([fromChair, col]),
+      onClosed: (reason) => heard.push(reason),
+    });
+  const channel = join();
+  expect(await channel.send(0, 0)).toBe(false);
+  await vi.waitFor(() => expect(channel.ready() && table.pings.state().joined).toBe(true), 5000);
+
+  expect([await channel.send(-1, 2), await channel.send(1, 2), await table.pings.send(3, 4)]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  await vi.waitFor(() =>
+    expect([pings, heard]).toMatchObject([[{ fromChair: "player:b", col: 1, row: 2 }], [["dm", 3]]]),
+  );
+
+  await table.remove(bram.accountUid);
+  join();
+  await vi.waitFor(() => expect(heard.slice(1)).toEqual(["not-authorised", "not-authorised"]), 5000);
+  await vi.waitFor(() => expect(table.pings.state()).toMatchObject({ joined: true, rosterEpoch: 3 }), 5000);
+  await table.end();
+  expect(await table.pings.reopen()).toBe(false);
+});

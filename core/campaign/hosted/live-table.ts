@@ -1,0 +1,167 @@
+/** The life of the hosted table: what must happen around each call, and what the windows are told. */
+import type { RealtimeClient } from "../../../common/campaign/hosted/ping-channel.ts";
+import type {
+  CampaignCall,
+  CampaignLiveState,
+  HostedOpenAnswer,
+} from "../../../common/campaign/hosted/table-calls.ts";
+import type { AdmissionDto, CampaignPing } from "../../../common/campaign/hosted/wire-types.ts";
+import type { CampaignActivationSource } from "./campaign-activation.ts";
+import type { CampaignWire } from "./campaign-wire.ts";
+import { ALREADY_OPEN, campaignSessionRegistry } from "./live-session-registry.ts";
+import { campaignPingHub } from "./ping-hub.ts";
+
+/** Whoever follows the table, such as voice and capture. One that throws changes no answer. */
+export interface TableObserver {
+  liveStateChanged?(): void;
+  rosterChanged?(change: "admitted" | "removed"): void;
+  participantRemoved?(accountUid: string): void;
+}
+
+export interface LiveTableConfig {
+  wire: CampaignWire;
+  serviceConfigured: boolean;
+  playerAppUrl?: string | undefined;
+  activation: Pick<CampaignActivationSource, "read" | "current" | "because">;
+  realtime?: RealtimeClient;
+  push: {
+    liveState(state: CampaignLiveState): void;
+    ping: (ping: CampaignPing) => void;
+    pingReadiness: (ready: boolean) => void;
+  };
+}
+
+export type LiveTable = ReturnType<typeof createLiveTable>;
+
+export function createLiveTable({ wire, activation, push, ...config }: LiveTableConfig) {
+  const registry = campaignSessionRegistry({
+    wire,
+    activation: () => activation.current(),
+    whyNoActivation: () => activation.because(),
+  });
+  const pings = campaignPingHub({
+    client: registry.client,
+    realtime: config.realtime,
+    sessionUid: () => registry.held()?.sessionUid ?? null,
+    onPing: push.ping,
+    onReadiness: push.pingReadiness,
+  });
+  const observers: TableObserver[] = [];
+  /** A uid and not a flag, so that a later table cannot inherit this one's start. */
+  let startedSessionUid: string | null = null;
+  let opening: { campaignUid: string; answer: Promise<HostedOpenAnswer> } | null = null;
+
+  function liveState(): CampaignLiveState {
+    const held = registry.held();
+    const table = held?.live ? held : null;
+    return {
+      serviceConfigured: config.serviceConfigured,
+      live: table !== null,
+      playing: table !== null && table.sessionUid === startedSessionUid,
+      campaignUid: table?.campaignUid ?? null,
+      sessionUid: table?.sessionUid ?? null,
+      expiresAtIso: table && registry.expiresAtIso(),
+      ...(config.playerAppUrl !== undefined && { playerAppUrl: config.playerAppUrl }),
+    };
+  }
+
+  function tell(news: (observer: TableObserver) => void): void {
+    for (const observer of observers) {
+      try {
+        news(observer);
+      } catch (error) {
+        console.warn("[devadidov] an observer of the live table failed:", error);
+      }
+    }
+  }
+
+  function announce(): void {
+    push.liveState(liveState());
+    tell((observer) => observer.liveStateChanged?.());
+  }
+
+  /** Decides nothing; it only makes sure that the guard compares what is so now. */
+  async function refresh(): Promise<void> {
+    const before = liveState().sessionUid;
+    await activation.read().catch(() => undefined);
+    if (liveState().sessionUid !== before && !opening) announce();
+  }
+
+  async function startPlay() {
+    const answer = await registry.startSession();
+    if (answer.outcome === "ok") startedSessionUid = registry.held()?.sessionUid ?? null;
+    return answer;
+  }
+
+  async function openAndStart(campaignUid: string): Promise<HostedOpenAnswer> {
+    const opened = await registry.openSession(campaignUid);
+    if (opened.outcome !== "ok") return opened;
+    void pings.open();
+    const start = await startPlay();
+    return start.outcome === "ok"
+      ? { ...opened, started: true }
+      : { ...opened, started: false, startRefusal: start };
+  }
+
+  function afterRosterCall<Value>(answer: CampaignCall<Value>, change: "admitted" | "removed") {
+    if (answer.outcome !== "ok") return answer;
+    registry.participantsChanged();
+    // The service has just moved the roster's epoch, and the ping topic with it.
+    void pings.open();
+    tell((observer) => observer.rosterChanged?.(change));
+    return answer;
+  }
+
+  return {
+    registry,
+    pings,
+    /** Join by pushing onto it. */
+    observers,
+    liveState,
+    refresh,
+    /** Announced once, after both steps, so that no window sees a table that is merely not started yet. */
+    async open(campaignUid: string): Promise<HostedOpenAnswer> {
+      if (opening) return opening.campaignUid === campaignUid ? opening.answer : ALREADY_OPEN;
+      const answer = openAndStart(campaignUid).finally(() => {
+        opening = null;
+        announce();
+      });
+      opening = { campaignUid, answer };
+      return answer;
+    },
+    start: () => startPlay().finally(announce),
+    async end() {
+      pings.close();
+      const answer = await registry.endSession();
+      startedSessionUid = null;
+      announce();
+      return answer;
+    },
+    async participantState() {
+      const close = registry.expiresAtIso();
+      const answer = await registry.participantState();
+      if (registry.expiresAtIso() !== close) announce();
+      return answer;
+    },
+    async extend() {
+      const answer = await registry.extendSession();
+      if (answer.outcome === "ok") announce();
+      return answer;
+    },
+    admit: async (admission: AdmissionDto) =>
+      afterRosterCall(await registry.client.admitParticipant(admission), "admitted"),
+    async remove(accountUid: string) {
+      const answer = afterRosterCall(await registry.client.removeParticipant(accountUid), "removed");
+      if (answer.outcome === "ok") tell((observer) => observer.participantRemoved?.(accountUid));
+      return answer;
+    },
+    /** The close may have been moved while the machine slept. */
+    async recoverAfterWake(): Promise<void> {
+      await pings.reopen().catch(() => false);
+      if (!liveState().live) return;
+      await refresh();
+      await registry.participantState();
+      announce();
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import { campaignTableMembers as members } from "../../common/bridge/campaign-table.ts";
+import { getCurrentAccessToken, readAuthActivation } from "../account/access-token.ts";
+import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
+import { readLocalAccountId } from "../account/sessions.ts";
+import { testSwitch } from "../base/development-switches.ts";
+import { resolveEndpoint } from "../base/hosted-call.ts";
+import { registerCampaignTableChannels } from "../bridge/campaign-table-channels.ts";
+import {
+  campaignActivationSource,
+  productionActivationSources,
+} from "../campaign/hosted/campaign-activation.ts";
+import { campaignHttpWire } from "../campaign/hosted/campaign-wire.ts";
+import { CAMPAIGN_HTTP_TRAIL_ENV, campaignHttpTrail } from "../campaign/hosted/exchange-trail.ts";
+import { createLiveTable, type LiveTable } from "../campaign/hosted/live-table.ts";
+import { onConnectivityRestored } from "../collab/session/connectivity-watch.ts";
+import { pushToAll } from "../shell/push.ts";
+import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
+import type { FeatureServices } from "./feature.ts";
+
+const CAMPAIGN_ENDPOINT_ENV_VAR = "HALVEK_CAMPAIGN_URL";
+
+let started: LiveTable | undefined;
+
+/** For the features that start after this one and follow the table. */
+export function startedCampaignTable(): LiveTable {
+  if (!started) throw new Error("the campaign table has not been started");
+  return started;
+}
+
+/** The channels are there with or without a service, so that a screen can always say why a table cannot be hosted. */
+export function startCampaignTable({ desktop, registry }: FeatureServices): LiveTable {
+  const endpoint = resolveEndpoint(process.env[CAMPAIGN_ENDPOINT_ENV_VAR]);
+  if (!endpoint.ok) {
+    console.log(
+      `[devadidov] no Campaign session endpoint configured (${endpoint.reason}). ` +
+        "Local Campaign is unaffected; going live will be unavailable",
+    );
+  }
+  const playerApp = resolveEndpoint(process.env["HALVEK_COMPANION_URL"], { keep: "path" });
+  const table = createLiveTable({
+    serviceConfigured: endpoint.ok,
+    playerAppUrl: playerApp.ok ? playerApp.url : undefined,
+    activation: campaignActivationSource(productionActivationSources(hostingAccount, activeWorldRoot)),
+    wire: campaignHttpWire({
+      baseUrl: endpoint.ok ? endpoint.url : "",
+      accessToken: getCurrentAccessToken,
+      observe: campaignHttpTrail(testSwitch(CAMPAIGN_HTTP_TRAIL_ENV)),
+    }),
+    push: {
+      liveState: (state) => pushToAll(desktop.messages, members.onCampaignSessionLiveState, state),
+      ping: (ping) => pushToAll(desktop.messages, members.onCampaignSessionPing, ping),
+      pingReadiness: (ready) => pushToAll(desktop.messages, members.onCampaignSessionPingReadiness, ready),
+    },
+  });
+  registerCampaignTableChannels(registry, table);
+
+  // The table shows only to the account and world that opened it, and the windows must learn when that changes.
+  const followHost = () => {
+    if (table.registry.holdsLiveTable()) void table.refresh();
+  };
+  onWorldChanged(followHost);
+  afterAuthTransition(followHost);
+  afterSignOut(followHost);
+  onConnectivityRestored(() => void table.pings.reopen());
+  desktop.system.on("resume", () => void table.recoverAfterWake());
+  started = table;
+  return table;
+}
+
+/**
+ * Only a verified account begins to host. It goes on hosting while it stays signed in here, or every dropped line would
+ * read as a sign-out and tell the game master that their table had closed.
+ */
+async function hostingAccount(held: string | undefined): Promise<string | null> {
+  const verified = await readAuthActivation();
+  if (verified) return verified.accountId;
+  return held !== undefined && (await readLocalAccountId()) === held ? held : null;
+}

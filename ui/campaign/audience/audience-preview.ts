@@ -1,0 +1,98 @@
+/** What one audience would receive, shown to the game master before anything is sent, and the warnings around it. */
+import type { PublicationPayload } from "../../../common/campaign/shared-payload.ts";
+import { counted, listed } from "../words.ts";
+import type { AudienceChoice } from "./audience-choices.ts";
+import { payloadForAudience, type PayloadSource } from "./audience-payload.ts";
+import { scanForNeedles } from "./leak-scan.ts";
+import { type ProjectionRegistry, projectionRequest } from "./projection-registry.ts";
+import { type Omitted, shareForAudience } from "./share-for-audience.ts";
+import type { Concealment, ShareSource } from "./share-source.ts";
+
+export interface ConcealedReference {
+  label: string;
+}
+
+export function concealedReferencesIn(
+  payload: unknown,
+  concealed: readonly Concealment[],
+  audienceKey: string,
+): ConcealedReference[] {
+  const hits = scanForNeedles(
+    payload,
+    concealed.filter(({ reaches }) => !reaches.includes(audienceKey)),
+  );
+  return [...new Set(hits.map(({ label }) => label))].map((label) => ({ label }));
+}
+
+export interface AudiencePreview {
+  payload: PublicationPayload;
+  withheld: Omitted[];
+  concealedReferences: ConcealedReference[];
+}
+
+/** The game master's words alone: an entry called "Body" or "Round" is not given away by the payload's own keys. */
+function writtenWords({ entries, texts, media, recaps = [] }: PublicationPayload): unknown[] {
+  return [
+    entries.map(({ fields, body = "" }) => [Object.values(fields), body]),
+    [...texts, ...recaps].map(({ text }) => text),
+    media.map(({ caption = "" }) => caption),
+  ];
+}
+
+export function audiencePreview(
+  from: PayloadSource,
+  { audience, key }: AudienceChoice,
+  registry: ProjectionRegistry,
+): AudiencePreview {
+  const payload = payloadForAudience(from, audience, registry);
+  return {
+    payload,
+    withheld: shareForAudience(from.share.source, projectionRequest(from.campaign, audience, registry))
+      .omitted,
+    concealedReferences: concealedReferencesIn(writtenWords(payload), from.share.concealed, key),
+  };
+}
+
+export function builtForSentence({ hasScene, hasMap }: { hasScene: boolean; hasMap: boolean }): string {
+  const parts = [
+    "the entries, texts and media above",
+    hasScene && "the selected Scene",
+    hasMap && "the open map",
+  ];
+  const missing = [!hasScene && "no Scene is selected", !hasMap && "no map is open"]
+    .filter(Boolean)
+    .join(" and ");
+  const rest = missing
+    ? `Nothing is shown for ${missing}, which is not the same as them being sent nothing.`
+    : "That is everything this campaign would send them.";
+  return `Built for this audience: ${listed(parts.filter((part) => part !== false))}. ${rest}`;
+}
+
+export interface Warning {
+  headline: string;
+  detail: string;
+}
+
+export function unreadTagsWarning(entries: ShareSource["tagProblems"]): Warning | null {
+  if (entries.length === 0) return null;
+  const total = entries.reduce((sum, { problems }) => sum + problems.length, 0);
+  const list = entries
+    .slice(0, 3)
+    .map(({ label, problems }) => `“${label}” (${problems.map(({ line }) => `line ${line}`).join(", ")})`)
+    .join("; ");
+  const more = entries.length > 3 ? `, and ${counted(entries.length - 3, "more entry", "more entries")}` : "";
+  return {
+    headline: `${counted(total, "audience tag")} in your world ${total === 1 ? "is" : "are"} not being honoured.`,
+    detail: `Tavro could not read ${total === 1 ? "it" : "them"}, so the marked text is being kept from EVERYONE, including the audience it was written for. In ${list}${more}. Withholding is deliberate: Tavro will not guess at a tag it cannot read. Fix the tag and the text will reach the audience you named.`,
+  };
+}
+
+export function concealedReferencesWarning(references: readonly ConcealedReference[]): Warning | null {
+  const { length } = references;
+  if (length === 0) return null;
+  const names = references.slice(0, 3).map(({ label }) => `“${label}”`);
+  return {
+    headline: `This preview refers to ${counted(length, "thing")} this audience has not been granted.`,
+    detail: `The ${length === 1 ? "name that travels" : "names that travel"} with your ticked fields: ${names.join(", ")}${length > 3 ? `, and ${length - 3} more` : ""}. A field you have ticked names something else in your world, and the name travels with the field. Tavro is telling you rather than deciding for you: nothing here has been hidden or changed. If that name should not reach this audience, untick the field or change what it says.`,
+  };
+}

@@ -1,0 +1,95 @@
+/**
+ * A passage for one audience is a quote that opens with a tag: `> [audience:dm]`, `> [audience:player:UID]`, or with a
+ * spoiler level after a space, `> [audience:party teased]`. What cannot be read is withheld, never guessed at.
+ */
+import {
+  type Audience,
+  audienceFromKey,
+  audienceReaches,
+  type Roster,
+} from "../../../common/campaign/audiences.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
+import { SPOILER_LEVELS, spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { isOneOf } from "../../../common/unknown-values.ts";
+
+export interface TagProblem {
+  /** From 1. */
+  line: number;
+  text: string;
+  reason:
+    | "unparsable-tag"
+    | "unknown-audience-kind"
+    | "missing-audience-uid"
+    | "unexpected-audience-uid"
+    | "unknown-spoiler-level";
+}
+
+/** Anywhere in a line: whoever wrote it meant to keep something back. */
+const LOOKS_LIKE_A_TAG = /\[\s*audience\s*:/i;
+/** Editors of markdown may put a backslash before each bracket. */
+const TAG = /^\s*>\s*\\?\[audience:([a-z]+)(?::([^\s\]\\]*))?(?:\s+([^\s\]\\]+))?\s*\\?\](.*)$/is;
+const QUOTED = /^\s*>/;
+
+export const linesOf = (text: string): string[] => text.split(/\r\n|[\r\n]/);
+
+export function readTagAudience(kind: string, uid: string | undefined): Audience | null {
+  return audienceFromKey(uid === undefined ? kind.toLowerCase() : `${kind.toLowerCase()}:${uid}`);
+}
+
+function readTag(line: string): { audience: Audience; level: string; rest: string } | TagProblem["reason"] {
+  const [, kind, uid, level = "public", rest = ""] = TAG.exec(line) ?? [];
+  if (kind === undefined || LOOKS_LIKE_A_TAG.test(rest)) return "unparsable-tag";
+  const audience = readTagAudience(kind, uid);
+  if (audience) {
+    const known = level.toLowerCase();
+    return isOneOf(SPOILER_LEVELS, known)
+      ? { audience, level: known, rest: rest.trim() }
+      : "unknown-spoiler-level";
+  }
+  if (/^(?:group|player)$/i.test(kind)) return "missing-audience-uid";
+  return readTagAudience(kind, undefined) ? "unexpected-audience-uid" : "unknown-audience-kind";
+}
+
+export function audienceTagProblems(text: string): TagProblem[] {
+  if (!LOOKS_LIKE_A_TAG.test(text)) return [];
+  return linesOf(text).flatMap((line, index) => {
+    const tag = LOOKS_LIKE_A_TAG.test(line) ? readTag(line) : null;
+    return typeof tag === "string" ? [{ line: index + 1, text: line, reason: tag }] : [];
+  });
+}
+
+/** Keeps of each line what `judge` answers. Where it answers null, the quoted lines that follow go too. */
+export function withoutPassages(text: string, judge: (line: string) => readonly string[] | null) {
+  const kept: string[] = [];
+  let isWithholding = false;
+  let hidBytes = false;
+  for (const line of linesOf(text)) {
+    if (isWithholding && QUOTED.test(line)) continue;
+    const lines = judge(line);
+    isWithholding = lines === null;
+    hidBytes ||= isWithholding;
+    kept.push(...(lines ?? []));
+  }
+  return { text: kept.join("\n"), hidBytes };
+}
+
+export function textForAudience(
+  text: string,
+  audience: Audience,
+  roster: Roster,
+  threshold: SpoilerThreshold,
+): { text: string; hidBytes: boolean } {
+  return withoutPassages(text, (line) => {
+    if (!LOOKS_LIKE_A_TAG.test(line)) return [line];
+    const tag = readTag(line);
+    if (typeof tag === "string") return null;
+    if (!spoilerVisible(tag.level, threshold) || !audienceReaches(tag.audience, audience, roster))
+      return null;
+    return tag.rest === "" ? [] : [`> ${tag.rest}`];
+  });
+}
+
+export function isForTheGameMaster(line: string): boolean {
+  const tag = readTag(line);
+  return typeof tag !== "string" && tag.audience.kind === "dm";
+}

@@ -1,0 +1,145 @@
+/**
+ * What a player receives is never the world with parts hidden. It is a new, smaller document, built for one audience,
+ * from which everything that they may not see is absent.
+ */
+import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
+import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
+import { spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
+import { ownValue, withDateAsText } from "../../store/rules/stored-values.ts";
+import { extractWikiLinks, type WikiLink } from "../../store/rules/wiki-links.ts";
+import { textForAudience, withoutPassages } from "./audience-tags.ts";
+import { isReached, reachOf, type Viewer } from "./object-reach.ts";
+import type { ProjectionRequest } from "./projection-registry.ts";
+import type { Requirement, Source, SourceEntry, SourceMedia, SourceText } from "./share-source.ts";
+
+type References = Pick<Source, "references">;
+
+export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
+  isReached(reachOf(requirement, viewer));
+
+const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
+/** What the reading view does not show as words: comments, pictures, and the definitions of links. */
+const UNSPOKEN =
+  /<!--[\s\S]*?(?:-->|$)|!\[\[[^\]]*\]\]|!\[[^\]]*\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>|^ {0,3}\[[^\]^][^\]]*\]:\s.*$/gim;
+/** A link that leads anywhere but to the web names a file or an entry. */
+const LINK_INTO_THE_WORLD = /\[([^[\]]*)\]\((?!https?:\/\/)(?:[^()]|\([^()]*\))*\)/gi;
+
+/** The passages that this reader may read. A spoiler mark counts wherever it stands in its line. */
+export function passagesFor(markdown: string, { audience, roster, threshold }: Viewer): string {
+  const tagged = textForAudience(markdown, audience, roster, threshold).text;
+  return withoutPassages(tagged, (line) => {
+    const levels = [...line.matchAll(SPOILER_MARK)].map(([, level = ""]) => level.toLowerCase());
+    return levels.every((level) => spoilerVisible(level, threshold)) ? [line] : null;
+  }).text;
+}
+
+/** The words that the writer chose for a link are theirs to share, unless they only spell out what it leads to. */
+function linkInWords({ id, display }: WikiLink, { references }: References, viewer: Viewer): string {
+  const meant = references.get(id) ?? [];
+  if (meant.length > 0 && meant.every(({ requirement }) => meets(requirement, viewer)))
+    return display ?? meant[0]!.label;
+  const names = [id, ...meant.flatMap(({ texts }) => texts)];
+  if (display !== undefined && !names.some((name) => display.toLowerCase().includes(name.toLowerCase())))
+    return display;
+  return meant[0]?.entryType === "character" ? "someone" : "something";
+}
+
+/**
+ * Any text of the world or the campaign as it may leave this computer. `reader` chooses the passages, and is more than
+ * the viewer only for an entry that is theirs; other entries are always named as the viewer knows them.
+ */
+export function proseForAudience(
+  markdown: string,
+  source: References,
+  viewer: Viewer,
+  reader = viewer,
+): string {
+  const text = unwrapSpoilerBlocks(passagesFor(markdown, reader)).replaceAll(UNSPOKEN, "");
+  let spoken = "";
+  let from = 0;
+  for (const link of extractWikiLinks(text)) {
+    spoken += text.slice(from, link.start) + linkInWords(link, source, viewer);
+    from = link.end;
+  }
+  return (spoken + text.slice(from)).replaceAll(LINK_INTO_THE_WORLD, "$1").trim();
+}
+
+/** A list that has changed since its items were judged is left out whole. */
+function itemsFor(
+  value: unknown,
+  requires: readonly (readonly Requirement[])[],
+  viewer: Viewer,
+): unknown[] | undefined {
+  if (!Array.isArray(value) || value.length !== requires.length) return undefined;
+  return value.filter((_item, index) => requires[index]!.every((requirement) => meets(requirement, viewer)));
+}
+
+const NO_REFERENCES: References = { references: new Map() };
+
+export function projectEntry(
+  entry: SourceEntry,
+  request: ProjectionRequest,
+  source: References = NO_REFERENCES,
+): SharedEntry | null {
+  const reach = reachOf(entry, request);
+  if (!isReached(reach)) return null;
+  const { audience, roster, registry } = request;
+  // An owner reads past every spoiler level, but not what is marked for the game master or for somebody else.
+  const reader: Viewer =
+    reach === "granted" ? request : { audience: reach === "whole" ? DM : audience, roster, threshold: "all" };
+
+  function prepared(value: unknown): unknown {
+    if (Array.isArray(value)) return value.map(prepared).filter((item) => item !== undefined);
+    if (typeof value !== "string" || value === "") return withDateAsText(value);
+    return proseForAudience(value, source, request, reader) || undefined;
+  }
+
+  const fields = [...entry.fieldVisibility].flatMap(([field, visibility]) => {
+    const isShown = reach === "whole" || fieldVisible(entry.fields, field, reader.threshold);
+    if (!isShown || !visibilityReaches(visibility, audience, roster)) return [];
+    const stored = ownValue(entry.fields, field);
+    const requires = entry.listItemRequires.get(field);
+    const value = prepared(requires ? itemsFor(stored, requires, request) : stored);
+    // An empty list would tell that there is something on it.
+    return value === undefined || (Array.isArray(value) && value.length === 0)
+      ? []
+      : [[field, value] as const];
+  });
+  const body = proseForAudience(entry.body ?? "", source, request, reader);
+  return {
+    projectionUid: registry.uidFor("entry", entry.uid, audience),
+    fields: Object.fromEntries(fields),
+    ...(body !== "" && { body }),
+    ...(capabilityFrom(entry.visibility, audience, roster) === "edit" && { capability: "edit" }),
+    ...(reach === "whole" && { complete: true }),
+  };
+}
+
+export function projectText(
+  item: SourceText,
+  request: ProjectionRequest,
+  source: References,
+): SharedText | null {
+  const { audience, roster, registry } = request;
+  const text = visibilityReaches(item.visibility, audience, roster)
+    ? proseForAudience(item.text, source, request)
+    : "";
+  return text === "" ? null : { projectionUid: registry.uidFor("text", item.uid, audience), text };
+}
+
+export function projectMedia(
+  item: SourceMedia,
+  request: ProjectionRequest,
+  source: References,
+): SharedMedia | null {
+  const { audience, roster, registry } = request;
+  if (!visibilityReaches(item.visibility, audience, roster)) return null;
+  const caption = proseForAudience(item.caption ?? "", source, request);
+  return {
+    projectionUid: registry.uidFor("media", item.uid, audience),
+    mediaKind: item.mediaKind,
+    ...(item.durationMs !== undefined && { durationMs: item.durationMs }),
+    ...(caption !== "" && { caption }),
+  };
+}

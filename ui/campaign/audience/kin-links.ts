@@ -1,0 +1,41 @@
+/** The family of a shared entry, as far as its audience has been told of the relatives too. */
+import type { KinLink } from "../../../common/campaign/shared-payload.ts";
+import type { KinRelation } from "../../../common/campaign/table-words.ts";
+import { spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { fieldVisible } from "../../store/rules/spoilers.ts";
+import { recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { kinCategoryOf } from "../../views/trees/kin.ts";
+import type { Viewer } from "./object-reach.ts";
+import type { Source, SourceEntry } from "./share-source.ts";
+
+function relationOf(word: string): KinRelation | null {
+  const { category, orientation } = kinCategoryOf(word);
+  if (category.endsWith("parent-child")) return orientation === "reverse" ? "parent" : "child";
+  if (category.endsWith("sibling")) return "sibling";
+  return category === "spouse" ? "spouse" : null;
+}
+
+/** `shared` has the projection uid of each entry that the audience receives, by its object uid. */
+export function kinOf(
+  entry: SourceEntry,
+  source: Source,
+  { threshold }: Viewer,
+  shared: ReadonlyMap<string, string>,
+): KinLink[] {
+  const showsFamily = ({ fields }: Pick<SourceEntry, "fields">) =>
+    fieldVisible(fields, "relationships", threshold);
+  const links = new Map<string, KinLink>();
+  for (const row of showsFamily(entry) ? recordsIn(entry.fields["relationships"]) : []) {
+    const relation = relationOf(textOrEmpty(row["type"]));
+    const relative = source.references
+      .get(wikiLinkTarget(row["person"]) ?? "")
+      ?.find(({ entryType }) => entryType === "character");
+    // Both ends record a relation, so hiding the family of one must hide it from the other's side too.
+    if (!relation || !relative || relative.uid === entry.uid || !showsFamily(relative)) continue;
+    const to = shared.get(relative.uid);
+    if (to !== undefined && spoilerVisible(row["spoiler_level"], threshold))
+      links.set(relation + to, { to, relation });
+  }
+  return [...links.values()];
+}

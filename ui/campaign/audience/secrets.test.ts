@@ -1,0 +1,320 @@
+import { expect, test } from "vitest";
+
+import {
+  type Audience,
+  audienceKey,
+  DM,
+  EVERYONE,
+  groupAudience,
+  PARTY,
+  playerAudience,
+} from "../../../common/campaign/audiences.ts";
+import { SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { buildCampaignWorld } from "../campaign-world.ts";
+import { shareWithPlayer } from "../characters/access-requests.ts";
+import { applyPulledContributions, saveChoiceOntoCharacter } from "../characters/class-choices.ts";
+import { type Campaign, newCampaign, parseCampaign, serialiseCampaign } from "../store/campaign-record.ts";
+import { classTableOf } from "../store/class-table.ts";
+import { setThreshold, THRESHOLDS } from "../store/disclosures.ts";
+import { addEncounter, changeEncounter, newCombatant, startFight } from "../store/encounters.ts";
+import { reconcileEntryBindings } from "../store/entry-bindings.ts";
+import { setRecap, startSession } from "../store/sessions.ts";
+import { payloadForAudience } from "./audience-payload.ts";
+import { concealedReferencesIn } from "./audience-preview.ts";
+import { audienceTagProblems, textForAudience } from "./audience-tags.ts";
+import { grantAccess, revokeAccess } from "./grants.ts";
+import { createProjectionRegistry } from "./projection-registry.ts";
+import {
+  addGroup,
+  addPlayer,
+  addToGroup,
+  changePlayer,
+  deleteGroup,
+  markOwned,
+  removePlayer,
+} from "./roster.ts";
+import { buildShareSource } from "./share-source.ts";
+
+const NOW = { atIso: "2026-01-01T20:00:00.000Z", sessionUid: null };
+const RUTH = playerAudience("ruth");
+
+function row(id: string, fields: Record<string, unknown> = {}, body = "", type = "character"): LoadedEntry {
+  const entry = { id, name: id.toUpperCase(), entry_type: type, object_uid: `uid-${id}`, ...fields };
+  return {
+    type,
+    relativePath: `${type}/${id}.md`,
+    entry,
+    body,
+    rawFrontmatter: entry,
+    parseErrors: [],
+    byteHash: "",
+  };
+}
+
+function sent(campaign: Campaign, rows: readonly LoadedEntry[], audience: Audience) {
+  const { inputs, facts } = buildCampaignWorld(rows);
+  const from = { campaign, share: buildShareSource(inputs, campaign), facts, conditionNames: [] };
+  return payloadForAudience(from, audience, createProjectionRegistry());
+}
+
+const grant = (campaign: Campaign, audience: Audience, objectUid: string) =>
+  grantAccess(campaign, { audience, objectUid, capability: "view", ...NOW }).campaign;
+
+const withRuth = () => addPlayer(newCampaign("c", ""), "ruth", "Ruth");
+
+test("over random campaigns, each player is sent exactly the marked things that they may know", () => {
+  for (let seed = 1; seed <= 150; seed += 1) {
+    let state = seed * 7919;
+    const below = (count: number) => (state = (state * 48_271) % 2_147_483_647) % count;
+    const pick = <Item>(items: readonly Item[]) => items[below(items.length)]!;
+
+    const players = [0, 1, 2].map((number) => ({
+      uid: `PLAYER${number}`,
+      inParty: below(3) > 0,
+      inGroup: below(2) === 0,
+      rank: below(4),
+      character: below(6),
+    }));
+    const audiences = [
+      EVERYONE,
+      PARTY,
+      groupAudience("GROUP"),
+      ...players.map(({ uid }) => playerAudience(uid)),
+    ];
+    const entries = [0, 1, 2, 3, 4, 5].map((number) => ({
+      number,
+      rank: pick([0, 0, 1, 2, 3]),
+      grantedTo: [pick(audiences), pick(audiences)].slice(below(3)),
+      owner: pick([...players, null, null, null, null]),
+      wholeTo: pick([...players, ...Array<null>(9).fill(null)]),
+      tag: pick([...audiences, DM]),
+      innerRank: below(4),
+      linked: below(6),
+    }));
+
+    const rows = entries.map(({ number: n, rank, tag, innerRank, linked }) => {
+      const level = SPOILER_LEVELS[innerRank]!;
+      const body = [
+        `~text${n}~ of [[ID${linked}]] ![](images/PATH.png) ![[IDpicture]] <!-- COMMENT -->`,
+        `> [audience:${audienceKey(tag)}] ~tagged${n}~\n> ~tagged${n}~`,
+        `> [spoiler:${level}] ~spoiler${n}~`,
+        `> [audience:gm] BROKEN\n> BROKEN`,
+        `A [page](../PATH.md) and [[IDgone]]`,
+      ];
+      const fields = {
+        name: `~name${n}~`,
+        object_uid: `UID${n}`,
+        spoiler_level: SPOILER_LEVELS[rank],
+        ticked: `~ticked${n}~`,
+        unticked: `~unticked${n}~`,
+        masked: `~masked${n}~`,
+        field_spoilers: { masked: level },
+        friends: [`[[ID${linked}]]`, `~name${linked}~`, "[[IDgone]]"],
+        nested: { deep: "NESTED" },
+        hero_image: "images/PATH.png",
+      };
+      return row(`ID${n}`, fields, body.join(pick(["\n\n", "\r\n\r\n"])));
+    });
+
+    let campaign = addGroup(newCampaign("CAMPAIGN", "CAMPAIGN"), "GROUP", "GROUP");
+    for (const { uid, inParty, inGroup, rank, character } of players) {
+      campaign = changePlayer(addPlayer(campaign, uid, uid), uid, (player) => ({
+        ...player,
+        inParty,
+        groupUids: inGroup ? ["GROUP"] : [],
+        primaryEntryUid: `UID${character}`,
+        primaryEntryVisibleFields: ["ticked", "masked", "friends", "nested"],
+      }));
+      campaign = setThreshold(campaign, playerAudience(uid), THRESHOLDS[rank]!);
+    }
+    for (const { number, grantedTo, owner, wholeTo } of entries) {
+      for (const audience of grantedTo) campaign = grant(campaign, audience, `UID${number}`);
+      if (owner) campaign = markOwned(campaign, `UID${number}`, owner.uid, new Map()).campaign;
+      if (wholeTo) campaign = shareWithPlayer(campaign, wholeTo.uid, `UID${number}`, "full", NOW);
+    }
+    campaign = setRecap(startSession(campaign, "SESSION", NOW.atIso), "SESSION", {
+      text: "DRAFT",
+      shared: false,
+    });
+    const combatants = [
+      newCombatant({
+        id: "ID",
+        realName: "REAL",
+        shownName: "a figure",
+        hp: { current: 7777, max: 9999, temp: 0 },
+      }),
+      newCombatant({ id: "ID2", realName: "LURKER", hiddenAtStart: true }),
+    ];
+    campaign = changeEncounter(addEncounter(campaign, "UID", "REAL"), "UID", (one) => ({
+      ...one,
+      combatants,
+      notes: "NOTES",
+    }));
+    campaign = parseCampaign(JSON.parse(JSON.stringify(serialiseCampaign(startFight(campaign, "UID", NOW)))));
+
+    for (const player of players) {
+      const own = [
+        "everyone",
+        player.inParty && "party",
+        player.inGroup && "group:GROUP",
+        `player:${player.uid}`,
+      ];
+      const belongs = (audience: Audience) => own.includes(audienceKey(audience));
+      const expected = new Set([`name${player.character}`]);
+      for (const { number, rank, grantedTo, owner, wholeTo, tag, innerRank } of entries) {
+        const [isWhole, isOwn] = [wholeTo === player, owner === player];
+        if (!isWhole && !isOwn && !(grantedTo.some(belongs) && rank <= player.rank)) continue;
+        const readsInner = isWhole || isOwn || innerRank <= player.rank;
+        const seesTicked = isWhole || player.character === number;
+        const known = {
+          name: true,
+          text: true,
+          tagged: isWhole || belongs(tag),
+          spoiler: readsInner,
+          ticked: seesTicked,
+          masked: seesTicked && readsInner,
+          unticked: isWhole,
+        };
+        for (const [marker, isKnown] of Object.entries(known)) if (isKnown) expected.add(marker + number);
+      }
+      const bytes = JSON.stringify(sent(campaign, rows, playerAudience(player.uid)));
+      const markers = new Set([...bytes.matchAll(/~(\w+)~/g)].map(([, marker]) => marker));
+      expect(markers, `seed ${seed}, ${player.uid}`).toEqual(expected);
+      expect(bytes, `seed ${seed}`).not.toMatch(
+        /ID|PATH|COMMENT|BROKEN|NESTED|CAMPAIGN|GROUP|PLAYER|SESSION|DRAFT|REAL|LURKER|NOTES|:7777|0\.77|audience:|spoiler:/,
+      );
+    }
+  }
+});
+
+test.each([
+  ["> [audience:gm] x", "unknown-audience-kind"],
+  ["> [audience:player] x", "missing-audience-uid"],
+  ["> [audience:party:ruth] x", "unexpected-audience-uid"],
+  ["> [audience:party secret] x", "unknown-spoiler-level"],
+  ["> [audience:party x", "unparsable-tag"],
+  ["Said in passing: [Audience:dm] x", "unparsable-tag"],
+  ["> [audience:party] [audience:dm] x", "unparsable-tag"],
+])("%s is withheld even from the game master's own view, with the quote below it", (line, reason) => {
+  const text = `Before\n${line}\n> more\nAfter`;
+  expect(textForAudience(text, DM, withRuth(), "all")).toEqual({ text: "Before\nAfter", hidBytes: true });
+  expect(audienceTagProblems(text)).toEqual([{ line: 2, text: line, reason }]);
+});
+
+test("a copied file, or another entry under the same uid, inherits no grant", () => {
+  const gate = row("gate", {}, "Shared.");
+  const copy = row("lair", { object_uid: "uid-gate" }, "Secret.");
+  const unbound = grant(withRuth(), PARTY, "uid-gate");
+  const bound = reconcileEntryBindings(unbound, buildCampaignWorld([gate]).inputs, 0).campaign;
+  const bodies = (campaign: Campaign, rows: LoadedEntry[]) =>
+    sent(campaign, rows, RUTH).entries.map(({ body }) => body);
+  expect([bodies(bound, [copy, gate]), bodies(unbound, [copy, gate]), bodies(bound, [copy])]).toEqual([
+    ["Shared."],
+    [],
+    [],
+  ]);
+  expect(reconcileEntryBindings(bound, [], 0).campaign).toBe(bound);
+});
+
+test("a link keeps the writer's own words for a stranger, but never its name; plain words are only warned of", () => {
+  const rows = [
+    row("gate", {}, "[[corvin|a hooded figure]], [[corvin|old Corvin]], and corvin."),
+    row("corvin"),
+  ];
+  const campaign = grant(withRuth(), PARTY, "uid-gate");
+  const payload = sent(campaign, rows, RUTH);
+  expect(payload.entries[0]!.body).toBe("a hooded figure, someone, and corvin.");
+  const { concealed } = buildShareSource(buildCampaignWorld(rows).inputs, campaign);
+  expect(concealedReferencesIn(payload, concealed, "player:ruth")).toEqual([{ label: "CORVIN" }]);
+});
+
+test("family is told only between entries that are both known, and not when either hides it", () => {
+  const child = row("ann", {
+    relationships: ["bo", "cy", "di"].map((id) => ({ person: `[[${id}]]`, type: "father" })),
+  });
+  const rows = [child, row("bo"), row("cy"), row("di", { field_spoilers: { relationships: "hidden" } })];
+  const campaign = ["ann", "bo", "di"].reduce((known, id) => grant(known, PARTY, `uid-${id}`), withRuth());
+  const [ann, bo] = sent(campaign, rows, RUTH).entries;
+  expect(ann!.kin).toEqual([{ to: bo!.projectionUid, relation: "parent" }]);
+});
+
+test("revoking, deleting a group and removing a player take away what was named and no more", () => {
+  let campaign = addToGroup(addGroup(withRuth(), "g", "Scouts"), "ruth", "g").campaign;
+  campaign = shareWithPlayer(
+    grant(campaign, groupAudience("g"), "uid-gate"),
+    "ruth",
+    "uid-gate",
+    "full",
+    NOW,
+  );
+  expect(removePlayer(campaign, "ruth")!.sentence).toContain(
+    "1 grant addressed to them by name is still recorded",
+  );
+
+  const revoked = revokeAccess(campaign, RUTH, "uid-gate");
+  const rows = [row("gate", {}, "Open.\n> [audience:dm] Mine.")];
+  expect([revoked.remaining, sent(revoked.campaign, rows, RUTH).entries[0]!.body]).toEqual(["view", "Open."]);
+
+  const deleted = deleteGroup(revoked.campaign, "g")!.campaign;
+  expect([deleted.disclosures, sent(deleted, rows, RUTH).entries]).toEqual([
+    revoked.campaign.disclosures,
+    [],
+  ]);
+});
+
+test("a class choice is offered without spoilers, taken in once, only from its own player, and asks for access", () => {
+  const features = [{ id: "pick", type: "choose_type", count: 1, entry_type: "spell" }];
+  const rows = [
+    row("tamsin", {
+      classes: [
+        { id: "a", class: "[[mage]]", level: 1 },
+        { id: "b", class: "[[curse]]", level: 1 },
+      ],
+    }),
+    row("mage", { class_levels: [{ features }] }, "", "class"),
+    row("curse", { class_levels: [{ features: [] }], spoiler_level: "hidden" }, "", "class"),
+    row("spark", {}, "", "spell"),
+    row("doom", { spoiler_level: "hidden" }, "", "spell"),
+  ];
+  const { facts } = buildCampaignWorld(rows);
+  const campaign = changePlayer(addPlayer(withRuth(), "tom", "Tom"), "ruth", (ruth) => ({
+    ...ruth,
+    primaryEntryUid: "uid-tamsin",
+  }));
+  const sheet = sent(campaign, rows, RUTH).character!;
+  expect(JSON.stringify(sheet)).not.toMatch(/curse|doom|spark/);
+  const [candidate] = sheet.choices![0]!.candidates!;
+  expect(candidate).toMatchObject({ name: "SPARK", access: "unshared" });
+
+  const choice = (contributionUid: string, participantUid: string, option = candidate!.option) => ({
+    contributionUid,
+    participantUid,
+    kind: "class-choice",
+    body: JSON.stringify({
+      v: 1,
+      character: sheet.character,
+      assignment: "a",
+      feature: "pick",
+      options: [option],
+      values: [],
+    }),
+  });
+  const postbox = [
+    choice("1", "ruth"),
+    choice("2", "tom"),
+    choice("3", "ruth", "doom"),
+    { contributionUid: "4", participantUid: "ruth", kind: "ledger", body: "We owe the toll." },
+  ];
+  const pulled = applyPulledContributions(campaign, null, postbox, NOW.atIso, facts);
+  expect(applyPulledContributions(pulled, null, postbox, NOW.atIso, facts)).toBe(pulled);
+  const { received, requests } = classTableOf(serialiseCampaign(pulled));
+  expect([received, requests]).toMatchObject([
+    [{ entryIds: ["spark"] }],
+    [{ requestUid: "1:spark", status: "open" }],
+  ]);
+  expect(JSON.stringify(saveChoiceOntoCharacter(facts, received[0]!))).toContain("[[spark]]");
+  expect(sent(pulled, rows, playerAudience("tom")).ledger).toEqual([
+    { by: "Ruth", text: "We owe the toll." },
+  ]);
+});

@@ -1,0 +1,41 @@
+/** The board as one audience receives it. It can show nothing that is withheld, because it is given nothing else. */
+import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
+
+export function AudienceBoard({ map: { grid, revealed, markers, tokens } }: { map: MapProjection }) {
+  return (
+    <svg
+      className="hvk-board audience-board"
+      data-theme="hearth"
+      data-theme-mode="dark"
+      viewBox={`0 0 ${grid.cols} ${grid.rows}`}
+      role="img"
+      aria-label="The board as this audience would receive it"
+    >
+      <rect className="audience-board__ground" width={grid.cols} height={grid.rows} />
+      <path
+        className="audience-board__revealed"
+        d={revealed.map(({ x, y, w, h }) => `M${x} ${y}h${w}v${h}h${-w}z`).join("")}
+      />
+      {markers.map(({ id, cell }) => (
+        <rect
+          key={id}
+          className="audience-board__marker"
+          x={cell.cx + 0.3}
+          y={cell.cy + 0.3}
+          width={0.4}
+          height={0.4}
+        />
+      ))}
+      {tokens.map(({ id, cell, side }) => (
+        <circle
+          key={id}
+          className="audience-board__token"
+          data-side={side}
+          cx={cell.cx + 0.5}
+          cy={cell.cy + 0.5}
+          r={0.35}
+        />
+      ))}
+    </svg>
+  );
+}

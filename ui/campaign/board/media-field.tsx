@@ -1,0 +1,209 @@
+/** Choosing a picture, film or sound: one that the world has, or a file that is then copied into it. */
+import { useRef, useState } from "react";
+import { worldAssetAddressFor } from "../../../common/asset-url.ts";
+import {
+  admitMedia,
+  chosenMediaImport,
+  describeMediaAdmission,
+  MEDIA_CLASS_LABELS,
+  type ChosenMediaImport,
+  type MediaAdmissionView,
+} from "../../../common/campaign/scenes/media-admission.ts";
+import type { MediaClass } from "../../../common/campaign/scenes/media-sniff.ts";
+import { hasText, messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { persistAssetImport } from "../../editing/assets/asset-import.ts";
+import { assetKindOfPath, fileNameOf } from "../../editing/assets/asset-kinds.ts";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
+import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { Button } from "../../widgets/button.tsx";
+import { FormDialog } from "../../widgets/form-dialog.tsx";
+import { IconButton } from "../../widgets/icon-button.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { CampaignNotice } from "../section-card.tsx";
+import { compareTexts } from "../store/lists.ts";
+
+interface Chosen {
+  name: string;
+  view: MediaAdmissionView;
+  /** In the world, or on the computer while it is not copied yet. */
+  place: { relativePath: string } | { sourcePath: string };
+}
+
+/** The world's files that look like this kind by their names. Their bytes are judged when one is chosen. */
+function useWorldMedia(kind: MediaClass): string[] {
+  useLoaded(useAssetManifestStore);
+  const assets = useAssetManifestStore((state) => state.assets);
+  const described = useVisibleEntriesOfType("asset").map(({ entry }) => textOrEmpty(entry["file_path"]));
+  const paths = new Set([...assets.map(({ path }) => path), ...described]);
+  return [...paths].filter((path) => assetKindOfPath(path) === kind).sort(compareTexts);
+}
+
+const judged = (bytes: Uint8Array, name: string) => describeMediaAdmission(admitMedia(bytes, name), name);
+
+async function copyIntoWorld(sourcePath: string, name: string): Promise<ChosenMediaImport> {
+  if (sourcePath === "") return chosenMediaImport({ canImport: true, sourcePath });
+  const lane = assetKindOfPath(name) === "image" ? "image" : "attachment";
+  const copy = await persistAssetImport({ lane, sourcePath, destSubfolder: "campaign" }).catch(
+    (error: unknown) => ({ error: messageOf(error) }),
+  );
+  return chosenMediaImport({ canImport: true, sourcePath, ...copy });
+}
+
+interface MediaChooserProps {
+  kind: MediaClass;
+  onChoose: (path: string) => void;
+  onDismiss: () => void;
+}
+
+export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
+  const paths = useWorldMedia(kind);
+  const input = useRef<HTMLInputElement>(null);
+  const asked = useRef(0);
+  const [chosen, setChosen] = useState<Chosen | "reading" | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const noun = MEDIA_CLASS_LABELS[kind].toLowerCase();
+
+  async function look(
+    name: string,
+    place: Chosen["place"],
+    reading: Promise<Uint8Array | null>,
+  ): Promise<void> {
+    const turn = (asked.current += 1);
+    setChosen("reading");
+    setProblem(null);
+    const bytes = await reading.catch(() => null);
+    if (turn !== asked.current) return;
+    setChosen(bytes && { name, place, view: judged(bytes, name) });
+    if (!bytes) setProblem(`Tavro could not read “${name}”.`);
+  }
+
+  const file = chosen === "reading" ? null : chosen;
+  const facts = file?.view.admitted ? file.view.facts : null;
+  const inWorld = file && "relativePath" in file.place ? file.place.relativePath : null;
+
+  async function accept(): Promise<void> {
+    if (!file) return;
+    const copy = "sourcePath" in file.place ? await copyIntoWorld(file.place.sourcePath, file.name) : null;
+    const path = inWorld ?? copy?.gmLocalPath;
+    if (!path) return setProblem(copy?.importRefusal ?? null);
+    onChoose(path);
+    onDismiss();
+  }
+
+  return (
+    <FormDialog
+      title={`Choose a ${noun}`}
+      actLabel={`Use this ${noun}`}
+      busyLabel="Copying…"
+      canAct={facts?.mediaClass === kind}
+      onAct={accept}
+      onDismiss={onDismiss}
+      testId="media-chooser"
+    >
+      {paths.length > 0 && (
+        <SelectField
+          label="From this world"
+          allowEmpty
+          emptyLabel="Choose one"
+          options={paths.map((value) => ({ value, label: value }))}
+          value={inWorld}
+          onChange={(path) =>
+            path
+              ? void look(fileNameOf(path), { relativePath: path }, bridge().readAttachmentBytes(path))
+              : setChosen(null)
+          }
+        />
+      )}
+      <div className="hvk-actions">
+        <Button
+          icon="folder-open"
+          busy={chosen === "reading"}
+          busyLabel="Reading…"
+          onClick={() => input.current?.click()}
+        >
+          From your computer…
+        </Button>
+        <span className="hvk-note">It is copied into your world.</span>
+      </div>
+      <input
+        ref={input}
+        type="file"
+        hidden
+        data-testid="media-chooser-file"
+        onChange={({ target }) => {
+          const picked = target.files?.[0];
+          if (!picked) return;
+          const bytes = picked.arrayBuffer().then((buffer) => new Uint8Array(buffer));
+          void look(picked.name, { sourcePath: bridge().getPathForDroppedFile(picked) }, bytes);
+          target.value = "";
+        }}
+      />
+      {problem && (
+        <SeverityNotice severity="danger" live>
+          {problem}
+        </SeverityNotice>
+      )}
+      {file && !file.view.admitted && (
+        <CampaignNotice tone="danger" headline={file.view.headline} detail={file.view.detail} />
+      )}
+      {file && facts && (
+        <p role="status">
+          {[file.name, `${facts.formatLabel} ${facts.classLabel.toLowerCase()}`, facts.duration]
+            .filter(hasText)
+            .join(" · ")}
+        </p>
+      )}
+      {facts && facts.mediaClass !== kind && (
+        <SeverityNotice severity="danger" live>
+          This is a {facts.classLabel.toLowerCase()}, and a {noun} is needed here.
+        </SeverityNotice>
+      )}
+      {facts?.nameWarning && <SeverityNotice severity="warn">{facts.nameWarning}</SeverityNotice>}
+      {inWorld && facts?.mediaClass === "image" && (
+        <img className="media-preview" src={worldAssetAddressFor(inWorld)} alt="" />
+      )}
+    </FormDialog>
+  );
+}
+
+interface MediaFieldProps {
+  label: string;
+  kind: MediaClass;
+  path: string | undefined;
+  onChange: (path: string | undefined) => void;
+  /** It can be changed, but not taken away. */
+  required?: boolean;
+}
+
+export function MediaField({ label, kind, path, onChange, required = false }: MediaFieldProps) {
+  const [isChoosing, setChoosing] = useState(false);
+  const noun = label.toLowerCase();
+  return (
+    <div className="board-row">
+      <span className={path ? "hvk-cue__text hvk-clip" : "hvk-cue__text hvk-note"} title={path}>
+        {path ? fileNameOf(path) : `No ${noun}`}
+      </span>
+      <Button
+        size="small"
+        aria-label={`${path ? "Change" : "Choose"} the ${noun}`}
+        onClick={() => setChoosing(true)}
+      >
+        {path ? "Change…" : "Choose…"}
+      </Button>
+      {path && !required && (
+        <IconButton
+          small
+          look="quiet"
+          icon="x"
+          label={`Remove the ${noun}`}
+          onClick={() => onChange(undefined)}
+        />
+      )}
+      {isChoosing && <MediaChooser kind={kind} onChoose={onChange} onDismiss={() => setChoosing(false)} />}
+    </div>
+  );
+}

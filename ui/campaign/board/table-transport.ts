@@ -1,0 +1,45 @@
+/** How files of the world and tiles of a map reach the hosted table: through the core. */
+import type { MediaUploadDto } from "../../../common/campaign/hosted/wire-types.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import type { MediaTransport, UploadAnswer, WorldFile } from "../scenes/media-delivery.ts";
+import type { TileTransport } from "./tiles/tile-drive.ts";
+
+export async function readWorldFile(path: string): Promise<WorldFile | null> {
+  const bytes = await bridge()
+    .readAttachmentBytes(path)
+    .catch(() => null);
+  if (!bytes) return null;
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>));
+  return { bytes, contentKey: Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("") };
+}
+
+async function upload(media: MediaUploadDto): Promise<UploadAnswer> {
+  const answer = await bridge().campaignSessionUploadMedia(media);
+  if (answer.outcome === "ok") return { answer: "stored" };
+  if (answer.outcome !== "refused") return { answer: "failed" };
+  return answer.code === "media_too_large"
+    ? { answer: "too-large" }
+    : { answer: "refused", reason: answer.reason };
+}
+
+/** For one run, in which a file is read once however many audiences get it. */
+export function mediaTransport(): MediaTransport {
+  const files = new Map<string, Promise<WorldFile | null>>();
+  const read = (path: string) => files.get(path) ?? files.set(path, readWorldFile(path)).get(path)!;
+  return { read, upload };
+}
+
+export const tileTransport: TileTransport = {
+  async uploadTile(sessionMediaUid, audienceKey, body) {
+    const { answer } = await upload({
+      sessionMediaUid,
+      audienceKey,
+      mediaKind: "tile",
+      contentType: "image/png",
+      body,
+    });
+    return answer === "refused" ? "failed" : answer;
+  },
+  syncTiles: async (audienceKey, keep) =>
+    (await bridge().campaignSessionSyncTiles(audienceKey, keep)).outcome === "ok",
+};

@@ -1,0 +1,36 @@
+/** Where the delivery of the live map's picture stands. */
+import { counted } from "../../store/rules/display-words.ts";
+import { Button } from "../../widgets/button.tsx";
+import { retryStage } from "../hosted/publishing/stage-changes.ts";
+import { useLiveStage } from "../hosted/use-live-stage.tsx";
+import { useTileStatus } from "../scenes/stage-media.ts";
+import { CampaignNotice } from "../section-card.tsx";
+
+export function TileDeliveryPanel() {
+  const { live } = useLiveStage();
+  const { sessionUid, status } = useTileStatus();
+  if (sessionUid !== live?.sessionUid || status.phase === "unsent") return null;
+  if (status.phase === "failed") {
+    return (
+      <CampaignNotice
+        tone="warn"
+        headline="Your table’s map is not up to date."
+        detail={status.detail}
+        actions={
+          <Button size="small" onClick={() => void retryStage()}>
+            Try again
+          </Button>
+        }
+      />
+    );
+  }
+  return (
+    <p className="hvk-note">
+      {status.phase === "sending"
+        ? `Sending the map: ${status.done} of ${counted(status.audiences, "audience")} done…`
+        : status.tilesHeld === 0
+          ? "Your table holds nothing of this map’s picture."
+          : `Your table holds what is uncovered, in ${counted(status.tilesHeld, "tile")}.`}
+    </p>
+  );
+}

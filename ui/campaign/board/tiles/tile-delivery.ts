@@ -1,0 +1,108 @@
+/** Keeps each audience of one table supplied with the tiles of the map that it is shown, and with no others. */
+import { fogMask } from "../../../../common/campaign/board/fog-rects.ts";
+import type { TileFog, TileOrder } from "../../../../common/campaign/board/tile-orders.ts";
+import { sha256Hex } from "../../../../common/sha256.ts";
+import { sizeInWords } from "../../scenes/media-delivery.ts";
+import type { BattleMap } from "../../store/battle-maps.ts";
+import { drawableGrid } from "../map-edits.ts";
+import { driveTileDelivery, firstTileSize, type TileDrive, type TileTransport } from "./tile-drive.ts";
+import { createTileDeliveryQueue, type TileSettlement } from "./tile-queue.ts";
+import { renderTile } from "./tile-renderer.ts";
+
+/** A map ready for cutting. */
+export interface TileSource {
+  mapUid: string;
+  fog: TileFog;
+  tileCells: number;
+  render: (order: TileOrder) => Promise<Uint8Array>;
+}
+
+export function tileSourceOf(
+  map: BattleMap,
+  { art, contentKey }: { art: CanvasImageSource; contentKey: string },
+): TileSource {
+  const grid = drawableGrid(map.grid);
+  const artSignature = [contentKey, grid.cellSizePx, grid.originXPx, grid.originYPx].join();
+  // All audiences are under the same fog, so a tile is drawn for the first and kept for the others.
+  const drawn = new Map<string, Promise<Uint8Array>>();
+  return {
+    mapUid: map.map_uid,
+    fog: { ...fogMask(map.fog.revealed, grid), artSignature },
+    tileCells: firstTileSize(grid.cellSizePx),
+    render: (order) =>
+      drawn.get(order.signature) ??
+      drawn.set(order.signature, renderTile({ art, grid, ...order })).get(order.signature)!,
+  };
+}
+
+const NO_MAP: TileSource = {
+  mapUid: "",
+  fog: { cols: 0, rows: 0, cells: new Uint8Array(), artSignature: "" },
+  tileCells: 1,
+  render: () => Promise.reject(new Error("There is no map to draw a tile of")),
+};
+
+const lookOf = ({ mapUid, fog }: TileSource) =>
+  [mapUid, fog.artSignature, fog.cols, sha256Hex(fog.cells)].join();
+
+const DEADLINE_MS = 180_000;
+
+/** A new table holds no tiles, so each session has a delivery of its own. */
+export function createTileDelivery(transport: TileTransport) {
+  const queue = createTileDeliveryQueue({ deadlineMs: DEADLINE_MS });
+  /** By audience key. `look` is null when the last drive did not finish. */
+  const ledger = new Map<string, { held: readonly string[]; look: string | null }>();
+
+  /** Without a source the audience is shown no map, and gives up what it holds. */
+  return function deliver(audienceKey: string, given: TileSource | null): Promise<TileDrive> {
+    const source = given ?? NO_MAP;
+    const look = lookOf(source);
+    const run = async (isCurrent: () => boolean): Promise<TileDrive> => {
+      // Read now and not at the press: the drive before this one may have changed it.
+      const { held, look: heldLook } = ledger.get(audienceKey) ?? { held: [], look: lookOf(NO_MAP) };
+      if (heldLook === look) {
+        return {
+          ok: true,
+          uploaded: 0,
+          skipped: held.length,
+          revoked: 0,
+          authorised: [...held],
+          subdivided: false,
+        };
+      }
+      return driveTileDelivery(
+        { ...source, audienceKey, alreadyHeld: new Set(held) },
+        transport,
+        source.render,
+        isCurrent,
+      );
+    };
+    return new Promise((resolve) => {
+      const settled = (settlement: TileSettlement) => {
+        if (settlement.kind === "superseded")
+          return resolve({ ok: false, because: "superseded", uploaded: 0 });
+        const { outcome } = settlement;
+        // After a failure nobody knows which list the service went by.
+        ledger.set(audienceKey, outcome.ok ? { held: outcome.authorised, look } : { held: [], look: null });
+        resolve(outcome);
+      };
+      queue.submit({ key: audienceKey, run, settled });
+    });
+  };
+}
+
+export function tileFailureSentence(drive: Extract<TileDrive, { ok: false }>, label: string): string {
+  if (drive.because === "too-large") {
+    const who =
+      drive.decision === "withheld"
+        ? "is more than Tavro can send"
+        : "is more than Tavro’s sharing service takes";
+    return `A part of this map (${sizeInWords(drive.byteLength)}) ${who}, so ${label} was not sent the map. A smaller picture will go.`;
+  }
+  return {
+    superseded: `The map changed while it was being sent to ${label}. Send it again.`,
+    "upload-failed": `A part of the map did not reach your table, so ${label} still has the map as it was. Check your internet connection, then try again.`,
+    "sync-failed": `Tavro could not tell whether the fog changed for ${label}. They may still see the map as it was. Try again.`,
+    "timed-out": `Sending the map to ${label} took too long, so Tavro cannot tell how much of it they have. Try again.`,
+  }[drive.because];
+}

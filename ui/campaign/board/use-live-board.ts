@@ -1,0 +1,102 @@
+/** Where the pieces of a map stand at the live table, which players change by themselves. */
+import { dequal } from "dequal";
+import { useEffect, useMemo, useState } from "react";
+import { isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useCampaign } from "../held-campaign.ts";
+import { askTable } from "../hosted/answer-reading.ts";
+import { tableCallMessage } from "../hosted/table-messages.ts";
+import { useLiveStage } from "../hosted/use-live-stage.tsx";
+import { readLiveSnapshot, tokenHandle, type LiveSnapshot } from "../scenes/live-board.ts";
+import { sceneMapOf, type ScenePreview } from "../scenes/scene-projection.ts";
+import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+
+const READ_EVERY_MS = 3000;
+
+/** By token id: the cell that the table was told, and where it has the piece now. */
+type Places = ReadonlyMap<string, { published: Cell; live: Cell }>;
+
+function placesOf(snapshot: LiveSnapshot | null, previews: readonly ScenePreview[]): Places {
+  const standing = new Map(
+    snapshot?.tokens.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]),
+  );
+  const places = new Map<string, { published: Cell; live: Cell }>();
+  for (const { map, projectedTokens } of previews) {
+    const sent = new Map(map?.tokens.map(({ id, cell }) => [id, cell]));
+    for (const { tokenUid, preparedTokenId } of projectedTokens) {
+      const [published, live] = [sent.get(tokenUid), standing.get(tokenUid)];
+      if (published && live && !isSameCell(published, live)) places.set(preparedTokenId, { published, live });
+    }
+  }
+  return places;
+}
+
+export function useLiveBoard(map: BattleMap) {
+  const { live, previews } = useLiveStage();
+  const { sceneDeck, maps } = useCampaign();
+  const scene = sceneDeck.scenes.find(({ scene_uid }) => scene_uid === live?.liveSceneUid);
+  const isOnTable = scene !== undefined && sceneMapOf(scene, maps)?.map_uid === map.map_uid;
+  const [places, setPlaces] = useState<Places>(new Map());
+  const [problem, setProblem] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (!isOnTable) return undefined;
+    let [isCurrent, isAsking] = [true, false];
+    const read = async () => {
+      if (isAsking || document.hidden) return;
+      isAsking = true;
+      const answer = await bridge()
+        .campaignSessionSnapshot()
+        .catch(() => null);
+      isAsking = false;
+      const next = placesOf(readLiveSnapshot(answer), previews);
+      if (isCurrent) setPlaces((known) => (dequal(known, next) ? known : next));
+    };
+    const refresh = () => void read();
+    refresh();
+    const timer = setInterval(refresh, READ_EVERY_MS);
+    document.addEventListener("visibilitychange", refresh);
+    window.addEventListener("online", refresh);
+    return () => {
+      isCurrent = false;
+      clearInterval(timer);
+      document.removeEventListener("visibilitychange", refresh);
+      window.removeEventListener("online", refresh);
+    };
+  }, [isOnTable, previews]);
+
+  // A token that the game master has moved since is drawn where they put it.
+  const cells = useMemo(() => {
+    const moved = (isOnTable ? map.tokens : []).flatMap(({ id, initialCell }) => {
+      const place = places.get(id);
+      return place && isSameCell(place.published, initialCell) ? [[id, place.live] as const] : [];
+    });
+    return new Map(moved);
+  }, [isOnTable, map.tokens, places]);
+
+  /** Takes a piece that was moved at the table back to its prepared cell. */
+  async function putBack({ id, initialCell }: MapToken): Promise<void> {
+    if (!live || !cells.has(id)) return;
+    const move = {
+      tokenProjectionUid: tokenHandle(live.sessionUid, map.map_uid, id),
+      toCol: initialCell.cx,
+      toRow: initialCell.cy,
+    };
+    const failure = tableCallMessage(
+      await askTable(
+        () => bridge().campaignSessionMoveToken(move),
+        () => true,
+      ),
+    );
+    setProblem(failure && `${failure.headline} The token is drawn where your table last had it.`);
+    if (!failure) setPlaces((known) => new Map([...known].filter(([other]) => other !== id)));
+  }
+
+  return {
+    isOnTable,
+    isLive: live !== null,
+    cells,
+    problem,
+    putBack: (token: MapToken) => void putBack(token),
+  };
+}

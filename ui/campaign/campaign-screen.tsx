@@ -1,0 +1,73 @@
+import { type ComponentType, useState } from "react";
+
+import { Button } from "../widgets/button.tsx";
+import { IconButton } from "../widgets/icon-button.tsx";
+import { Tabs } from "../widgets/tabs.tsx";
+import { CampaignHeader } from "./campaign-header.tsx";
+import { ClosingStrip, MapsTab, SceneTab, SessionControls, TableKeeper } from "./campaign-panels.tsx";
+import { CAMPAIGN_TABS, type CampaignTab, TAB_ORDER, useCampaignTab, useLeftPane } from "./campaign-tabs.ts";
+import { EncountersTab } from "./fights/encounters-tab.tsx";
+import { CampaignChooser } from "./files/campaign-chooser.tsx";
+import { SaveTrouble } from "./files/save-trouble.tsx";
+import { FollowWorld } from "./follow-world.tsx";
+import { useHeldCampaign } from "./held-campaign.ts";
+import { SessionsTab } from "./journal/sessions-tab.tsx";
+import { PlayersTab } from "./players/players-tab.tsx";
+import { WhoSeesWhatTab } from "./players/who-sees-what.tsx";
+import { QuestsTab } from "./quests/quests-tab.tsx";
+import { GmScreen } from "./tools/gm-screen.tsx";
+
+const VIEWS: Readonly<Record<CampaignTab, ComponentType>> = {
+  scene: SceneTab,
+  maps: MapsTab,
+  encounters: EncountersTab,
+  players: PlayersTab,
+  "who-sees-what": WhoSeesWhatTab,
+  quests: QuestsTab,
+  sessions: SessionsTab,
+};
+
+const TABS = TAB_ORDER.map((value) => ({ value, label: CAMPAIGN_TABS[value] }));
+
+export function CampaignScreen() {
+  const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
+  return campaignUid === undefined ? <CampaignChooser /> : <OpenCampaign key={campaignUid} />;
+}
+
+function OpenCampaign() {
+  const [tab, goTo] = useCampaignTab();
+  const isPaneOpen = useLeftPane((pane) => pane.isOpen);
+  const [showsTools, setShowsTools] = useState(false);
+  const View = VIEWS[tab];
+  return (
+    <>
+      <CampaignHeader />
+      <div className="hvk-campaign">
+        <IconButton
+          className="campaign-pane-button"
+          icon="panel-left"
+          label="Show the list"
+          pressed={isPaneOpen}
+          onClick={() => useLeftPane.setState({ isOpen: !isPaneOpen })}
+        />
+        <Tabs label="Campaign" value={tab} onChange={goTo} tabs={TABS} />
+        <Button
+          look="quiet"
+          icon="panel-right"
+          title="GM screen"
+          aria-expanded={showsTools}
+          onClick={() => setShowsTools(!showsTools)}
+        >
+          <span>GM screen</span>
+        </Button>
+        <SessionControls />
+      </div>
+      <SaveTrouble />
+      <FollowWorld />
+      <ClosingStrip />
+      <View />
+      <GmScreen isOpen={showsTools} onOpenChange={setShowsTools} />
+      <TableKeeper />
+    </>
+  );
+}

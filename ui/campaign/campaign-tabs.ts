@@ -1,0 +1,37 @@
+/** Where the game master is on the campaign screen. */
+import { useLayoutEffect } from "react";
+import { useSearchParams } from "react-router";
+import { create } from "zustand";
+
+import { isOneOf } from "../../common/unknown-values.ts";
+
+export const CAMPAIGN_TABS = {
+  scene: "Scene",
+  maps: "Maps",
+  encounters: "Encounters",
+  players: "Players",
+  "who-sees-what": "Who sees what",
+  quests: "Quests",
+  sessions: "Sessions",
+} as const;
+
+export type CampaignTab = keyof typeof CAMPAIGN_TABS;
+export const TAB_ORDER = Object.keys(CAMPAIGN_TABS) as CampaignTab[];
+
+export function useCampaignTab(): [CampaignTab, (tab: CampaignTab) => void] {
+  const [parameters, setParameters] = useSearchParams();
+  const tab = parameters.get("tab");
+  return [isOneOf(TAB_ORDER, tab) ? tab : "scene", (next) => setParameters({ tab: next }, { replace: true })];
+}
+
+/** In a narrow window the left pane of a tab lies over the work while it is open. */
+export const useLeftPane = create(() => ({ isOpen: false }));
+
+/** While a Scene is run the sidebar is a drawer, at any width. */
+export function useRunFrame(isRunning: boolean): void {
+  useLayoutEffect(() => {
+    if (!isRunning) return undefined;
+    document.body.classList.add("campaign-run");
+    return () => document.body.classList.remove("campaign-run");
+  }, [isRunning]);
+}

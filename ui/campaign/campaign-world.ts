@@ -1,0 +1,163 @@
+/** The open world as a campaign reads it: every entry whole, whatever the game master's own spoiler filter hides. */
+import type { FrontMatter } from "../../common/entries.ts";
+import type { Schema } from "../../common/schemas.ts";
+import type { EnumList } from "../../common/one-file.ts";
+import { useEnumListsStore } from "../store/enum-lists-store.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { type ClassContext, classContextOf } from "../store/rules/classes/class-data.ts";
+import { UNHIDEABLE_FIELDS } from "../store/rules/spoilers.ts";
+import { asText, textOrEmpty } from "../store/rules/stored-values.ts";
+import { useSchemasStore } from "../store/schemas-store.ts";
+import { useLoaded } from "../store/world-data.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import type { ObjectNames } from "./audience/audience-choices.ts";
+
+export interface SourceInput {
+  label: string;
+  /** Empty when the entry has none. */
+  objectUid: string;
+  entryType: string;
+  path: string;
+  /** As the file has it, so not always a level. */
+  spoilerLevel?: string;
+  fields: FrontMatter;
+  body?: string;
+}
+
+export interface EntryFacts {
+  id: string;
+  objectUid: string;
+  name: string;
+  type: string;
+  spoilerLevel?: string;
+  body?: string;
+  detailCount: number;
+}
+
+export interface CampaignWorldFacts {
+  rows: readonly LoadedEntry[];
+  ctx: ClassContext;
+  /** By object uid. */
+  characters: ReadonlyMap<string, LoadedEntry>;
+  /** By id. */
+  entries: ReadonlyMap<string, EntryFacts>;
+  typeNames: ReadonlyMap<string, string>;
+}
+
+export interface CampaignWorld {
+  loaded: boolean;
+  inputs: readonly SourceInput[];
+  facts: CampaignWorldFacts;
+  objectNames: ObjectNames;
+  /** The first entry that carries each object uid. */
+  rowsByUid: ReadonlyMap<string, LoadedEntry>;
+}
+
+export const objectUidOf = (row: LoadedEntry): string => textOrEmpty(row.entry["object_uid"]);
+export const entryLabel = ({ entry }: LoadedEntry): string => asText(entry.name) || entry.id;
+
+/** They hold the paths of files, or rows that the class sheet and the family tell in their own way. */
+const NOT_DETAILS = new Set(["hero_image", "file_path", "classes"]);
+
+/** The keys that say something about the thing itself, and not about its file. */
+export function detailKeys(fields: FrontMatter): string[] {
+  return Object.keys(fields).filter((key) => !UNHIDEABLE_FIELDS.has(key) && !NOT_DETAILS.has(key));
+}
+
+function levelAndBody({ entry, body }: LoadedEntry): Pick<SourceInput, "spoilerLevel" | "body"> {
+  const level = entry["spoiler_level"] ?? undefined;
+  return {
+    ...(level !== undefined && { spoilerLevel: typeof level === "string" ? level : JSON.stringify(level) }),
+    ...(body !== "" && { body }),
+  };
+}
+
+export function sourceInputOf(row: LoadedEntry): SourceInput {
+  const { type: entryType, relativePath: path, entry: fields } = row;
+  return {
+    label: entryLabel(row),
+    objectUid: objectUidOf(row),
+    entryType,
+    path,
+    fields,
+    ...levelAndBody(row),
+  };
+}
+
+function firstByKey<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item> {
+  const found = new Map<string, Item>();
+  for (const item of items) if (keyOf(item) !== "" && !found.has(keyOf(item))) found.set(keyOf(item), item);
+  return found;
+}
+
+export function buildCampaignWorldFacts(
+  rows: readonly LoadedEntry[],
+  ctx: ClassContext,
+  typeNames: ReadonlyMap<string, string>,
+): CampaignWorldFacts {
+  const facts = rows.map((row) => ({
+    id: row.entry.id,
+    objectUid: objectUidOf(row),
+    name: entryLabel(row),
+    type: row.type,
+    detailCount: detailKeys(row.rawFrontmatter).length,
+    ...levelAndBody(row),
+  }));
+  const characters = rows.filter(({ type }) => type === "character");
+  return {
+    rows,
+    ctx,
+    typeNames,
+    characters: firstByKey(characters, objectUidOf),
+    entries: firstByKey(facts, ({ id }) => id),
+  };
+}
+
+export function buildCampaignWorld(
+  rows: readonly LoadedEntry[],
+  lists: readonly EnumList[] = [],
+  schemas: readonly Schema[] = [],
+  loaded = true,
+): CampaignWorld {
+  const rowsByUid = firstByKey(rows, objectUidOf);
+  const typeNames = new Map(schemas.map(({ id, name }) => [id, name]));
+  return {
+    loaded,
+    rowsByUid,
+    inputs: rows.map(sourceInputOf),
+    facts: buildCampaignWorldFacts(rows, classContextOf(rows, lists), typeNames),
+    objectNames: new Map([...rowsByUid].map(([uid, row]) => [uid, entryLabel(row)])),
+  };
+}
+
+type WorldParts = Required<Parameters<typeof buildCampaignWorld>>;
+const built = new WeakMap<readonly LoadedEntry[], { parts: WorldParts; world: CampaignWorld }>();
+
+/** Many parts of the screen ask; the world is walked once. */
+function worldOf(...parts: WorldParts): CampaignWorld {
+  const known = built.get(parts[0]);
+  if (known?.parts.every((part, index) => part === parts[index])) return known.world;
+  const world = buildCampaignWorld(...parts);
+  built.set(parts[0], { parts, world });
+  return world;
+}
+
+export function campaignWorld(): CampaignWorld {
+  const { entries, status } = useDoverodizStore.getState();
+  return worldOf(
+    entries,
+    useEnumListsStore.getState().lists,
+    useSchemasStore.getState().schemas,
+    status === "ready",
+  );
+}
+
+export function useCampaignWorld(): CampaignWorld {
+  useLoaded(useEnumListsStore);
+  return worldOf(
+    useDoverodizStore((world) => world.entries),
+    useEnumListsStore((state) => state.lists),
+    useSchemasStore((state) => state.schemas),
+    useDoverodizStore((world) => world.status === "ready"),
+  );
+}

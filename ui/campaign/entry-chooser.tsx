@@ -1,0 +1,47 @@
+import { useState } from "react";
+
+import { findEntryById } from "../store/entry-index.ts";
+import { LinkPicker } from "../widgets/link-picker.tsx";
+import type { EntryReference } from "../widgets/link-targets.ts";
+import { objectUidOf, useCampaignWorld } from "./campaign-world.ts";
+
+interface EntryChooserProps {
+  label: string;
+  /** An object uid. */
+  value: string | null | undefined;
+  /** Gets the empty text when the choice is cleared. */
+  onChoose: (objectUid: string) => void;
+  type?: string | undefined;
+  placeholder?: string | undefined;
+  hint?: string | undefined;
+}
+
+/** Picks an entry of the world the way a campaign names one: by its permanent identity. */
+export function EntryChooser({ label, value, onChoose, type, placeholder, hint }: EntryChooserProps) {
+  const { facts, rowsByUid } = useCampaignWorld();
+  const [problem, setProblem] = useState<string>();
+
+  function choose(entry: EntryReference | null): void {
+    const row = entry && findEntryById(facts.rows, entry.id, entry.type);
+    const objectUid = row ? objectUidOf(row) : "";
+    const lacksIdentity = entry !== null && objectUid === "";
+    setProblem(
+      lacksIdentity
+        ? `“${entry.name}” has no permanent identity yet. Opening and saving it gives it one.`
+        : undefined,
+    );
+    if (!lacksIdentity) onChoose(objectUid);
+  }
+
+  return (
+    <LinkPicker
+      label={label}
+      value={rowsByUid.get(value ?? "")?.entry.id ?? null}
+      onChange={choose}
+      types={type === undefined ? undefined : [type]}
+      placeholder={placeholder}
+      hint={hint}
+      error={problem}
+    />
+  );
+}

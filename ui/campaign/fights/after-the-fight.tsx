@@ -1,0 +1,134 @@
+import { useState } from "react";
+
+import { Button } from "../../widgets/button.tsx";
+import { Select } from "../../widgets/select.tsx";
+import { playerName } from "../audience/audience-choices.ts";
+import { useCampaignTab } from "../campaign-tabs.ts";
+import { useCampaignWorld } from "../campaign-world.ts";
+import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.ts";
+import { QuickAdd } from "../quick-add.tsx";
+import { CampaignSection } from "../section-card.tsx";
+import { awardWords, progressOf, recipientWords } from "../store/awards.ts";
+import type { LootOpen, LootRecipient } from "../store/encounter-record.ts";
+import {
+  closeLoot,
+  encounterLootRows,
+  encounterName,
+  encounterOf,
+  handOutLoot,
+  lootGivenFrom,
+  lootWords,
+  recipientName,
+} from "../store/encounters.ts";
+import { AwardForm } from "./award-form.tsx";
+
+export function EncounterProgressBlock({
+  encounterUid,
+  sessionUid,
+}: {
+  encounterUid: string;
+  sessionUid: string | undefined;
+}) {
+  const campaign = useCampaign();
+  const { objectNames } = useCampaignWorld();
+  const [, goTo] = useCampaignTab();
+  const awards = progressOf(campaign).awards.filter(
+    (award) => award.encounterUid === encounterUid && award.sessionUid === sessionUid,
+  );
+  return (
+    <CampaignSection title="XP and milestones">
+      {awards.map((award) => (
+        <p key={award.awardUid} className="hvk-note">
+          Recorded after this fight · <b>{awardWords(award)}</b> to{" "}
+          {recipientWords(award, campaign, objectNames)}
+        </p>
+      ))}
+      <AwardForm encounterUid={encounterUid}>
+        <Button look="quiet" onClick={() => goTo("players")}>
+          Level up from Players…
+        </Button>
+      </AwardForm>
+    </CampaignSection>
+  );
+}
+
+export function AfterTheFight({ lootOpen }: { lootOpen: LootOpen }) {
+  const campaign = useCampaign();
+  const { objectNames } = useCampaignWorld();
+  const [playerUid, setPlayerUid] = useState("");
+  const { encounterUid } = lootOpen;
+  // A session that began after the fight ended takes its loot.
+  const sessionUid = useSessionInView() ?? lootOpen.sessionUid;
+  const given = lootGivenFrom(campaign, encounterUid, sessionUid);
+  const to: LootRecipient = playerUid === "" ? { kind: "party" } : { kind: "player", playerUid };
+  const players = campaign.players.map((player) => ({
+    value: player.playerUid,
+    label: `To ${playerName(campaign, player.playerUid)}`,
+  }));
+  function give(item: { itemId?: string; name: string; quantity: string }): void {
+    if (sessionUid === undefined) return;
+    changeCampaign((current) =>
+      handOutLoot(
+        { ...current, lootOpen: { encounterUid, sessionUid } },
+        [{ ...item, to }],
+        new Date().toISOString(),
+      ),
+    );
+  }
+
+  return (
+    <aside className="hvk-pane hvk-tracker" aria-label="After the fight">
+      <div className="hvk-pane__head">
+        <h2 className="hvk-heading hvk-clip">After {encounterName(encounterOf(campaign, encounterUid))}</h2>
+        <Button size="small" onClick={() => changeCampaign(closeLoot)}>
+          Done
+        </Button>
+      </div>
+      <CampaignSection title="Loot">
+        {sessionUid === undefined ? (
+          <p className="hvk-note">
+            Loot is written into a session’s journal. Start a session to hand it out.
+          </p>
+        ) : (
+          <Select
+            aria-label="Who gets it"
+            value={playerUid}
+            onChange={setPlayerUid}
+            options={[{ value: "", label: "To the party" }, ...players]}
+          />
+        )}
+        {encounterLootRows(campaign, encounterUid, sessionUid, objectNames).map(
+          ({ id, quantity, ...row }) => {
+            const name = row.name.trim() || (row.entryName ?? "");
+            const record = given.find(({ itemId }) => itemId === id);
+            return (
+              <div key={id} className="campaign-row">
+                <span className="campaign-grow">{lootWords({ name, quantity })}</span>
+                {record ? (
+                  <span className="hvk-note">Given to {recipientName(campaign, record.to)}</span>
+                ) : (
+                  <Button
+                    size="small"
+                    aria-label={`Give ${name}`}
+                    disabled={sessionUid === undefined || name === ""}
+                    onClick={() => give({ itemId: id, name, quantity })}
+                  >
+                    Give
+                  </Button>
+                )}
+              </div>
+            );
+          },
+        )}
+        {sessionUid !== undefined && (
+          <QuickAdd
+            label="Something else they found"
+            action="Give"
+            onAdd={(name) => give({ name, quantity: "" })}
+          />
+        )}
+      </CampaignSection>
+      <EncounterProgressBlock encounterUid={encounterUid} sessionUid={sessionUid} />
+    </aside>
+  );
+}

@@ -1,0 +1,104 @@
+import { type FormEvent, type ReactNode, useState } from "react";
+
+import { Button } from "../../widgets/button.tsx";
+import { Segments } from "../../widgets/segments.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { TextField } from "../../widgets/text-field.tsx";
+import { playerName } from "../audience/audience-choices.ts";
+import { useCampaignWorld } from "../campaign-world.ts";
+import { changeCampaign, momentNow, useCampaign } from "../held-campaign.ts";
+import { AWARD_REFUSALS, giveAward } from "../store/awards.ts";
+import { wholeNumberOf } from "../store/hit-points.ts";
+import type { Award } from "../store/play-records.ts";
+
+const KINDS = [
+  { value: "xp", label: "XP" },
+  { value: "milestone", label: "Milestone" },
+] as const;
+
+export function AwardForm({
+  encounterUid,
+  firstChoice = "",
+  children,
+}: {
+  encounterUid?: string;
+  firstChoice?: string;
+  children?: ReactNode;
+}) {
+  const campaign = useCampaign();
+  const { objectNames } = useCampaignWorld();
+  const [draft, setDraft] = useState({
+    kind: "xp" as Award["kind"],
+    amount: "",
+    to: firstChoice,
+    note: "",
+    problem: "",
+  });
+  const edit = (change: Partial<typeof draft>) => setDraft({ ...draft, problem: "", ...change });
+  if (campaign.players.length === 0)
+    return <p className="hvk-note">No players in this campaign yet, so there is nobody to award.</p>;
+
+  function give(event: FormEvent): void {
+    event.preventDefault();
+    const amount = wholeNumberOf(draft.amount.replaceAll(/[,\s]/g, "")) ?? undefined;
+    const request = {
+      ...momentNow(),
+      kind: draft.kind,
+      amount,
+      note: draft.note,
+      encounterUid,
+      to: draft.to === "" ? ("party" as const) : [draft.to],
+    };
+    changeCampaign((current) => {
+      const answer = giveAward(current, request, objectNames);
+      edit(answer.ok ? { amount: "", note: "" } : { problem: AWARD_REFUSALS[answer.reason] });
+      return answer.ok ? answer.campaign : current;
+    });
+  }
+  const players = campaign.players.map(({ playerUid }) => ({
+    value: playerUid,
+    label: playerName(campaign, playerUid),
+  }));
+  return (
+    <form className="hvk-stack" onSubmit={give}>
+      <div>
+        <Segments
+          label="Kind of award"
+          value={draft.kind}
+          onChange={(kind) => edit({ kind })}
+          options={KINDS}
+        />
+      </div>
+      <div className="campaign-row campaign-row--fields">
+        {draft.kind === "xp" && (
+          <TextField
+            label="XP each"
+            inputMode="numeric"
+            value={draft.amount}
+            onChange={(amount) => edit({ amount })}
+          />
+        )}
+        <SelectField
+          label="To"
+          value={draft.to}
+          onChange={(to = "") => edit({ to })}
+          options={players}
+          allowEmpty
+          emptyLabel="The party"
+        />
+        <TextField label="What for" optional value={draft.note} onChange={(note) => edit({ note })} />
+      </div>
+      {draft.problem && (
+        <p className="campaign-problem" role="alert">
+          {draft.problem}
+        </p>
+      )}
+      <div className="campaign-row">
+        <Button type="submit" icon="award">
+          Award
+        </Button>
+        {children}
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,47 @@
+/** The campaigns' side of giving an entry a new file name. */
+import { bridge } from "../../bridge/devadidov.ts";
+import type { CampaignMoves, EntryMove, NamingCampaign } from "../../editing/rename/campaign-moves.ts";
+import { NO_CAMPAIGNS } from "../../editing/rename/campaign-moves.ts";
+import { changeIfHeld, heldCampaign } from "../held-campaign.ts";
+import type { Campaign } from "../store/campaign-record.ts";
+import { listCampaigns, loadCampaign, saveCampaign } from "../store/campaign-store.ts";
+import { announceEntryMove, withdrawEntryMove } from "../store/entry-bindings.ts";
+import { campaignLabel } from "./campaign-files.ts";
+
+/** The open campaign has one writer; any other is read afresh. */
+async function changeAnywhere(campaignUid: string, change: (campaign: Campaign) => Campaign) {
+  const held = await changeIfHeld(campaignUid, change);
+  if (held !== "not-held") return held;
+  const loaded = await loadCampaign(bridge(), campaignUid);
+  if (loaded.outcome !== "loaded") return loaded.outcome === "absent" ? "unchanged" : "not-saved";
+  const changed = change(loaded.campaign);
+  if (changed === loaded.campaign) return "unchanged";
+  return (await saveCampaign(bridge(), loaded.handle, changed)).outcome === "saved" ? "saved" : "not-saved";
+}
+
+export async function campaignsNaming(move: EntryMove): Promise<CampaignMoves> {
+  const listing = await listCampaigns(bridge());
+  if (listing.outcome !== "listed") {
+    const hasNone = listing.because === "no-world" || listing.because === "world-unidentified";
+    return hasNone ? NO_CAMPAIGNS : { campaigns: [], unreadableCampaigns: ["the campaigns list"] };
+  }
+  const announce = (campaign: Campaign) => announceEntryMove(campaign, move, new Date().toISOString());
+  const campaigns: NamingCampaign[] = [];
+  const unreadableCampaigns: string[] = [];
+  for (const uid of listing.campaignUids) {
+    const loaded = await loadCampaign(bridge(), uid);
+    if (loaded.outcome !== "loaded") {
+      if (loaded.outcome !== "absent") unreadableCampaigns.push(uid);
+      continue;
+    }
+    const held = heldCampaign();
+    const campaign = held?.campaign_uid === uid ? held : loaded.campaign;
+    if (announce(campaign) === campaign) continue;
+    campaigns.push({
+      name: campaignLabel(campaign),
+      announce: () => changeAnywhere(uid, announce),
+      withdraw: () => changeAnywhere(uid, (current) => withdrawEntryMove(current, move)),
+    });
+  }
+  return { campaigns, unreadableCampaigns };
+}

@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+
+import { PARTY } from "../../common/campaign/audiences.ts";
+import { startWindowlessCore, type WindowlessCore } from "../../test/windowless-core.ts";
+import { type WorldOnDisk, worldOnDisk } from "../../test/world-on-disk.ts";
+import { connectCampaignMoves } from "../editing/rename/campaign-moves.ts";
+import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
+import { createMemoryDraftDatabase } from "../store/draft-database.ts";
+import { setDraftDatabase } from "../store/kept-drafts.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { grantAccess } from "./audience/grants.ts";
+import { campaignWorld } from "./campaign-world.ts";
+import { createCampaignFile, type Opened, openCampaignFile, saveAsCopy } from "./files/campaign-files.ts";
+import { campaignsNaming } from "./files/entry-rename.ts";
+import {
+  campaignSaved,
+  changeCampaign,
+  heldCampaign,
+  heldHandle,
+  holdCampaign,
+  useHeldCampaign,
+} from "./held-campaign.ts";
+import type { Campaign } from "./store/campaign-record.ts";
+import { reconcileEntryBindings } from "./store/entry-bindings.ts";
+
+const GATE = "00000000-0000-4000-8000-000000000001";
+let home: WorldOnDisk;
+let core: WindowlessCore;
+
+beforeAll(async () => {
+  home = await worldOnDisk({ "places/gate.md": `---\nid: gate\nname: Gate\nobject_uid: ${GATE}\n---\n` });
+  core = await startWindowlessCore({ dataFolder: home.dataFolder });
+  globalThis.devadidov = core.bridge;
+  setDraftDatabase(createMemoryDraftDatabase());
+  connectCampaignMoves(campaignsNaming);
+  await useDoverodizStore.getState().loadInto(home.world, { activate: true });
+  await core.bridge.worldIdentityAdopt();
+}, 60_000);
+afterAll(async () => {
+  await core[Symbol.asyncDispose]();
+  await home[Symbol.asyncDispose]();
+});
+
+function opened(answer: Awaited<ReturnType<typeof openCampaignFile>>): Opened {
+  if (answer.outcome !== "opened") throw new Error(answer.detail);
+  return answer;
+}
+const hold = ({ handle, campaign }: Opened) => holdCampaign(handle, campaign);
+const pathOf = ({ handle }: Opened) => `.halvek/${handle.worldUid}/campaigns/${handle.campaignUid}.json`;
+const reopen = async ({ handle }: Opened) => opened(await openCampaignFile(core.bridge, handle.campaignUid));
+const rename = (name: string) => changeCampaign((campaign) => ({ ...campaign, name }));
+
+test("what a newer build wrote outlives every save, and a rival's file is never overwritten", async () => {
+  const made = opened(await createCampaignFile(core.bridge, "Days"));
+  const newer = '"__proto__": {"a": 1}, "constructor": [2], "weather": "fog",';
+  await home.write(pathOf(made), (await home.read(pathOf(made))).replace('"name":', `${newer} "name":`));
+  const keepsNewer = /"__proto__": \{\s+"a": 1\s+\},\s+"constructor": \[\s+2\s+\],\s+"weather": "fog"/;
+
+  hold(await reopen(made));
+  for (const name of ["One", "Two", "Three"]) {
+    rename(name);
+    await Promise.resolve();
+  }
+  expect(await campaignSaved()).toBe(true);
+  const saved = await home.read(pathOf(made));
+  expect(saved).toMatch(keepsNewer);
+  expect(saved).toContain('"Three"');
+
+  const theirs = saved.replace("Three", "Theirs");
+  await home.write(pathOf(made), theirs);
+  rename("Mine");
+  expect([await campaignSaved(), useHeldCampaign.getState().save.kind]).toEqual([false, "stale"]);
+  const copy = opened(
+    await saveAsCopy(core.bridge, { handle: heldHandle()!, campaign: heldCampaign()! }, ""),
+  );
+  expect([await home.read(pathOf(made)), copy.campaign.name]).toEqual([theirs, "Mine (copy)"]);
+  expect(await home.read(pathOf(copy))).toMatch(keepsNewer);
+});
+
+test("a record that could not be read again is not written, and saving goes on once it is mended", async () => {
+  const made = opened(await createCampaignFile(core.bridge, "Days"));
+  hold(made);
+  changeCampaign((campaign) => ({ ...campaign, groups: [{ groupUid: "", name: "" }] }));
+  expect([await campaignSaved(), (await reopen(made)).campaign]).toEqual([false, made.campaign]);
+  changeCampaign(() => made.campaign);
+  expect(await campaignSaved()).toBe(true);
+});
+
+test("grants follow an entry through two new file names, in the open campaign and in a closed one", async () => {
+  const reconcile = (campaign: Campaign) =>
+    reconcileEntryBindings(campaign, campaignWorld().inputs, Date.now());
+  const campaigns = [];
+  for (const name of ["Closed", "Open"]) {
+    campaigns.push(opened(await createCampaignFile(core.bridge, name)));
+    hold(campaigns.at(-1)!);
+    const grant = { audience: PARTY, objectUid: GATE, capability: "view", atIso: "" } as const;
+    changeCampaign((campaign) => reconcile(grantAccess(campaign, grant).campaign).campaign);
+    await campaignSaved();
+  }
+  const renameGate = async (toId: string) =>
+    applyEntryRename(await buildRenamePreview(campaignWorld().rowsByUid.get(GATE)!, toId), "place");
+
+  expect([await renameGate("toll"), await renameGate("bridge")]).toMatchObject([{ ok: true }, { ok: true }]);
+  for (const made of campaigns) {
+    expect(reconcile((await reopen(made)).campaign)).toMatchObject({
+      dropped: [],
+      campaign: { entryBindings: [{ path: "places/bridge.md" }], disclosures: { entries: [{}] } },
+    });
+  }
+
+  await home.write(pathOf(campaigns[0]!), "{");
+  expect(await renameGate("ford")).toEqual({
+    ok: false,
+    message: expect.stringContaining("A campaign could not be read"),
+  });
+});

@@ -1,0 +1,127 @@
+/** The list of chairs while a campaign is open. It is the screen's, and is never saved. */
+import { create } from "zustand";
+
+import type {
+  KeepOpenAsk,
+  SeatRole,
+  SessionParticipant,
+} from "../../../../common/campaign/hosted/wire-types.ts";
+import { createKeyedQueue } from "../../../../common/keyed-queue.ts";
+import { bridge } from "../../../bridge/devadidov.ts";
+import {
+  askTable,
+  type CampaignCallReading,
+  confirming,
+  type FailedReading,
+  readParticipantState,
+} from "../answer-reading.ts";
+import { wasNeverSent } from "../table-messages.ts";
+import {
+  applyAdmitAnswer,
+  applyRemoveAnswer,
+  readBackRoster,
+  type ChairList,
+  crossOff,
+  nameForChair,
+  NO_CHAIRS,
+  rebased,
+  type Seat,
+} from "./chair-list.ts";
+
+interface TableChairs {
+  campaignUid: string | null;
+  sessionUid: string | null;
+  list: ChairList;
+  /** The accounts about which the table is being asked. */
+  inFlight: readonly string[];
+  roster: readonly SessionParticipant[];
+  keepOpenAsks: readonly KeepOpenAsk[];
+  /** Why the last reading of the table failed. */
+  trouble: FailedReading | null;
+}
+
+const UNASKED = { inFlight: [], roster: [], keepOpenAsks: [], trouble: null };
+
+export const useTableChairs = create<TableChairs>(() => ({
+  campaignUid: null,
+  sessionUid: null,
+  list: NO_CHAIRS,
+  ...UNASKED,
+}));
+const { getState, setState } = useTableChairs;
+
+export function followChairs(campaignUid: string | null, sessionUid: string | null): void {
+  const before = getState();
+  if (before.campaignUid === campaignUid && before.sessionUid === sessionUid) return;
+  const list = before.campaignUid === campaignUid ? rebased(before.list) : NO_CHAIRS;
+  setState({ campaignUid, sessionUid, list, ...UNASKED });
+}
+
+/** Whether a line was added. */
+export function nameSeat(typed: string, playerUid: string, role: SeatRole): boolean {
+  const before = getState().list;
+  setState({ list: nameForChair(before, typed, playerUid, role) });
+  return getState().list.seats !== before.seats;
+}
+
+export function forgetSeat(accountUid: string): void {
+  setState(({ list }) => ({ list: crossOff(list, accountUid) }));
+}
+
+/** A failure stays out of the list's note, which may be telling of an admission, and goes with the next answer. */
+export async function rereadRoster(): Promise<void> {
+  const { sessionUid, list: asked } = getState();
+  const reading = await askTable(() => bridge().campaignSessionParticipantState(), readParticipantState);
+  const { list, ...now } = getState();
+  const wasOvertaken = reading.outcome === "withheld" && !wasNeverSent(reading.because);
+  if (now.sessionUid !== sessionUid || wasOvertaken) return;
+  if (reading.outcome === "ok") {
+    const { roster = [], keepOpenAskedBy = [] } = reading.value;
+    setState({
+      list: readBackRoster(list, reading.value, asked.writes),
+      roster,
+      keepOpenAsks: keepOpenAskedBy,
+      trouble: null,
+    });
+  } else setState({ trouble: reading });
+}
+
+const changes = createKeyedQueue();
+
+/** One after another: each that succeeds makes the core keep back the answers of all that are under way. */
+function changeRoster(
+  accountUid: string,
+  call: () => Promise<CampaignCallReading>,
+  apply: (list: ChairList, reading: CampaignCallReading) => ChairList,
+): Promise<void> {
+  const { sessionUid } = getState();
+  setState(({ inFlight }) => ({ inFlight: [...inFlight, accountUid] }));
+  return changes.run("roster", async () => {
+    if (getState().sessionUid !== sessionUid) return;
+    const reading = await call();
+    if (getState().sessionUid !== sessionUid) return;
+    setState(({ list, inFlight }) => ({
+      list: apply(list, reading),
+      inFlight: inFlight.filter((uid) => uid !== accountUid),
+    }));
+    // After "already here" too, for the chair may be another than the one on the list.
+    if (reading.outcome !== "unreachable") await rereadRoster();
+  });
+}
+
+export function admitSeat(seat: Seat, chairName: string): Promise<void> {
+  const admission = { accountUid: seat.accountUid, role: seat.role, playerUid: seat.playerUid || null };
+  return changeRoster(
+    seat.accountUid,
+    () => askTable(() => bridge().campaignSessionAdmit(admission), confirming("admitted", true)),
+    (list, reading) => applyAdmitAnswer(list, seat, chairName, reading),
+  );
+}
+
+export function removeSeat(accountUid: string): Promise<void> {
+  return changeRoster(
+    accountUid,
+    () => askTable(() => bridge().campaignSessionRemove(accountUid), confirming("removed", true)),
+    (list, reading) => applyRemoveAnswer(list, accountUid, reading),
+  );
+}

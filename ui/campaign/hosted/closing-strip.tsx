@@ -1,0 +1,142 @@
+/** The banners under the campaign's tabs: all that concerns the table as a whole. */
+import { Avatar } from "../../widgets/avatar.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { LinkButton } from "../../widgets/link-button.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { useCampaignTab } from "../campaign-tabs.ts";
+import { useSceneTab } from "../scenes/use-scene.ts";
+import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
+import { refreshLiveState, useTableState } from "./live-state-watch.ts";
+import { dismissRequest, keepOpen, useSessionActions } from "./session-actions.ts";
+import { StageNotice } from "./stage-notice.tsx";
+import { tableCallMessage, UNREADABLE_SENTENCE } from "./table-messages.ts";
+import { TableNotice } from "./table-notice.tsx";
+import { useClosing } from "./use-closing.ts";
+
+export function ClosingStrip() {
+  const [tab] = useCampaignTab();
+  const isRunning = useSceneTab(({ mode }) => mode === "run");
+  return (
+    <>
+      <TableTrouble />
+      <Closing />
+      {tab !== "scene" && <StageNotice banner />}
+      {tab === "scene" && isRunning && (
+        <div className="table-when-narrow">
+          <StageNotice banner />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** One at a time, the most particular first. */
+function TableTrouble() {
+  const failure = useSessionActions((actions) => actions.failure);
+  const trouble = useTableChairs((chairs) => chairs.trouble);
+  const unreadable = useTableState((table) => table.unreadable);
+  if (failure)
+    return (
+      <TableNotice banner note={failure.note} onRetry={failure.again}>
+        {failure.note.needsSignIn && (
+          <LinkButton
+            size="small"
+            href="#/account"
+            onClick={() => useSessionActions.setState({ failure: null })}
+          >
+            Sign in
+          </LinkButton>
+        )}
+        <Button look="quiet" size="small" onClick={() => useSessionActions.setState({ failure: null })}>
+          Dismiss
+        </Button>
+      </TableNotice>
+    );
+  if (unreadable) {
+    const headline = "Tavro could not read the state of your table.";
+    return (
+      <TableNotice
+        banner
+        note={{ tone: "warn", headline, detail: UNREADABLE_SENTENCE, retryable: true }}
+        onRetry={refreshLiveState}
+      />
+    );
+  }
+  const hasEnded = trouble?.outcome === "refused" && trouble.code === "session-not-live";
+  const note = trouble && trouble.outcome !== "unreachable" && !hasEnded && tableCallMessage(trouble);
+  return note && <TableNotice banner note={note} onRetry={() => rereadRoster()} />;
+}
+
+const STRIP_TONES = { kept: "ok", warn: "warn", urgent: "danger" } as const;
+
+function Closing() {
+  const { view, warning, expiresAtIso } = useClosing();
+  const { strip, request } = view;
+  const isKeeping = useSessionActions(({ doing }) => doing === "keep");
+  if (warning.level === "expired")
+    return (
+      <SeverityNotice severity={warning.severity} variant="banner" live>
+        {warning.message}
+      </SeverityNotice>
+    );
+
+  const keep = (
+    <Button size="small" busy={isKeeping} onClick={() => void keepOpen()}>
+      Keep it open
+    </Button>
+  );
+  const dismiss = (onClick: () => void) => (
+    <Button look="quiet" size="small" onClick={onClick}>
+      Dismiss
+    </Button>
+  );
+  const putAway = () =>
+    useSessionActions.setState(
+      strip?.phase === "kept" ? { keptAtIso: null } : { dismissedFor: expiresAtIso },
+    );
+  return (
+    <>
+      {/* Spoken when its words change, and not with each second of the countdown. */}
+      {warning.announcement && (
+        <span className="hvk-hidden" role="status">
+          {warning.announcement}
+        </span>
+      )}
+      {strip && (
+        <SeverityNotice
+          severity={STRIP_TONES[strip.phase]}
+          variant="banner"
+          live={strip.phase === "kept"}
+          title={strip.announcement}
+          actions={
+            <>
+              {strip.phase !== "kept" && keep}
+              {strip.dismissable && dismiss(putAway)}
+            </>
+          }
+        >
+          {strip.clock && <span className="table-countdown">{strip.clock}</span>}
+          <b>{strip.headline}</b> {strip.detail}{" "}
+          {strip.askedTag && <span className="hvk-tag">{strip.askedTag}</span>}
+        </SeverityNotice>
+      )}
+      {request && (
+        <SeverityNotice
+          severity="info"
+          variant="banner"
+          live
+          className="table-request"
+          glyph={<Avatar name={request.firstAsker} />}
+          actions={
+            <>
+              {keep}
+              {dismiss(() => void dismissRequest())}
+            </>
+          }
+        >
+          {request.headline}
+        </SeverityNotice>
+      )}
+    </>
+  );
+}

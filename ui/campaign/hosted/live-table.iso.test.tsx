@@ -1,0 +1,241 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, onTestFinished, test, vi } from "vitest";
+
+import { campaignOf, filesOf, mapOf, playerOf, stubCanvas, tokenAt } from "../../../test/hosted-campaign.ts";
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { accountStandIn } from "../../../test/services/account.ts";
+import { campaignStandIn } from "../../../test/services/campaign.ts";
+import { PEOPLE } from "../../../test/services/frame/accounts.ts";
+import type { Fault } from "../../../test/services/frame/faults.ts";
+import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { signIn } from "../../../test/signed-in.ts";
+import { changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
+import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
+import { revealOnStage } from "../scenes/live-stage.ts";
+import { loadCampaign } from "../store/campaign-store.ts";
+import { newScene, newSceneItem } from "../store/scene-pieces.ts";
+import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
+import { pressStage, useStageState } from "./publishing/stage-changes.ts";
+
+const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
+const SLOW = { timeout: 15_000 };
+const until = (check: () => unknown) => vi.waitFor(check, SLOW);
+const click = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }, SLOW));
+
+async function hosting() {
+  const standIns = await startStandIns();
+  const service = await standIns.use(campaignStandIn);
+  const map = mapOf("images/gate.png", 1, {
+    tokens: [tokenAt(0, 0, { ownerPlayerId: "Bram", side: "party" })],
+  });
+  const scene = newScene({
+    title: "Toll",
+    status: "ready",
+    items: [
+      newSceneItem({ kind: "map", mapRef: map.map_uid, initiallyShown: true }),
+      newSceneItem({ kind: "text", text: "The last page", initiallyShown: false }),
+      newSceneItem({ kind: "entry", entryRef: ODO, initiallyShown: false, andKnow: true }),
+    ],
+  });
+  const fighter = {
+    realName: "",
+    side: "foe",
+    healthBar: "shown",
+    hiddenAtStart: false,
+    defeated: false,
+    revealed: true,
+    conditions: [],
+  } as const;
+  const order = ["Wader", "Eel"].map((id) => ({ ...fighter, id, shownName: id }));
+  const runningEncounter = { encounter_uid: "ambush", round: 1, turnIndex: 0, order, delayed: [], log: [] };
+  const campaign = campaignOf([scene], {
+    players: [playerOf("Bram"), playerOf("Cleo")],
+    maps: [map],
+    runningEncounter,
+  });
+  const tavro = await pageOnCore({
+    files: {
+      ...filesOf(campaign),
+      "images/gate.png": "picture",
+      "characters/odo.md": `---\nid: odo\nname: Odo Pell\nobject_uid: ${ODO}\n---\n`,
+    },
+    env: standIns.env,
+    prepare: signIn,
+  });
+  onTestFinished(async () => {
+    await tavro[Symbol.asyncDispose]();
+    await standIns[Symbol.asyncDispose]();
+  });
+  stubCanvas();
+  const loaded = await loadCampaign(tavro.bridge, campaign.campaign_uid);
+  if (loaded.outcome !== "loaded") throw new Error(JSON.stringify(loaded));
+  holdCampaign(loaded.handle, loaded.campaign);
+  await tavro.go("/campaign?tab=players");
+
+  const [text, odo] = [scene.items[1]!.uid, scene.items[2]!.uid];
+  const reveal = (itemUid: string, show: boolean) =>
+    pressStage({
+      kind: "change",
+      sceneUid: scene.scene_uid,
+      make: (live, now) => revealOnStage(live, now, itemUid, show),
+    });
+  /** What Bram's chair is answered with at this moment. */
+  const bramSees = () =>
+    JSON.stringify(
+      service
+        .table()
+        .generations.get(service.table().current ?? 0)
+        ?.shares.get("player:Bram") ?? "",
+    );
+  async function putLive() {
+    await click("Go live");
+    await screen.findByRole("button", { name: /^Live/ }, SLOW);
+    await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
+  }
+  return { standIns, service, server: service.server, tavro, scene, text, odo, reveal, bramSees, putLive };
+}
+
+const notices = () =>
+  screen
+    .queryAllByTestId("table-notice")
+    .map((notice) => notice.textContent)
+    .join("\n");
+
+test("whichever answer of a publication is lost, the screen says what the table holds", async () => {
+  const { standIns, server, text, reveal, bramSees, putLive } = await hosting();
+  await putLive();
+  const isShownHere = () => useStageState.getState().shown?.live.revealed.includes(text);
+  const journal = () => heldCampaign()!.sessions[0]!.activity.length;
+  const lost = (on: string, times = 1): Fault => ({ kind: "lose-answer", on, times });
+  const dropped = (on: string): Fault => ({ kind: "drop", on });
+  const NOT_THERE = "That did not reach your table.";
+  const UNKNOWN = "Tavro could not tell whether that reached your table.";
+
+  const cases: [step: string, faults: Fault[], atTable: boolean, notice: string, prepare?: () => void][] = [
+    ["a share", [lost("/stage")], true, ""],
+    ["every share", [lost("/stage", Infinity)], false, NOT_THERE],
+    ["the advance", [lost("/advance")], true, ""],
+    ["the advance, on its way there", [{ ...dropped("/advance"), times: 1 }], true, ""],
+    ["the advance, and the question after it", [lost("/advance"), dropped("/generation")], true, UNKNOWN],
+    [
+      "the advance on its way there, and the question",
+      [dropped("/advance"), dropped("/generation")],
+      false,
+      UNKNOWN,
+    ],
+    ["the switch for moving", [lost("/movement")], true, "its pieces may not move"],
+    ["the board", [lost("/runtime-board")], true, "its pieces may not move"],
+    ["a piece", [lost("/token")], true, "its pieces may not move"],
+    ["a tile", [lost("/media", Infinity)], false, NOT_THERE, () => uncover(4)],
+    ["the list of tiles", [lost("/tile-sync", Infinity)], false, NOT_THERE, () => uncover(5)],
+  ];
+  for (const [step, faults, atTable, notice, prepare] of cases) {
+    const linesBefore = journal();
+    const lifts = faults.map(server.fault);
+    await act(async () => {
+      prepare?.();
+      await reveal(text, true);
+    });
+    expect(bramSees().includes("The last page"), step).toBe(atTable);
+    expect(notices(), step).toMatch(notice || /^$/);
+    expect(isShownHere(), step).toBe(atTable && notice !== UNKNOWN);
+
+    // The line returns. Nothing is shown that was not, and what was unknown is known.
+    for (const lift of lifts) lift();
+    await act(() => pressStage({ kind: "refresh" }));
+    expect([bramSees().includes("The last page"), isShownHere()], step).toEqual([atTable, atTable]);
+    expect(notices(), step).toMatch(atTable ? /^$/ : NOT_THERE);
+    expect(journal() - linesBefore, step).toBe(Number(atTable));
+    await act(() => reveal(text, true).then(() => reveal(text, false)));
+  }
+
+  // With no network at all, the sign-in cannot be checked either. That is no sign-out.
+  const account = await standIns.use(accountStandIn);
+  const lifts = [server, account.server].map((each) => each.fault({ kind: "drop" }));
+  await act(() => Promise.all([reveal(text, true), reveal(text, false), reveal(text, true)]));
+  expect(notices()).toMatch(/Your table stays on what it had.*2 later changes were not sent either/);
+  expect(screen.getByRole("button", { name: /^Live/ })).toBeTruthy();
+  for (const lift of lifts) lift();
+  fireEvent.click(
+    within(screen.getByText(NOT_THERE).closest("[data-testid]")!).getByRole("button", { name: "Try again" }),
+  );
+  await until(() => expect(bramSees()).toContain("The last page"));
+}, 60_000);
+
+function uncover(w: number): void {
+  changeCampaign((campaign) => ({
+    ...campaign,
+    maps: [{ ...campaign.maps[0]!, fog: { revealed: [{ x: 0, y: 0, w, h: 2 }] } }],
+  }));
+}
+
+test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-written edit stays here", async () => {
+  const { service, tavro, scene, text, odo, bramSees, putLive } = await hosting();
+  await putLive();
+  const { uid } = service.table();
+  const coDm = service.deviceOf(PEOPLE.owner);
+  await tavro.bridge.campaignSessionAdmit({ accountUid: coDm.accountUid, role: "co-dm", playerUid: null });
+  await act(() => rereadRoster());
+  const press = (verb: string, itemUid: string | null, more = {}) =>
+    coDm.invokeControl(uid, {
+      verb,
+      itemUid,
+      controlRevision: service.table().controls!.revision,
+      clientOpUid: crypto.randomUUID(),
+      ...more,
+    });
+
+  const edit = changeDeck((deck) =>
+    changeScene(deck, scene.scene_uid, (now) =>
+      changeItem(now, text, (item) => ({ ...item, text: "Odo did it" })),
+    ),
+  );
+  act(() => changeCampaign(edit));
+  await until(() => expect(service.table().controls).not.toBeNull());
+  const eel = service.table().controls!.manifest.combatantUids![1]!;
+  await press("next-turn", null);
+  await press("add-condition", eel, { condition: { name: "Prone" } });
+  await Promise.all([press("show", text), press("show", odo)]);
+  await until(() => expect(bramSees()).toContain("Odo Pell"));
+  expect(bramSees()).toContain("The last page");
+  expect(heldCampaign()).toMatchObject({
+    runningEncounter: { turnIndex: 1, order: [{}, { conditions: [{ id: "Prone" }] }] },
+    disclosures: { entries: [{ objectUid: ODO, origin: "scene-reveal", sessionUid: uid }] },
+    sessions: [{ sessionUid: uid, sceneUidsPlayed: [scene.scene_uid] }],
+  });
+
+  await click("Send the edits");
+  await until(() => expect(bramSees()).toContain("Odo did it"));
+  await act(() => pressStage({ kind: "clear" }));
+  expect(bramSees()).not.toContain("Odo did it");
+}, 60_000);
+
+test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {
+  const { service, server } = await hosting();
+  server.fault({ kind: "refuse", status: 503, on: "/start", times: 1 });
+  await click("Go live");
+  await click("Start play");
+  await screen.findByText("Send them the link. That is the whole process.", {}, SLOW);
+
+  for (const typed of [
+    "bram@tavro.test",
+    ...[PEOPLE.bram, PEOPLE.cleo].map((person) => ` ${service.deviceOf(person).accountUid.toUpperCase()} `),
+  ]) {
+    fireEvent.change(screen.getByLabelText("Account id"), { target: { value: typed } });
+    await click("Add to the list");
+    expect(notices()).toContain(typed.includes("@") ? "That is not an account id." : "Added to the list.");
+  }
+  server.fault({ kind: "lose-answer", on: "/admit", times: 1 });
+  for (const admit of screen.getAllByRole("button", { name: "Admit" })) fireEvent.click(admit);
+  await screen.findByText("All 2 players are seated", {}, SLOW);
+  expect(useTableChairs.getState().list.seats.map(({ standing }) => standing)).toEqual(["seated", "seated"]);
+
+  service.table().expiresAt = 0;
+  await act(() => rereadRoster());
+  await screen.findByText(/^This hosted session has ended\./);
+  await click("End session");
+  await click("Go live");
+  await until(() => expect(screen.getAllByRole("button", { name: "Admit" })).toHaveLength(2));
+  expect(heldCampaign()!.sessions.map(({ endedAtIso }) => endedAtIso !== undefined)).toEqual([true, false]);
+}, 60_000);

@@ -1,0 +1,45 @@
+/** Fetches what players sent, and takes it into the campaign. Pulling consumes nothing, so it is simply repeated. */
+import { create } from "zustand";
+
+import { contributionsFrom } from "../../../common/campaign/hosted/answer-shapes.ts";
+import type { HeldContribution } from "../../../common/campaign/hosted/wire-types.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { campaignWorld } from "../campaign-world.ts";
+import { applyPulledContributions } from "../characters/class-choices.ts";
+import { changeCampaign, heldCampaign } from "../held-campaign.ts";
+import { askTable, type FailedReading } from "./answer-reading.ts";
+import { liveSessionOf, useTableState } from "./live-state-watch.ts";
+import { wasNeverSent } from "./table-messages.ts";
+
+interface Postbox {
+  sessionUid: string | null;
+  contributions: readonly HeldContribution[];
+  failure: FailedReading | null;
+}
+
+export const usePostbox = create<Postbox>(() => ({ sessionUid: null, contributions: [], failure: null }));
+
+const liveSession = () => liveSessionOf(useTableState.getState(), heldCampaign()?.campaign_uid);
+
+/** Whether everything that was sent is now in the campaign. */
+export async function pullPostbox(): Promise<boolean> {
+  const sessionUid = liveSession();
+  if (sessionUid === null) return false;
+  const reading = await askTable(() => bridge().campaignSessionPullContributions(null), contributionsFrom);
+  if (liveSession() !== sessionUid) return false;
+  const before = usePostbox.getState();
+  const known = before.sessionUid === sessionUid ? before.contributions : [];
+  if (reading.outcome !== "ok") {
+    const wasOvertaken = reading.outcome === "withheld" && !wasNeverSent(reading.because);
+    if (!wasOvertaken) usePostbox.setState({ sessionUid, contributions: known, failure: reading });
+    return false;
+  }
+  const contributions = reading.value;
+  usePostbox.setState({ sessionUid, contributions, failure: null });
+  const { loaded, facts } = campaignWorld();
+  const atIso = new Date().toISOString();
+  changeCampaign((campaign) =>
+    applyPulledContributions(campaign, sessionUid, contributions, atIso, loaded ? facts : null),
+  );
+  return true;
+}

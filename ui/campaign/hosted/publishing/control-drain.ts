@@ -1,0 +1,149 @@
+/** Tells a Co-DM what they may drive, and applies their presses through the writers of the game master's own. */
+import { buildControlManifest } from "../../../../common/campaign/hosted/control-manifest.ts";
+import type {
+  ControlManifestDto,
+  SessionParticipant,
+} from "../../../../common/campaign/hosted/wire-types.ts";
+import { isWhole } from "../../../../common/campaign/hosted/wire-values.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
+import { bridge } from "../../../bridge/devadidov.ts";
+import { conditionNames } from "../../fights/game-system-conditions.ts";
+import { changeCampaign, heldCampaign } from "../../held-campaign.ts";
+import { blackoutStage, movesWith, revealOnStage, spotlightOnStage } from "../../scenes/live-stage.ts";
+import type { Campaign } from "../../store/campaign-record.ts";
+import { resolveCondition } from "../../store/conditions.ts";
+import type { RunningEncounter } from "../../store/encounter-record.ts";
+import {
+  addCondition,
+  changeFight,
+  combatantsOf,
+  nextTurn,
+  previousTurn,
+} from "../../store/running-fight.ts";
+import { mintUid } from "../../store/uids.ts";
+import { askTable } from "../answer-reading.ts";
+import {
+  type ControlIntent,
+  EMPTY_BOOK,
+  holdCombatantHandles,
+  type PostedControls,
+  readControlIntents,
+  whyNotAdmitted,
+} from "./control-intents.ts";
+import { pressStage, useStageState } from "./stage-changes.ts";
+import type { Press, ShownStage } from "./stage-presses.ts";
+
+export type ControlDrain = ReturnType<typeof createControlDrain>;
+
+/** One for each table. */
+export function createControlDrain(sessionUid: string) {
+  const settled = new Set<string>();
+  let posted: PostedControls | null = null;
+  let book = EMPTY_BOOK;
+
+  function manifestOf(
+    { live, scene }: ShownStage,
+    { sceneDeck, runningEncounter: fight }: Campaign,
+  ): ControlManifestDto {
+    const combatants = fight && {
+      encounterUid: fight.encounter_uid,
+      combatantIds: combatantsOf(fight).map(({ id }) => id),
+    };
+    const held = holdCombatantHandles(book, combatants ?? null, mintUid);
+    book = held.book;
+    const itemUids = scene?.items.map(({ uid }) => uid) ?? [];
+    return buildControlManifest({
+      itemUids,
+      stage: { ...live, shown: new Set(live.revealed) },
+      movesWith: Object.fromEntries(itemUids.map((uid) => [uid, scene ? movesWith(scene, uid).length : 1])),
+      sceneUids: sceneDeck.scenes
+        .filter(({ scene_uid, status }) => status === "ready" || scene_uid === live.liveSceneUid)
+        .map(({ scene_uid }) => scene_uid),
+      liveSceneUid: live.liveSceneUid,
+      combatantUids: held.handles,
+    });
+  }
+
+  function fightStep({
+    verb,
+    itemUid,
+    condition,
+  }: ControlIntent): ((fight: RunningEncounter) => RunningEncounter) | null {
+    if (verb === "next-turn") return nextTurn;
+    if (verb === "previous-turn") return previousTurn;
+    const [combatantId] = [...book.byCombatant].find(([, handle]) => handle === itemUid) ?? [];
+    const resolved = condition && resolveCondition(conditionNames(), condition);
+    return combatantId !== undefined && resolved
+      ? (fight) => addCondition(fight, combatantId, resolved)
+      : null;
+  }
+
+  function apply(intent: ControlIntent, liveSceneUid: string): void {
+    const press = stagePressFor(intent, liveSceneUid);
+    const step = press ? null : fightStep(intent);
+    if (press) void pressStage(press);
+    if (step) changeCampaign((campaign) => changeFight(campaign, step));
+  }
+
+  function shownNow(): ShownStage | null {
+    const { shown } = useStageState.getState();
+    return shown?.live.sessionUid === sessionUid ? shown : null;
+  }
+
+  return {
+    /** Only when it differs: every post makes the presses that are on their way stale. */
+    async postControls(): Promise<void> {
+      const shown = shownNow();
+      const campaign = heldCampaign();
+      if (!shown || !campaign) return;
+      const manifest = manifestOf(shown, campaign);
+      if (JSON.stringify(manifest) === JSON.stringify(posted?.manifest)) return;
+      const answer = await askTable(
+        () => bridge().campaignSessionPostControls(manifest),
+        (value) =>
+          isMapping(value) && isWhole(value["controlRevision"], 1) ? value["controlRevision"] : null,
+      );
+      posted = answer.outcome === "ok" ? { manifest, revision: answer.value } : null;
+    },
+
+    /** Without a cursor: the ledger and the revision sort out the old ones. */
+    async drain(roster: readonly SessionParticipant[]): Promise<void> {
+      const answer = await askTable(
+        () => bridge().campaignSessionPullControlIntents(null),
+        readControlIntents,
+      );
+      for (const intent of answer.outcome === "ok" ? answer.value : []) {
+        const liveSceneUid = shownNow()?.live.liveSceneUid ?? null;
+        const refusal = whyNotAdmitted(intent, { settled, liveSceneUid, posted, roster });
+        settled.add(intent.intentUid);
+        if (refusal === null && liveSceneUid !== null) apply(intent, liveSceneUid);
+      }
+    },
+  };
+}
+
+function stagePressFor({ verb, itemUid }: ControlIntent, sceneUid: string): Press | null {
+  const change = (make: Extract<Press, { kind: "change" }>["make"]): Press => ({
+    kind: "change",
+    sceneUid,
+    make,
+    byCoDm: true,
+  });
+  switch (verb) {
+    case "show":
+    case "hide":
+      return change((live, scene) => revealOnStage(live, scene, itemUid ?? "", verb === "show"));
+    case "spotlight":
+    case "unspotlight":
+      return change((live, scene) => spotlightOnStage(live, scene, itemUid));
+    case "blackout":
+    case "lights-up":
+      return change((live) => blackoutStage(live, verb === "blackout"));
+    case "switch-scene":
+      return { kind: "put", sceneUid: itemUid ?? "" };
+    case "next-turn":
+    case "previous-turn":
+    case "add-condition":
+      return null;
+  }
+}

@@ -1,0 +1,124 @@
+/** One publication of the stage, in order: the check, tiles, art and sound, the shares, the pointer, the pieces. */
+import { audienceChoices } from "../../audience/audience-choices.ts";
+import { buildRuntimeBoard } from "../../scenes/live-board.ts";
+import { deliverStageMedia } from "../../scenes/stage-media.ts";
+import { mintUid } from "../../store/uids.ts";
+import type { TableNote } from "../table-messages.ts";
+import { EMPTY_STORE, type GenerationStore, type Publication } from "./generation-store.ts";
+import { leaksIn } from "./publication-check.ts";
+import type { BuiltStage, StageInput } from "./publication.ts";
+import { publishWithRecovery } from "./publish-generation.ts";
+import { notShown, publishFailureNote } from "./publish-notes.ts";
+import { movementClient, tableClients } from "./table-clients.ts";
+
+/** What one screen knows of its table's generations. */
+export interface Generations {
+  store: GenerationStore;
+  /** The highest number that was ever tried. One that failed is not used again: part of it may be staged. */
+  last: number;
+}
+
+export const NO_GENERATIONS: Generations = { store: EMPTY_STORE, last: 0 };
+
+export type LivePublishReport = { generations: Generations } & (
+  | { outcome: "published" | "pending"; publication: Publication }
+  | { outcome: "not-shown"; note: TableNote; mayHeal: boolean }
+);
+
+export async function publishLiveStage(
+  input: StageInput,
+  built: BuiltStage,
+  known: Generations,
+): Promise<LivePublishReport> {
+  const { campaign, scene, registry, live } = input;
+  const { previews, map } = built;
+  const leaks = leaksIn(built.shares, input);
+  if (leaks.length > 0) {
+    const note = publishFailureNote({
+      outcome: "withheld",
+      because: "leak-detected",
+      detail: leaks.slice(0, 3).join(", "),
+    });
+    return { outcome: "not-shown", note, generations: known, mayHeal: false };
+  }
+
+  const choices = audienceChoices(campaign);
+  const table = tableClients((audienceKey) => choices.find(({ key }) => key === audienceKey)?.label ?? "you");
+  let { store } = known;
+  if (!store.pointerIsOfRecord) {
+    const told = await table.readPointer();
+    if (told.kind === "unknown") {
+      const note = publishFailureNote({ outcome: "unreachable", reason: told.reason });
+      return { outcome: "not-shown", note, generations: known, mayHeal: true };
+    }
+    store = {
+      ...EMPTY_STORE,
+      current: told.kind === "current" ? told.generation : null,
+      pointerIsOfRecord: true,
+    };
+  }
+
+  const media =
+    scene && (await deliverStageMedia({ sessionUid: live.sessionUid, scene, map, previews, registry }));
+  if (media && !media.ok)
+    return {
+      outcome: "not-shown",
+      note: notShown(media.sentence),
+      generations: { ...known, store },
+      mayHeal: true,
+    };
+
+  const generation = Math.max(store.current ?? 0, known.last) + 1;
+  const shares = built.shares.map((share) => {
+    const tileUids = media?.tiles.get(share.audienceKey) ?? [];
+    return tileUids.length > 0 ? { ...share, tileUids } : share;
+  });
+  const publication = { generation, publicationUid: mintUid(), shares };
+  const audiencesAtTable = choices.map(({ key }) => key);
+  let wasAskedToShow = false;
+  const advance = (number: number) => {
+    wasAskedToShow = true;
+    return table.advance(number);
+  };
+  const { attempt, recovery } = await publishWithRecovery(
+    { publication, store, audiencesAtTable },
+    { ...table, advance },
+  );
+  if (attempt.outcome === "published")
+    return { outcome: "published", publication, generations: { store: attempt.store, last: generation } };
+
+  // Wherever the table stands now, the next press asks it first.
+  const generations = { store: { ...store, pointerIsOfRecord: false }, last: generation };
+  if (recovery === "undetermined" && wasAskedToShow) return { outcome: "pending", publication, generations };
+  return {
+    outcome: "not-shown",
+    note: publishFailureNote(attempt),
+    generations,
+    mayHeal: attempt.outcome === "unreachable",
+  };
+}
+
+/** Says who may move what in this generation. Answers a caveat when it did not land: the Scene is shown all the same. */
+export async function declarePieces(
+  sessionUid: string,
+  generation: number,
+  { map, previews }: BuiltStage,
+): Promise<string | null> {
+  const board = buildRuntimeBoard({ map, previews, sessionUid });
+  if (!map || !board) return null;
+  const owned = board.tokens.flatMap(({ ownerAudienceKey, projections }) =>
+    projections
+      .filter(({ audienceKey }) => audienceKey === ownerAudienceKey)
+      .map(({ tokenUid }) => ({ generation, tokenProjectionUid: tokenUid, ownerAudienceKey })),
+  );
+  const calls = [
+    () => movementClient.setMovement(map.permissions.playersMayMoveOwnTokens),
+    () => movementClient.declareRuntimeBoard({ generation, ...board }),
+    ...owned.map((declaration) => () => movementClient.declareToken(declaration)),
+  ];
+  for (const call of calls) {
+    const answer = await call();
+    if (answer.outcome !== "ok") return answer.reason;
+  }
+  return null;
+}

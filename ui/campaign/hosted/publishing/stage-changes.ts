@@ -1,0 +1,225 @@
+/**
+ * The stage of the hosted table. Every press, the game master's or a Co-DM's, waits in one line and is published in its
+ * turn. The stage here moves only once the table is known to hold the change, and after a failure the presses behind it
+ * are dropped, so that nothing is ever published on top of an unknown state.
+ */
+import { create } from "zustand";
+
+import { campaignWorld } from "../../campaign-world.ts";
+import { conditionNames } from "../../fights/game-system-conditions.ts";
+import { changeCampaign, heldCampaign, heldRegistry } from "../../held-campaign.ts";
+import { emptyLiveStage } from "../../scenes/live-stage.ts";
+import type { ScenePreview } from "../../scenes/scene-projection.ts";
+import type { Campaign } from "../../store/campaign-record.ts";
+import { sharingAvailability } from "../closing-warnings.ts";
+import { liveSessionOf, useTableState } from "../live-state-watch.ts";
+import type { TableNote } from "../table-messages.ts";
+import type { Publication } from "./generation-store.ts";
+import { buildPublication, type BuiltStage } from "./publication.ts";
+import { advancedElsewhere, readCommitVerdict } from "./publish-generation.ts";
+import { declarePieces, type Generations, NO_GENERATIONS, publishLiveStage } from "./publish-live-stage.ts";
+import { notShown, PENDING_NOTE, publishFailureNote, UNCONFIRMED_NOTE } from "./publish-notes.ts";
+import {
+  type PlannedPress,
+  planPress,
+  type Press,
+  recordPublished,
+  type ShownStage,
+} from "./stage-presses.ts";
+import { tableClients } from "./table-clients.ts";
+
+export interface StageFailure {
+  note: TableNote;
+  press: Press;
+  /** How many presses waited behind it. */
+  dropped: number;
+}
+
+interface StageState {
+  /** What the table last confirmed. */
+  shown: ShownStage | null;
+  previews: readonly ScenePreview[];
+  /** A press is on its way. A refresh in the background is none. */
+  busy: boolean;
+  failure: StageFailure | null;
+  /** The Scene is shown, but its pieces may not be movable. */
+  runtimeCaveat: string | null;
+}
+
+const UNTAKEN: StageState = { shown: null, previews: [], busy: false, failure: null, runtimeCaveat: null };
+
+export const useStageState = create<StageState>(() => UNTAKEN);
+
+interface Sent {
+  press: Press;
+  plan: PlannedPress;
+  built: BuiltStage;
+  publication: Publication;
+}
+
+interface Line {
+  sessionUid: string;
+  shown: ShownStage;
+  generations: Generations;
+  /** The fingerprint of what the table holds; null when that is not known. */
+  holds: string | null;
+  /** Sent, and the table could not be asked whether it has it. */
+  pending: Sent | null;
+  waiting: Press[];
+  running: Promise<void> | null;
+  /** A failure left the table behind the campaign, or with the tiles of a Scene that it never got. */
+  owesRefresh: boolean;
+}
+
+let line: Line | null = null;
+
+/** The stage outlives a look at another campaign or world, and ends with its table. */
+export function takeStage(sessionUid: string): void {
+  if (line?.sessionUid === sessionUid) return;
+  const shown = { live: emptyLiveStage(sessionUid), scene: null };
+  line = {
+    sessionUid,
+    shown,
+    generations: NO_GENERATIONS,
+    holds: null,
+    pending: null,
+    waiting: [],
+    running: null,
+    owesRefresh: false,
+  };
+  useStageState.setState({ ...UNTAKEN, shown });
+}
+
+function campaignAt({ sessionUid }: Line): Campaign | null {
+  const campaign = heldCampaign();
+  return liveSessionOf(useTableState.getState(), campaign?.campaign_uid) === sessionUid ? campaign : null;
+}
+
+function show(own: Line, state: Partial<StageState>): void {
+  if (line === own) useStageState.setState(state);
+}
+
+/** Resolves when the line is empty again. */
+export function pressStage(press: Press): Promise<void> {
+  const own = line;
+  if (!own) return Promise.resolve();
+  if (press.kind !== "refresh") show(own, { busy: true });
+  if (press.kind !== "refresh" || own.waiting.at(-1)?.kind !== "refresh") own.waiting.push(press);
+  return (own.running ??= workThrough(own));
+}
+
+/** For the keeper, whenever the table has answered something. */
+export function healStage(): void {
+  if (line && !line.running && (line.pending || line.owesRefresh)) void pressStage({ kind: "refresh" });
+}
+
+export function retryStage(): Promise<void> {
+  return pressStage(useStageState.getState().failure?.press ?? { kind: "refresh" });
+}
+
+/** A doubt cannot be put away, only answered. */
+export function mayDismiss({ note }: StageFailure): boolean {
+  return note !== PENDING_NOTE;
+}
+
+async function workThrough(own: Line): Promise<void> {
+  // So that `running` is set before anything below can end.
+  await Promise.resolve();
+  for (let press = own.waiting.shift(); press; press = own.waiting.shift()) {
+    try {
+      await carryOut(own, press);
+    } catch (error) {
+      console.warn("[devadidov] a change of the stage was not published:", error);
+      own.holds = null;
+      fail(own, press, UNCONFIRMED_NOTE);
+    }
+    show(own, { busy: own.waiting.some(({ kind }) => kind !== "refresh") });
+  }
+  own.running = null;
+}
+
+async function carryOut(own: Line, press: Press): Promise<void> {
+  if (own.pending && !(await settlePending(own, own.pending))) return fail(own, press, PENDING_NOTE);
+  const campaign = campaignAt(own);
+  const world = campaignWorld();
+  if (!campaign) return;
+  // Without the world nobody could tell which names are secret.
+  if (!world.loaded) {
+    if (press.kind !== "refresh")
+      fail(own, press, notShown("Tavro is still reading this world. Wait a moment, then try again."));
+    return;
+  }
+  const atIso = new Date().toISOString();
+  const sharing = sharingAvailability(useTableState.getState().state, atIso);
+  if (!sharing.available) return fail(own, press, notShown(sharing.because));
+  const plan = planPress(press, own.shown, campaign, atIso);
+  if (!plan) return;
+  if ("refusal" in plan) return fail(own, press, { ...notShown(sentenceOf(plan.refusal)), retryable: false });
+
+  const input = { campaign, world, conditionNames: conditionNames(), registry: heldRegistry(), ...plan.sent };
+  const built = buildPublication(input);
+  if (press.kind === "refresh" && built.fingerprint === own.holds) return forgetFailure(own, press);
+  if (press.kind !== "refresh") show(own, { failure: null });
+
+  const report = await publishLiveStage(input, built, own.generations);
+  own.generations = report.generations;
+  if (report.outcome === "published")
+    return adopt(own, { press, plan, built, publication: report.publication });
+  own.holds = null;
+  own.owesRefresh = report.outcome === "not-shown" && report.mayHeal;
+  if (report.outcome === "not-shown") return fail(own, press, report.note);
+  own.pending = { press, plan, built, publication: report.publication };
+  fail(own, press, PENDING_NOTE);
+}
+
+async function adopt(own: Line, { press, plan, built, publication }: Sent): Promise<void> {
+  const before = own.shown;
+  own.shown = plan.after;
+  show(own, { shown: plan.after, previews: plan.after.scene ? built.previews : [] });
+  forgetFailure(own, press);
+  if (campaignAt(own)) changeCampaign((campaign) => recordPublished(campaign, before, plan));
+
+  const runtimeCaveat = await declarePieces(own.sessionUid, publication.generation, built);
+  own.holds = runtimeCaveat === null ? built.fingerprint : null;
+  own.owesRefresh = false;
+  show(own, { runtimeCaveat });
+}
+
+/** Whether it is now known what the table holds. */
+async function settlePending(own: Line, pending: Sent): Promise<boolean> {
+  const verdict = await readCommitVerdict(pending.publication, tableClients(String));
+  if (verdict === "undetermined") return false;
+  own.pending = null;
+  if (verdict === "committed") {
+    await adopt(own, pending);
+    return true;
+  }
+  const { failure } = useStageState.getState();
+  const note =
+    verdict === "moved-elsewhere"
+      ? publishFailureNote(advancedElsewhere())
+      : notShown("Your table answers again, and it stayed on what it had.");
+  if (failure?.press === pending.press) show(own, { failure: { ...failure, note } });
+  return true;
+}
+
+/** A refresh that works says nothing about a press that did not, and must not take its notice away. */
+function forgetFailure(own: Line, press: Press): void {
+  const failed = useStageState.getState().failure?.press;
+  if (failed === press || failed?.kind === "refresh") show(own, { failure: null });
+}
+
+function fail(own: Line, press: Press, note: TableNote): void {
+  const dropped = own.waiting.splice(0).filter(({ kind }) => kind !== "refresh").length;
+  const earlier = useStageState.getState().failure;
+  const keepsEarlier =
+    earlier &&
+    earlier.press.kind !== "refresh" &&
+    (press.kind === "refresh" || own.pending?.press === earlier.press);
+  if (!keepsEarlier) return show(own, { failure: { note, press, dropped } });
+  const isOneMore = press.kind !== "refresh" && press !== earlier.press;
+  show(own, { failure: { ...earlier, dropped: earlier.dropped + dropped + Number(isOneMore) } });
+}
+
+const sentenceOf = (detail: string) =>
+  detail.replace(/^./, (first) => first.toUpperCase()).replace(/\.?$/, ".");

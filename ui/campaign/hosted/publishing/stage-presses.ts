@@ -1,0 +1,122 @@
+/** What a press would make of the stage, and what the campaign records once the table has it. Both are pure. */
+import { EVERYONE } from "../../../../common/campaign/audiences.ts";
+import {
+  blackoutStage,
+  clearedStage,
+  type LiveStage,
+  putSceneOnStage,
+  type StageChange,
+} from "../../scenes/live-stage.ts";
+import { sceneTitle } from "../../scenes/deck-view.ts";
+import type { Campaign } from "../../store/campaign-record.ts";
+import { recordDisclosure } from "../../store/disclosures.ts";
+import type { CampaignScene } from "../../store/scene-deck.ts";
+import { addJournalLine, markScenePlayed } from "../../store/sessions.ts";
+
+export type Press =
+  | { kind: "put"; sceneUid: string }
+  | {
+      kind: "change";
+      sceneUid: string;
+      make: (live: LiveStage, scene: CampaignScene) => StageChange;
+      forced?: boolean | undefined;
+      /** A Co-DM's press must not send along what the game master is still writing. */
+      byCoDm?: true;
+    }
+  | { kind: "clear" }
+  /** The same stage again, because the map, the fight or what players know may have changed. */
+  | { kind: "refresh" };
+
+/** The stage, and its Scene as it was when it was sent. */
+export interface ShownStage {
+  live: LiveStage;
+  scene: CampaignScene | null;
+}
+
+export interface PlannedPress {
+  sent: ShownStage;
+  after: ShownStage;
+  /** For the journal; empty for none. */
+  line: string;
+  lineKey: string;
+  atIso: string;
+}
+
+/** Null when there is nothing to publish. */
+export function planPress(
+  press: Press,
+  shown: ShownStage,
+  { sceneDeck }: Campaign,
+  atIso: string,
+): PlannedPress | { refusal: string } | null {
+  const { live } = shown;
+  const prepared = (sceneUid: string | null) =>
+    sceneDeck.scenes.find(({ scene_uid }) => scene_uid === sceneUid) ?? null;
+  const planned = (sent: ShownStage, kind: string, line: string, after = sent): PlannedPress => ({
+    sent,
+    after,
+    line,
+    lineKey: [sent.live.liveSceneUid, kind, atIso].join("|"),
+    atIso,
+  });
+  const cleared = { live: clearedStage(live), scene: null };
+
+  switch (press.kind) {
+    case "put": {
+      const put = putSceneOnStage(live, sceneDeck, press.sceneUid, atIso);
+      if (!put.ok) return put.because === "already-live" ? null : { refusal: put.detail };
+      const scene = prepared(press.sceneUid);
+      return scene && planned({ live: put.state, scene }, "put", `Put “${sceneTitle(scene)}” on the table.`);
+    }
+    case "change": {
+      const scene = press.byCoDm ? shown.scene : prepared(press.sceneUid);
+      if (!scene || live.liveSceneUid !== press.sceneUid) return null;
+      const { state, kind, line } = press.make(live, scene);
+      return state === live && !press.forced ? null : planned({ live: state, scene }, kind, line);
+    }
+    case "clear": {
+      const dark = { ...shown, live: blackoutStage(live, true).state };
+      return shown.scene && planned(dark, "clear", "Took everything off the table.", cleared);
+    }
+    case "refresh":
+      return planned(shown.scene && !prepared(live.liveSceneUid) ? cleared : shown, "refresh", "");
+  }
+}
+
+const onView = ({ live, scene }: ShownStage) =>
+  live.blackout ? [] : (scene?.items ?? []).filter(({ uid }) => live.revealed.includes(uid));
+
+/** A piece teaches at the moment it appears, so a grant that is taken back afterwards stays taken back. */
+export function recordPublished(
+  campaign: Campaign,
+  before: ShownStage,
+  { after, line, lineKey, atIso }: PlannedPress,
+): Campaign {
+  const { sessionUid, liveSceneUid } = after.live;
+  let recorded = liveSceneUid === null ? campaign : markScenePlayed(campaign, sessionUid, liveSceneUid);
+  if (line !== "") recorded = addJournalLine(recorded, sessionUid, { lineUid: lineKey, atIso, text: line });
+
+  const taught = new Set(onView(before).flatMap(({ uid, andKnow }) => (andKnow ? uid : [])));
+  for (const piece of onView(after)) {
+    if (piece.kind !== "entry" || !piece.andKnow || taught.has(piece.uid)) continue;
+    const audiences = piece.visibility?.grants.map(({ audience }) => audience) ?? [EVERYONE];
+    for (const audience of audiences.filter(({ kind }) => kind !== "dm")) {
+      const told = { audience, objectUid: piece.entryRef, atIso, sessionUid };
+      recorded = recordDisclosure(recorded, { ...told, capability: "view", origin: "scene-reveal" });
+    }
+  }
+  return recorded;
+}
+
+/** Edits of the Scene on the table are not sent by themselves: a half-written line may still lack its tag. */
+export function hasUnsentEdits({ scene }: ShownStage, { sceneDeck }: Campaign): boolean {
+  const prepared = sceneDeck.scenes.find(({ scene_uid }) => scene_uid === scene?.scene_uid);
+  return (
+    scene !== null && prepared !== undefined && prepared !== scene && sentParts(prepared) !== sentParts(scene)
+  );
+}
+
+function sentParts({ items, audio, transition }: CampaignScene): string {
+  const pieces = items.map((item) => ({ ...item, andKnow: undefined, initiallyShown: undefined }));
+  return JSON.stringify([pieces, audio, transition]);
+}

@@ -1,0 +1,130 @@
+/** Going live, starting play, keeping the table open and ending it. The state itself always comes from the core's push. */
+import { create } from "zustand";
+
+import { isMapping } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { askTable, type HostedOpenReading, readHostedOpen } from "./answer-reading.ts";
+import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
+import { endSessionSentence, keepOpenSentence, SHARING_NOT_CONFIGURED } from "./closing-warnings.ts";
+import { refreshLiveState, useTableState } from "./live-state-watch.ts";
+import { pullPostbox } from "./postbox.ts";
+import {
+  CANNOT_REACH,
+  noteAbout,
+  OUTAGE_SENTENCE,
+  tableCallMessage,
+  type TableNote,
+  UNREADABLE_SENTENCE,
+} from "./table-messages.ts";
+
+type Action = "open" | "start" | "keep" | "end" | "dismiss";
+
+export interface SessionNote extends TableNote {
+  needsSignIn?: boolean;
+}
+
+interface SessionActions {
+  doing: Action | null;
+  failure: { note: SessionNote; again: () => Promise<void> } | null;
+  keptAtIso: string | null;
+  dismissedFor: string | null;
+}
+
+export const useSessionActions = create<SessionActions>(() => ({
+  doing: null,
+  failure: null,
+  keptAtIso: null,
+  dismissedFor: null,
+}));
+
+async function perform(action: Action, work: () => Promise<SessionNote | null>): Promise<void> {
+  // Only the same press is ignored: ending must not wait for a keep-open that hangs on a dead line.
+  if (useSessionActions.getState().doing === action) return;
+  useSessionActions.setState({ doing: action, failure: null });
+  const note = await work();
+  await refreshLiveState();
+  if (useSessionActions.getState().doing === action) useSessionActions.setState({ doing: null });
+  if (note) useSessionActions.setState({ failure: { note, again: () => perform(action, work) } });
+}
+
+const anyValue = (value: unknown) => (isMapping(value) ? value : null);
+
+const NOT_OPENED = "Your table was not opened.";
+
+function openingNote(reading: HostedOpenReading): SessionNote | null {
+  switch (reading.outcome) {
+    case "ok":
+      return null;
+    case "refused": {
+      const needsSignIn = reading.code === "not-signed-in" || reading.code === "unauthenticated";
+      if (needsSignIn) return { tone: "info", headline: NOT_OPENED, detail: reading.reason, needsSignIn };
+      return noteAbout(reading, NOT_OPENED, reading.reason.replaceAll("`", ""));
+    }
+    case "unreachable": {
+      const orphan =
+        " A table may have been opened all the same; nobody can join it, and it closes by itself.";
+      return noteAbout(reading, CANNOT_REACH, `${OUTAGE_SENTENCE}${reading.possiblyOrphaned ? orphan : ""}`);
+    }
+    case "unreadable-reply":
+      return noteAbout(reading, "Tavro could not tell whether your table was opened.", UNREADABLE_SENTENCE);
+  }
+}
+
+export function goLive(campaignUid: string): Promise<void> {
+  return perform("open", async () => {
+    if (!useTableState.getState().state.serviceConfigured)
+      return { tone: "info", headline: "", detail: SHARING_NOT_CONFIGURED };
+    return openingNote(
+      readHostedOpen(
+        await bridge()
+          .campaignSessionOpen(campaignUid)
+          .catch(() => null),
+      ),
+    );
+  });
+}
+
+export function startPlay(): Promise<void> {
+  return perform("start", async () =>
+    tableCallMessage(await askTable(() => bridge().campaignSessionStart(), anyValue)),
+  );
+}
+
+export function keepOpen(): Promise<void> {
+  return perform("keep", async () => {
+    const reading = await askTable(() => bridge().campaignSessionExtend(), anyValue);
+    if (reading.outcome !== "ok") return noteAbout(reading, "", keepOpenSentence(reading) ?? "");
+    useSessionActions.setState({ keptAtIso: new Date().toISOString() });
+    await rereadRoster();
+    return null;
+  });
+}
+
+export function dismissRequest(): Promise<void> {
+  return perform("dismiss", async () => {
+    const reading = await askTable(() => bridge().campaignSessionDismissKeepOpen(), anyValue);
+    if (reading.outcome === "ok") useTableChairs.setState({ keepOpenAsks: [] });
+    return tableCallMessage(reading);
+  });
+}
+
+export async function askToEnd(): Promise<void> {
+  const isSure = await confirmDialog(
+    "Your players lose the table, and its links stop working. Your campaign, the journal and what they sent you stay on this computer.",
+    { title: "End this session?", okLabel: "End session", danger: true },
+  );
+  if (isSure) await endTable();
+}
+
+export function endTable(): Promise<void> {
+  return perform("end", async () => {
+    // The postbox closes with the table, and a note may have come in the last seconds.
+    await pullPostbox();
+    const reading = await askTable(() => bridge().campaignSessionEnd(), anyValue);
+    const hadEnded = reading.outcome === "refused" && reading.code === "session-not-live";
+    return reading.outcome === "ok" || hadEnded
+      ? null
+      : noteAbout(reading, "", endSessionSentence(reading) ?? "");
+  });
+}

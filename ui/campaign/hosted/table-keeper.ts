@@ -1,0 +1,113 @@
+/**
+ * Keeps the open campaign and its hosted table in step. It goes on while the game master looks something up on another
+ * screen, for the players do not wait; it ends with the world.
+ */
+import { useEffect } from "react";
+
+import { resetWithWorld } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
+import { followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
+import { followHostedSession } from "./hosted-session-follow.ts";
+import { liveSessionOf, useTableState, watchLiveState } from "./live-state-watch.ts";
+import { pullPostbox } from "./postbox.ts";
+import { type ControlDrain, createControlDrain } from "./publishing/control-drain.ts";
+import { healStage, pressStage, takeStage } from "./publishing/stage-changes.ts";
+
+/** A gesture on the map or a typed number is several changes, and one publication. */
+const QUIET_BEFORE_REFRESH_MS = 250;
+const LOOK_EVERY_MS = 3000;
+const DRAIN_EVERY_MS = 800;
+
+let stopKeeping: (() => void) | null = null;
+/** Kept across a look at another campaign, or presses that were dealt with would be new again. */
+let controls: { sessionUid: string; drain: ControlDrain } | null = null;
+
+resetWithWorld(() => {
+  stopKeeping?.();
+  stopKeeping = null;
+});
+
+export function TableKeeper(): null {
+  const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
+  useEffect(() => {
+    stopKeeping ??= keepTable();
+  }, [campaignUid]);
+  return null;
+}
+
+function keepTable(): () => void {
+  let kept: { campaignUid: string | null; sessionUid: string | null; stop?: () => void } = {
+    campaignUid: null,
+    sessionUid: null,
+  };
+
+  function follow(): void {
+    const campaignUid = heldCampaign()?.campaign_uid ?? null;
+    const sessionUid = liveSessionOf(useTableState.getState(), campaignUid ?? undefined);
+    if (kept.campaignUid === campaignUid && kept.sessionUid === sessionUid) return;
+    const lastSeen = kept.campaignUid === campaignUid ? kept.sessionUid : null;
+    kept.stop?.();
+    kept = { campaignUid, sessionUid };
+    followChairs(campaignUid, sessionUid);
+    changeCampaign((campaign) =>
+      followHostedSession(campaign, lastSeen, sessionUid, new Date().toISOString()),
+    );
+    if (sessionUid !== null) kept.stop = attend(sessionUid);
+  }
+
+  const stops = [useHeldCampaign.subscribe(follow), useTableState.subscribe(follow)];
+  const stopWatching = watchLiveState();
+  return () => {
+    for (const stop of stops) stop();
+    kept.stop?.();
+    stopWatching();
+  };
+}
+
+function attend(sessionUid: string): () => void {
+  takeStage(sessionUid);
+  if (controls?.sessionUid !== sessionUid) controls = { sessionUid, drain: createControlDrain(sessionUid) };
+  const { drain } = controls;
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function refreshSoon(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => void pressStage({ kind: "refresh" }), QUIET_BEFORE_REFRESH_MS);
+  }
+  refreshSoon();
+
+  const stops = [
+    () => clearTimeout(timer),
+    useHeldCampaign.subscribe((now, before) => now.campaign !== before.campaign && refreshSoon()),
+    useDoverodizStore.subscribe(
+      (now, before) => (now.entries !== before.entries || now.status !== before.status) && refreshSoon(),
+    ),
+    repeat(LOOK_EVERY_MS, async () => {
+      await Promise.all([rereadRoster(), pullPostbox()]);
+      if (!useTableChairs.getState().trouble) healStage();
+    }),
+    repeat(DRAIN_EVERY_MS, async () => {
+      const { roster } = useTableChairs.getState();
+      if (!roster.some(({ role }) => role === "co-dm")) return;
+      await drain.drain(roster);
+      await drain.postControls();
+    }),
+  ];
+  return () => stops.forEach((stop) => stop());
+}
+
+/** Now, and again after each rest. A slow line makes the rounds longer and never piles them up. */
+function repeat(restMs: number, round: () => Promise<void>): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isStopped = false;
+  async function run(): Promise<void> {
+    await round().catch((error: unknown) => console.warn("[devadidov] a look at the table failed:", error));
+    if (!isStopped) timer = setTimeout(() => void run(), restMs);
+  }
+  void run();
+  return () => {
+    isStopped = true;
+    clearTimeout(timer);
+  };
+}

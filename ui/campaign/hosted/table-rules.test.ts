@@ -1,0 +1,225 @@
+import { describe, expect, test } from "vitest";
+
+import { buildControlManifest } from "../../../common/campaign/hosted/control-manifest.ts";
+import type { SessionParticipant } from "../../../common/campaign/hosted/wire-types.ts";
+import { newCampaign } from "../store/campaign-record.ts";
+import { startSession } from "../store/sessions.ts";
+import { readCampaignCall, readHostedOpen, readLiveState } from "./answer-reading.ts";
+import {
+  applyAdmitAnswer,
+  readBackRoster,
+  type ChairList,
+  NO_CHAIRS,
+  type Seat,
+} from "./chairs/chair-list.ts";
+import { closingView, expiryWarning } from "./closing-warnings.ts";
+import { followHostedSession } from "./hosted-session-follow.ts";
+import { POSTBOX_LIMIT, postboxNoteText } from "./postbox-rows.ts";
+import { type ControlIntent, whyNotAdmitted } from "./publishing/control-intents.ts";
+import { advanceStoredPointer, EMPTY_STORE, stageGeneration } from "./publishing/generation-store.ts";
+import { publishWithRecovery } from "./publishing/publish-generation.ts";
+import type { TablePointerReading } from "./publishing/table-clients.ts";
+import { companionJoinLinks } from "./table-links.ts";
+
+const at = (seconds: number) => new Date(Date.UTC(2026, 0, 1, 20, 0, seconds)).toISOString();
+
+test("an answer that is not exactly as expected is never half-used", () => {
+  for (const answer of [
+    null,
+    { outcome: "ok" },
+    { outcome: "refused", reason: "" },
+    { outcome: "withheld", because: "toString", detail: "" },
+  ])
+    expect(readCampaignCall(answer, (value) => value).outcome, JSON.stringify(answer)).toBe(
+      "unreadable-reply",
+    );
+  expect(readHostedOpen({ outcome: "unreachable", reason: "" })).toMatchObject({ possiblyOrphaned: true });
+  const live = {
+    serviceConfigured: true,
+    live: true,
+    playing: true,
+    campaignUid: "c",
+    sessionUid: "s",
+    expiresAtIso: null,
+  };
+  expect(readLiveState(live)).toEqual(live);
+  for (const damage of [{ sessionUid: null }, { serviceConfigured: false }, { live: false }])
+    expect(readLiveState({ ...live, ...damage })).toBeNull();
+});
+
+test("the close is announced by bands, a dismissal holds for one close, and the last minutes cannot be dismissed", () => {
+  const warned = [3601, 3600, 900, 61, 60, 0].map((left) => expiryWarning(at(left), at(0)).announcementKey);
+  expect(warned).toEqual([undefined, "one-hour", "fifteen-minutes:15", "final:2", "final:1", "expired"]);
+
+  const facts = {
+    expiresAtIso: at(600),
+    nowIso: at(0),
+    keptAtIso: null,
+    askers: ["Ruth", "Imke"],
+    dismissedFor: at(600),
+  };
+  expect(closingView(facts)).toEqual({
+    chip: expect.objectContaining({ urgent: false }),
+    request: { firstAsker: "Ruth", headline: "Ruth and Imke ask to keep the session open." },
+  });
+  expect(closingView({ ...facts, expiresAtIso: at(700) }).strip?.phase).toBe("warn");
+  expect(closingView({ ...facts, nowIso: at(535) })).toEqual({
+    chip: { label: "Closes in 1:05", urgent: true },
+    strip: expect.objectContaining({ dismissable: false, askedTag: "Ruth and Imke asked to keep it open" }),
+  });
+  expect([-59, -60, 1].map((kept) => closingView({ ...facts, keptAtIso: at(kept) }).strip?.phase)).toEqual([
+    "kept",
+    undefined,
+    undefined,
+  ]);
+  expect(closingView({ ...facts, nowIso: at(600) })).toEqual({});
+});
+
+describe("the list of chairs", () => {
+  const seat = (accountUid: string, playerUid: string, standing: Seat["standing"]): Seat => ({
+    accountUid,
+    playerUid,
+    role: "player",
+    standing,
+  });
+  const list: ChairList = {
+    ...NO_CHAIRS,
+    rosterEpoch: 4,
+    seats: [seat("a", "1", "waiting"), seat("b", "2", "seated"), seat("c", "3", "waiting")],
+  };
+  const roster: SessionParticipant[] = [
+    { accountUid: "d", playerUid: "1", role: "player", joinedAtIso: at(0) },
+  ];
+  const read = (rosterEpoch: number) =>
+    ({ participantUid: "gm", audienceKey: "dm", state: "playing", rosterEpoch, roster }) as const;
+
+  test("takes the table's word, unless a later answer overtook it", () => {
+    expect(readBackRoster(list, read(4), 0).seats).toEqual([
+      seat("d", "1", "seated"),
+      seat("c", "3", "waiting"),
+    ]);
+    expect(readBackRoster(list, read(3), 0)).toBe(list);
+    expect(readBackRoster({ ...list, writes: 1 }, read(5), 0).seats).toBe(list.seats);
+  });
+
+  test("says that nothing was sent only when that is certain", () => {
+    const after = (because: "no-session" | "membership-changed") =>
+      applyAdmitAnswer(list, list.seats[0]!, "Ann", { outcome: "withheld", because, detail: "" });
+    expect(after("no-session").note?.detail).toContain("Nothing was sent");
+    expect(after("membership-changed").note?.detail).not.toContain("Nothing was sent");
+    expect(after("membership-changed").seats[0]?.standing).toBe("uncertain");
+  });
+});
+
+test("a player's note is cleaned and cut, and the game master is told", () => {
+  expect(postboxNoteText("👩‍🚀 a\r\n\tb")).toEqual({ text: "👩‍🚀 a\n\tb", note: null });
+  expect(postboxNoteText("\u202E\u200B").note).toBe("This note has nothing in it that Tavro can show.");
+  const { text, note } = postboxNoteText(`\u202E${"😀".repeat(POSTBOX_LIMIT + 1)}`);
+  expect(text).toBe("😀".repeat(POSTBOX_LIMIT));
+  expect(note).toMatch(/^Only the first 4000 .* Tavro removed some invisible/);
+});
+
+test("a link has one slash after the companion's address, and is a bare path without one", () => {
+  expect(companionJoinLinks("s", " https://play.test/// ")[0].copyable).toBe(
+    "https://play.test/#/play/scene?session=s",
+  );
+  expect(companionJoinLinks("s")[1].copyable).toBe("#/codm/stage?session=s");
+});
+
+test("going live closes the evening in person, and a table that returns is the same evening", () => {
+  const live = followHostedSession(startSession(newCampaign("c", ""), "local", at(0)), null, "hosted", at(1));
+  expect(live.sessions).toMatchObject([{ endedAtIso: at(1) }, { sessionUid: "hosted", number: 2 }]);
+  expect(followHostedSession(live, "hosted", "hosted", at(2))).toBe(live);
+  const hidden = followHostedSession(live, "hosted", null, at(2));
+  expect(hidden.sessions[1]?.endedAtIso).toBe(at(2));
+  expect(followHostedSession(hidden, null, "hosted", at(3)).sessions).toEqual(live.sessions);
+});
+
+test("a Co-DM's press is checked against this screen's own stage, the first failing rule first", () => {
+  const manifest = buildControlManifest({
+    itemUids: ["item"],
+    stage: { shown: new Set(), spotlightItemUid: null, blackout: false },
+  });
+  const roster: SessionParticipant[] = [
+    { accountUid: "a", role: "co-dm", playerUid: null, joinedAtIso: at(0) },
+    { accountUid: "b", role: "player", playerUid: "ann", joinedAtIso: at(0) },
+  ];
+  const facts = {
+    settled: new Set(["old"]),
+    liveSceneUid: "scene",
+    posted: { manifest, revision: 5 },
+    roster,
+  };
+  const press: ControlIntent = {
+    intentUid: "new",
+    participantUid: "co-dm",
+    verb: "show",
+    itemUid: "item",
+    controlRevision: 5,
+    raisedAtIso: at(0),
+  };
+  const cases: [Partial<ControlIntent>, string | null][] = [
+    [{}, null],
+    [{ intentUid: "old", participantUid: "gone" }, "already-settled"],
+    [{ controlRevision: 4 }, "stale-revision"],
+    [{ participantUid: "gone" }, "not-seated"],
+    [{ participantUid: "ann" }, "not-permitted"],
+    [{ verb: "blackout" }, "unknown-handle"],
+    [{ verb: "next-turn", itemUid: null }, "no-encounter"],
+    [{ condition: { name: "Prone" } }, "no-condition"],
+    [{ verb: "switch-scene" }, "unknown-handle"],
+  ];
+  expect(cases.map(([change]) => whyNotAdmitted({ ...press, ...change }, facts))).toEqual(
+    cases.map(([, refusal]) => refusal),
+  );
+});
+
+describe("generations", () => {
+  const publication = (generation: number, bytes = "a") => ({
+    generation,
+    publicationUid: "ours",
+    shares: [{ audienceKey: "party", bytes }],
+  });
+  const holding = (...numbers: number[]) => ({
+    ...EMPTY_STORE,
+    ready: new Map(numbers.map((number) => [number, publication(number)])),
+  });
+
+  test("are never replaced, and the pointer moves only forward", () => {
+    expect(stageGeneration(holding(5), publication(5, "b"))).toMatchObject({
+      because: "generation-replaced",
+    });
+    expect(advanceStoredPointer({ ...holding(5), current: 5 }, 5, [])).toMatchObject({
+      because: "not-newer",
+    });
+    expect(advanceStoredPointer(holding(2, 3), 3, [])).toMatchObject({ because: "pointer-unknown" });
+    expect(advanceStoredPointer(holding(2), 2, ["everyone"])).toMatchObject({
+      because: "dependency-missing",
+    });
+  });
+
+  test.each<[string, TablePointerReading[], string]>([
+    [
+      "somebody else's under the same number",
+      [{ kind: "current", generation: 6, publicationUid: "theirs" }],
+      "moved-elsewhere",
+    ],
+    [
+      "ours, which landed just before the resend",
+      [{ kind: "nothing-current" }, { kind: "current", generation: 6, publicationUid: "ours" }],
+      "resent",
+    ],
+  ])("after a lost answer the table holds %s", async (_, readings, expected) => {
+    const answers = [
+      { outcome: "unreachable", reason: "" } as const,
+      { outcome: "refused", code: "stale-generation", reason: "" } as const,
+    ];
+    const table = {
+      upload: async () => answers.shift()!,
+      advance: () => Promise.reject(),
+      readPointer: async () => readings.shift()!,
+    };
+    const request = { publication: publication(6), store: EMPTY_STORE, audiencesAtTable: [] };
+    expect((await publishWithRecovery(request, table, { pause: async () => {} })).recovery).toBe(expected);
+  });
+});

@@ -1,0 +1,40 @@
+import { type FormEvent, useState } from "react";
+
+import { Button } from "../widgets/button.tsx";
+import { TextInput } from "../widgets/text-input.tsx";
+
+interface QuickAddProps {
+  label: string;
+  action?: string;
+  placeholder?: string;
+  /** The id of a list of suggestions. */
+  list?: string;
+  autoFocus?: boolean;
+  /** Gets the trimmed text, which may be empty, and answers a sentence when it will not do. */
+  onAdd: (text: string) => string | void;
+}
+
+/** One line to type and a button. The field empties and keeps the focus, ready for the next. */
+export function QuickAdd({ label, action = "Add", placeholder = label, onAdd, ...input }: QuickAddProps) {
+  const [text, setText] = useState("");
+  const [problem, setProblem] = useState<string | null>(null);
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    const refusal = onAdd(text.trim()) ?? null;
+    setProblem(refusal);
+    if (refusal === null) setText("");
+  }
+  return (
+    <form className="hvk-stack hvk-stack--tight" onSubmit={submit}>
+      <div className="campaign-row">
+        <TextInput aria-label={label} placeholder={placeholder} value={text} onChange={setText} {...input} />
+        <Button type="submit">{action}</Button>
+      </div>
+      {problem && (
+        <p className="campaign-problem" role="alert">
+          {problem}
+        </p>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,75 @@
+/** The selected Scene and the open map as one audience would receive them, drawn from its own copy alone. */
+import { useMemo } from "react";
+import { cellLabel } from "../../../common/campaign/board/cells.ts";
+import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
+import { inWords } from "../../store/rules/display-words.ts";
+import type { AudienceChoice } from "../audience/audience-choices.ts";
+import { projectionRequest } from "../audience/projection-registry.ts";
+import { buildShareSource } from "../audience/share-source.ts";
+import { AudienceBoard } from "../board/audience-board.tsx";
+import { mapPreviewSentences } from "../board/map-lists.ts";
+import { projectMap } from "../board/map-projection.ts";
+import { useOpenMap } from "../board/open-map.ts";
+import { useCampaignWorld } from "../campaign-world.ts";
+import { heldRegistry, useCampaign } from "../held-campaign.ts";
+import { useLiveStage } from "../hosted/use-live-stage.tsx";
+import { CampaignSection } from "../section-card.tsx";
+import { mapName, type BattleMap } from "../store/battle-maps.ts";
+import { sceneTitle } from "./deck-view.ts";
+import { projectedBoxes } from "./frame-boxes.ts";
+import { stageViewOf } from "./live-stage.ts";
+import { previewSceneForAudience, whatReachesSentence } from "./scene-projection.ts";
+import { StageFrame } from "./stage-frame.tsx";
+import { sceneOf } from "./use-scene.ts";
+
+export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
+  const campaign = useCampaign();
+  const { inputs } = useCampaignWorld();
+  const { live } = useLiveStage();
+  const map = useOpenMap();
+  const { source } = useMemo(() => buildShareSource(inputs, campaign), [inputs, campaign]);
+  const registry = heldRegistry();
+  const scene = sceneOf(campaign, campaign.sceneDeck.selectedSceneUid);
+  const stage = scene && live?.liveSceneUid === scene.scene_uid ? stageViewOf(live, scene) : null;
+  const preview = scene && previewSceneForAudience({ campaign, scene, source, registry, stage }, choice);
+  return (
+    <>
+      {scene && preview && (
+        <CampaignSection
+          eyebrow={stage ? "Scene, as it is on the table" : "Scene, with every piece put on the stage"}
+          title={sceneTitle(scene)}
+        >
+          <p>{whatReachesSentence(preview, choice.label)}</p>
+          <StageFrame
+            boxes={projectedBoxes(preview, registry)}
+            spotlight={preview.payload.spotlightProjectionUid}
+          />
+        </CampaignSection>
+      )}
+      {map && (
+        <MapPreview
+          map={map}
+          label={choice.label}
+          sent={projectMap(map, { request: projectionRequest(campaign, choice.audience, registry), source })}
+        />
+      )}
+    </>
+  );
+}
+
+function MapPreview({ map, sent, label }: { map: BattleMap; sent: MapProjection; label: string }) {
+  const { headline, detail, wallNote } = mapPreviewSentences(map, sent, label);
+  const named = [
+    ...sent.tokens.flatMap(({ name, cell }) => (name === undefined ? [] : `${name} at ${cellLabel(cell)}`)),
+    ...sent.markers.map(({ note, cell }) => `“${note}” at ${cellLabel(cell)}`),
+  ];
+  return (
+    <CampaignSection eyebrow="Map" title={mapName(map)}>
+      <p>{headline}</p>
+      <p className="hvk-note">{detail}</p>
+      <AudienceBoard map={sent} />
+      {named.length > 0 && <p>They read: {inWords(named)}.</p>}
+      {map.walls.length > 0 && <p className="hvk-note">{wallNote}</p>}
+    </CampaignSection>
+  );
+}

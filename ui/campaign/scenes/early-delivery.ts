@@ -1,0 +1,113 @@
+/**
+ * While a table is live, the Scene that is to come next has its art and sound sent ahead, so that putting it on does
+ * not wait for a film. Only what its opening shows goes, and no player can ask for it before the Scene names it.
+ */
+import { useEffect, useState } from "react";
+import { buildShareSource } from "../audience/share-source.ts";
+import { mediaTransport } from "../board/table-transport.ts";
+import { campaignWorld } from "../campaign-world.ts";
+import { heldCampaign, heldRegistry } from "../held-campaign.ts";
+import { useLiveStage } from "../hosted/use-live-stage.tsx";
+import type { CampaignScene } from "../store/scene-deck.ts";
+import { emptyLiveStage, putSceneOnStage, stageViewOf } from "./live-stage.ts";
+import {
+  MEDIA_BYTE_LIMIT,
+  requiredSceneArt,
+  requiredSceneSound,
+  sceneArtSentence,
+  sendAllMedia,
+  sizeInWords,
+  type MediaFailure,
+  type RequiredMedia,
+} from "./media-delivery.ts";
+import { buildScenePreviews } from "./scene-projection.ts";
+import { tableHoldings } from "./stage-media.ts";
+
+export interface DeliveryNote {
+  note: string;
+  reference?: string;
+}
+
+export function sceneSoundNote({ delivery }: MediaFailure): DeliveryNote {
+  switch (delivery.because) {
+    case "too-large": {
+      const size = sizeInWords(delivery.byteLength);
+      return delivery.decision === "withheld"
+        ? {
+            note: `This track is ${size} and Tavro can send at most ${sizeInWords(MEDIA_BYTE_LIMIT)} to a table. Choose a shorter or more compressed file for this Scene.`,
+          }
+        : {
+            note: `Tavro’s sharing service would not take this track: it is ${size}, which is more than it accepts right now. A shorter or more compressed file will go.`,
+          };
+    }
+    case "refused":
+      return {
+        note: "Tavro’s sharing service would not take this Scene’s sound, so nothing is playing at your table. Try again; if it keeps happening, contact support.",
+        reference: "SOUND-REFUSED",
+      };
+    case "unreadable-file":
+      return {
+        note: "Tavro could not read this Scene’s sound file. It may have been moved or renamed since you chose it.",
+      };
+    case "failed":
+    case "wrong-format":
+      return {
+        note: "Tavro could not reach its sharing service to send this Scene’s sound, so nothing is playing at your table. Check your internet connection, then try again.",
+        reference: "SOUND-NETWORK",
+      };
+  }
+}
+
+/** A look down the running order sends nothing. */
+const SETTLE_MS = 1000;
+
+async function sendAhead(
+  sessionUid: string,
+  scene: CampaignScene,
+  tell: (notes: DeliveryNote[]) => void,
+): Promise<void> {
+  const campaign = heldCampaign();
+  const opening =
+    campaign && putSceneOnStage(emptyLiveStage(sessionUid), campaign.sceneDeck, scene.scene_uid, "");
+  if (!campaign || !opening?.ok) return;
+  const registry = heldRegistry();
+  const { source } = buildShareSource(campaignWorld().inputs, campaign);
+  const previews = buildScenePreviews({
+    campaign,
+    scene,
+    source,
+    registry,
+    stage: stageViewOf(opening.state, scene),
+  });
+  const { ledger } = tableHoldings(sessionUid);
+  const send = (required: RequiredMedia[], what: string) => {
+    const missing = required.filter(({ sessionMediaUid }) => !ledger.has(sessionMediaUid));
+    if (missing.length > 0) tell([{ note: `Tavro is sending this Scene’s ${what} to your table…` }]);
+    return sendAllMedia(missing, ledger, mediaTransport());
+  };
+  const art = await send(requiredSceneArt(previews, registry).required, "art");
+  const sound = await send(requiredSceneSound(previews, scene.audio?.assetRef ?? ""), "sound");
+  tell([
+    ...(art ? [{ note: sceneArtSentence(art), reference: "MEDIA-FILES" }] : []),
+    ...(sound ? [sceneSoundNote(sound)] : []),
+  ]);
+}
+
+/** What is to be said of the delivery; nothing when all is at the table. */
+export function useEarlyDelivery(scene: CampaignScene | null): DeliveryNote[] {
+  const sessionUid = useLiveStage().live?.sessionUid;
+  const [told, setTold] = useState<{ scene: CampaignScene; notes: DeliveryNote[] } | null>(null);
+  useEffect(() => {
+    if (!scene || sessionUid === undefined) return undefined;
+    let isCurrent = true;
+    const timer = setTimeout(
+      () => void sendAhead(sessionUid, scene, (notes) => isCurrent && setTold({ scene, notes })),
+      SETTLE_MS,
+    );
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [scene, sessionUid]);
+  return sessionUid !== undefined && told?.scene === scene ? told.notes : [];
+}

@@ -1,0 +1,64 @@
+/** The pieces of a live map: what the service is told of them, and where it says that they stand now. */
+import { audienceKey, DM, playerAudience } from "../../../common/campaign/audiences.ts";
+import { clampedCell } from "../../../common/campaign/board/cells.ts";
+import type { RuntimeBoardDto, SessionSnapshotDto } from "../../../common/campaign/hosted/wire-types.ts";
+import { sha256Hex } from "../../../common/sha256.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { drawableGrid } from "../board/map-edits.ts";
+import { ownerOfToken } from "../board/map-projection.ts";
+import type { BattleMap } from "../store/battle-maps.ts";
+import type { ScenePreview } from "./scene-projection.ts";
+
+/** The name under which the service keeps a piece's place for a whole session. It tells nothing of the map. */
+export const tokenHandle = (sessionUid: string, mapUid: string, tokenId: string): string =>
+  sha256Hex(JSON.stringify([sessionUid, mapUid, tokenId]))
+    .slice(0, 32)
+    .replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+
+export function buildRuntimeBoard(table: {
+  map: BattleMap | null;
+  previews: readonly ScenePreview[];
+  sessionUid: string;
+}): Omit<RuntimeBoardDto, "generation"> | null {
+  const { map, sessionUid } = table;
+  const players = table.previews.filter(
+    (one) => one.audienceKey.startsWith("player:") && one.projectedTokens.length > 0,
+  );
+  if (!map || players.length === 0) return null;
+  const grid = drawableGrid(map.grid);
+  const tokens = map.tokens.flatMap((token) => {
+    const projections = players.flatMap((preview) =>
+      preview.projectedTokens
+        .filter(({ preparedTokenId }) => preparedTokenId === token.id)
+        .map(({ tokenUid }) => ({ tokenUid, audienceKey: preview.audienceKey })),
+    );
+    if (projections.length === 0) return [];
+    const { cx, cy } = clampedCell(token.initialCell, grid);
+    const owner = ownerOfToken(token);
+    const ownerAudienceKey = audienceKey(owner === undefined ? DM : playerAudience(owner));
+    return {
+      logicalUid: tokenHandle(sessionUid, map.map_uid, token.id),
+      ownerAudienceKey,
+      col: cx,
+      row: cy,
+      projections,
+    };
+  });
+  return { cols: grid.cols, rows: grid.rows, tokens };
+}
+
+export type LiveSnapshot = Pick<SessionSnapshotDto, "generation" | "tokens">;
+
+const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
+
+/** One piece that cannot be read refuses them all: a board that is partly true misleads. */
+export function readLiveSnapshot(answer: unknown): LiveSnapshot | null {
+  if (!isMapping(answer) || answer["outcome"] !== "ok" || !isMapping(answer["value"])) return null;
+  const { generation = null, tokens } = answer["value"];
+  if ((generation !== null && !isCount(generation)) || !Array.isArray(tokens)) return null;
+  const read = tokens.flatMap((token: unknown) => {
+    const { tokenUid, col, row } = isMapping(token) ? token : ({} as Record<string, unknown>);
+    return isFilledText(tokenUid) && isCount(col) && isCount(row) ? { tokenUid, col, row } : [];
+  });
+  return read.length === tokens.length ? { generation, tokens: read } : null;
+}

@@ -1,0 +1,83 @@
+/** The stage that Run drives: the hosted table's while one is live, else one on this machine for play in person. */
+import type { ReactNode } from "react";
+import { create } from "zustand";
+import { changeCampaign, useCampaign } from "../held-campaign.ts";
+import { recordPublished } from "../hosted/publishing/stage-presses.ts";
+import { useLiveStage } from "../hosted/use-live-stage.tsx";
+import type { Campaign } from "../store/campaign-record.ts";
+import type { CampaignScene } from "../store/scene-deck.ts";
+import { openSession } from "../store/sessions.ts";
+import { mintUid } from "../store/uids.ts";
+import { sceneTitle } from "./deck-view.ts";
+import {
+  clearedStage,
+  emptyLiveStage,
+  putSceneOnStage,
+  type LiveStage,
+  type StageChange,
+} from "./live-stage.ts";
+import { sceneOf } from "./use-scene.ts";
+
+const useLocalStages = create<{ campaignUid: string | null; live: LiveStage }>(() => ({
+  campaignUid: null,
+  live: emptyLiveStage(""),
+}));
+const NO_STAGE = emptyLiveStage("");
+
+export interface PlayedStage {
+  live: LiveStage;
+  isHosted: boolean;
+  busy: boolean;
+  notice: ReactNode;
+  putLive: (sceneUid: string) => void;
+  change: (scene: CampaignScene, make: (live: LiveStage) => StageChange) => void;
+  clear: () => void;
+}
+
+export function usePlayedStage(): PlayedStage {
+  const hosted = useLiveStage();
+  const { campaign_uid: campaignUid, sceneDeck } = useCampaign();
+  const local = useLocalStages();
+  if (hosted.live) return { ...hosted, live: hosted.live, isHosted: true };
+
+  const live = local.campaignUid === campaignUid ? local.live : NO_STAGE;
+  function take(state: LiveStage, text: string): void {
+    if (state === live) return;
+    useLocalStages.setState({ campaignUid, live: state });
+    changeCampaign((campaign) => afterLocalChange(campaign, live, state, text));
+  }
+  return {
+    live,
+    isHosted: false,
+    busy: false,
+    notice: null,
+    putLive(sceneUid) {
+      const put = putSceneOnStage(live, sceneDeck, sceneUid, new Date().toISOString());
+      const scene = sceneDeck.scenes.find(({ scene_uid }) => scene_uid === sceneUid);
+      if (put.ok && scene) take(put.state, `Put “${sceneTitle(scene)}” on the table.`);
+    },
+    change(_scene, make) {
+      const { state, line } = make(live);
+      take(state, line);
+    },
+    clear: () => take(clearedStage(live), "Took everything off the table."),
+  };
+}
+
+/** As after a publication. Outside a session it is a rehearsal, and leaves nothing behind. */
+function afterLocalChange(campaign: Campaign, before: LiveStage, now: LiveStage, line: string): Campaign {
+  const sessionUid = openSession(campaign)?.sessionUid;
+  if (sessionUid === undefined) return campaign;
+  const shown = (live: LiveStage) => ({
+    live: { ...live, sessionUid },
+    scene: sceneOf(campaign, live.liveSceneUid),
+  });
+  const after = shown(now);
+  return recordPublished(campaign, shown(before), {
+    sent: after,
+    after,
+    line,
+    lineKey: mintUid(),
+    atIso: new Date().toISOString(),
+  });
+}

@@ -1,0 +1,188 @@
+/** The left pane of Run: what is on the stage, and the presses that change it. */
+import { ITEM_KIND_LABELS } from "../../../common/campaign/scenes/projected-scene.ts";
+import { hasText } from "../../../common/unknown-values.ts";
+import { Button } from "../../widgets/button.tsx";
+import { Icon } from "../../widgets/icon.tsx";
+import { Menu } from "../../widgets/menu.tsx";
+import { useCampaign } from "../held-campaign.ts";
+import { TonightSoFar } from "../journal/tonight-so-far.tsx";
+import { Seen } from "../section-card.tsx";
+import type { CampaignScene } from "../store/scene-deck.ts";
+import { itemName, restrictionSentence, sceneTitle, stageRows } from "./deck-view.ts";
+import {
+  advancePresentationRung,
+  applyStageSnapshot,
+  blackoutStage,
+  revealOnStage,
+  spotlightOnStage,
+  type LiveStage,
+  type StageChange,
+} from "./live-stage.ts";
+import { KnowLabel } from "./piece-editors.tsx";
+import { usePlayedStage } from "./played-stage.ts";
+import { SoundPanel } from "./sound-panel.tsx";
+import { sceneOf, usePieceNames } from "./use-scene.ts";
+
+export function StageControls() {
+  const campaign = useCampaign();
+  const stage = usePlayedStage();
+  const scene = sceneOf(campaign, stage.live.liveSceneUid);
+  const change = (make: (live: LiveStage) => StageChange) => scene && stage.change(scene, make);
+  const { blackout } = stage.live;
+  const others = campaign.sceneDeck.scenes.filter((other) => other !== scene);
+  const lines = others.map((other) => ({
+    label: other.status === "draft" ? `${sceneTitle(other)} (draft)` : sceneTitle(other),
+    disabled: other.status === "draft",
+    onSelect: () => stage.putLive(other.scene_uid),
+  }));
+  return (
+    <>
+      <section className="hvk-stack" aria-busy={stage.busy}>
+        <div>
+          <div className="hvk-pane__head">
+            {stage.busy ? (
+              <span className="hvk-note" role="status">
+                Telling the table…
+              </span>
+            ) : scene && stage.isHosted ? (
+              <Seen by="players">On the table now</Seen>
+            ) : (
+              <span className="hvk-note">
+                {scene ? "Running on this machine" : "Nothing is on the table"}
+              </span>
+            )}
+            {lines.length > 0 && (
+              <Menu
+                lines={lines}
+                trigger={
+                  <Button look="quiet" size="small">
+                    {scene ? "Change Scene…" : "Choose a Scene…"}
+                  </Button>
+                }
+              />
+            )}
+          </div>
+          {scene && <h2 className="hvk-heading">{sceneTitle(scene)}</h2>}
+        </div>
+        {scene && (
+          <>
+            <StageRows scene={scene} live={stage.live} change={change} />
+            {scene.snapshots.length > 0 && (
+              <div className="hvk-actions scene-snapshots" role="group" aria-label="Snapshots">
+                {scene.snapshots.map(({ uid, label }) => (
+                  <Button
+                    key={uid}
+                    size="small"
+                    icon="layers"
+                    onClick={() => change((live) => applyStageSnapshot(live, scene, uid))}
+                  >
+                    {label.trim() || "Untitled snapshot"}
+                  </Button>
+                ))}
+              </div>
+            )}
+            <Button
+              icon={blackout ? "sun" : "moon"}
+              onClick={() => change((live) => blackoutStage(live, !blackout))}
+            >
+              {blackout ? "Bring the stage back" : "Take the stage dark"}
+            </Button>
+          </>
+        )}
+        {stage.notice}
+      </section>
+      {scene?.audio && <SoundPanel audio={scene.audio} />}
+      {scene && hasText(scene.dmNotes) && (
+        <div className="hvk-secret">
+          <Seen by="gm">Your notes</Seen>
+          <p className="scene-notes">{scene.dmNotes}</p>
+        </div>
+      )}
+      <TonightSoFar />
+      {scene && (
+        <Button look="quiet" className="hvk-button--flush hvk-pane__last" onClick={stage.clear}>
+          Clear the table
+        </Button>
+      )}
+    </>
+  );
+}
+
+interface StageRowsProps {
+  scene: CampaignScene;
+  live: LiveStage;
+  change: (make: (live: LiveStage) => StageChange) => void;
+}
+
+function StageRows({ scene, live, change }: StageRowsProps) {
+  const names = usePieceNames();
+  const campaign = useCampaign();
+  return (
+    <ul className="hvk-stack hvk-stack--tight">
+      {stageRows(scene, live).map(
+        ({ item, shown, spotlit, showLabel, movesWith, step, spotlightLabel, spotlightAbsence }) => {
+          const { uid } = item;
+          const isSeen = shown && !live.blackout;
+          const restriction = restrictionSentence(item, campaign);
+          return (
+            <li
+              key={uid}
+              className="hvk-cue hvk-cue--live"
+              data-seen={isSeen ? "players" : "gm"}
+              title={spotlightAbsence || undefined}
+            >
+              <Icon name={isSeen ? "eye" : "eye-off"} />
+              <b className="hvk-clip">
+                {itemName(item, names)}{" "}
+                {step && step.of > 1 && (
+                  <span className="hvk-count">
+                    {step.at} of {step.of}
+                  </span>
+                )}
+              </b>
+              {step && step.at < step.of ? (
+                <Button
+                  look="quiet"
+                  size="small"
+                  aria-label={`Step on to step ${step.at + 1} of ${step.of}`}
+                  onClick={() => change((now) => advancePresentationRung(now, scene, uid))}
+                >
+                  Step on
+                </Button>
+              ) : (
+                <span className="hvk-note">
+                  {step && step.of > 1 ? "Last step" : ITEM_KIND_LABELS[item.kind]}
+                </span>
+              )}
+              <div className="hvk-actions">
+                <Button
+                  look={shown ? "quiet" : "plain"}
+                  size="small"
+                  onClick={() => change((now) => revealOnStage(now, scene, uid, !shown))}
+                >
+                  {showLabel}
+                </Button>
+                {spotlightLabel && (
+                  <Button
+                    look="quiet"
+                    size="small"
+                    onClick={() => change((now) => spotlightOnStage(now, scene, spotlit ? null : uid))}
+                  >
+                    {spotlightLabel}
+                  </Button>
+                )}
+                {movesWith > 1 && <p className="hvk-note">Its members move with it.</p>}
+                {restriction.restricted && <p className="hvk-note">{restriction.sentence}</p>}
+                {!shown && item.kind === "entry" && (
+                  <p className="hvk-note">
+                    <KnowLabel item={item} />
+                  </p>
+                )}
+              </div>
+            </li>
+          );
+        },
+      )}
+    </ul>
+  );
+}
