@@ -1,0 +1,38 @@
+/** What the calls to the owner service and to the store's owner routes share. */
+import { errorNameOf, type OwnerOperationResult, readOwnerReply } from "../../common/owner/answers.ts";
+import { type OwnerFailure, ownerFailure } from "../../common/owner/failures.ts";
+import type { OwnerOperationRequest } from "../../common/owner/operations.ts";
+import { isTestBuild } from "../base/development-switches.ts";
+import type { HostedRequest } from "../base/hosted-call.ts";
+import { bakedPublicConfigOnly, type Environment } from "../base/public-config.ts";
+import { exchange, type Reply } from "../community/exchange.ts";
+
+const OWNER_TIMEOUT_MS = 60_000;
+
+/** In an installed build no variable on the person's computer can send the owner's token to another server. */
+export function ownerEnvironment(): Readonly<Environment> {
+  return isTestBuild() ? process.env : bakedPublicConfigOnly();
+}
+
+export function isSuccess({ status }: Reply): boolean {
+  return status >= 200 && status < 300;
+}
+
+/** The refusals of the caller, which mean the same on every route. */
+export function accessFailure({ status, body }: Reply): OwnerFailure | undefined {
+  if (status === 401) return ownerFailure("unauthenticated");
+  if (status !== 403) return undefined;
+  return ownerFailure(errorNameOf(body) === "two_step_required" ? "two-step-required" : "forbidden");
+}
+
+export async function postOperation(
+  operation: OwnerOperationRequest,
+  request: Pick<HostedRequest, "endpoint" | "path" | "bearer" | "json">,
+  failureOf: (reply: Reply) => OwnerFailure,
+): Promise<OwnerOperationResult> {
+  const reply = await exchange({ ...request, deadlineMs: OWNER_TIMEOUT_MS });
+  if (reply.kind !== "reply") return ownerFailure("network-unavailable");
+  if (!isSuccess(reply)) return accessFailure(reply) ?? failureOf(reply);
+  const value = readOwnerReply(operation, reply.body);
+  return value ? { ok: true, value } : ownerFailure("operation-failed");
+}

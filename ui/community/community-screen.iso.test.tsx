@@ -1,0 +1,119 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../test/page-on-core.ts";
+import { accountStandIn } from "../../test/services/account.ts";
+import { communityStandIn } from "../../test/services/community.ts";
+import { PEOPLE } from "../../test/services/frame/accounts.ts";
+import { startStandIns } from "../../test/services/frame/stand-ins.ts";
+import { signIn, signInAs } from "../../test/signed-in.ts";
+import { useAccountStore } from "../account/account-store.ts";
+import { useCommunitySupportStore } from "./model/support-store.ts";
+
+const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
+const field = (name: string | RegExp) => screen.findByRole<HTMLTextAreaElement>("textbox", { name });
+const type = async (name: string | RegExp, value: string) =>
+  fireEvent.change(await field(name), { target: { value } });
+
+test("nothing typed goes astray or twice, and the next person sees nothing of it", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(accountStandIn);
+  const { server, state } = await standIns.use(communityStandIn);
+  await using tavro = await pageOnCore({
+    env: standIns.env,
+    route: "/community?tab=support",
+    async prepare(bridge) {
+      await signIn(bridge);
+      await bridge.communitySupportOpen("Billing", "About my bill");
+      await bridge.communitySubmitFeedback("bug", "Ada's report", "", "");
+    },
+  });
+
+  await screen.findByText("Billing");
+  await press("New conversation");
+  await type("Subject", "Lost\r\nmap");
+  await type("Message", "x".repeat(4001));
+  expect((await field("Message")).value).toHaveLength(4001);
+  expect(screen.getByRole("button", { name: "Send to Fernhollow" })).toHaveProperty("disabled", true);
+  await type("Message", "Where is it?");
+  server.fault({ kind: "drop", on: "POST", times: 1 });
+  await press("Send to Fernhollow");
+  await screen.findByText(/Nothing you wrote has been lost/);
+  await press("Send to Fernhollow");
+  await screen.findByRole("heading", { name: "Lost map" });
+
+  // While a reply is on its way, the person goes on to another conversation.
+  await type("Your reply", "Found it");
+  const letThrough = server.fault({ kind: "stall", on: "POST" });
+  await press("Send the reply");
+  await press(/^Billing/);
+  await screen.findByText("About my bill");
+  await type("Your reply", "Half a thought");
+  await act(() => useCommunitySupportStore.getState().reply());
+  letThrough();
+  await screen.findByRole("button", { name: "Send the reply" });
+  expect(state.threads.map(({ messages }) => messages.map(({ body }) => body))).toEqual([
+    ["About my bill"],
+    ["Where is it?", "Found it"],
+  ]);
+  expect((await field("Your reply")).value).toBe("Half a thought");
+
+  // The answer about Ada's reports arrives after Bram has signed in.
+  const answerLate = server.fault({ kind: "stall-after", bytes: 0, on: "GET /community/feedback", times: 1 });
+  await tavro.go("/community?tab=feedback");
+  await type("Summary", "Ada's draft");
+  await expect.poll(() => server.received.at(-1)?.path).toBe("/community/feedback");
+  await signInAs(PEOPLE.bram)(tavro.bridge);
+  await act(() => useAccountStore.getState().load());
+  await screen.findByText(/^Nothing yet/);
+  answerLate();
+  expect((await field("Summary")).value).toBe("");
+  await tavro.go("/community?tab=support");
+  await screen.findByText("No conversations yet");
+  server.fault({ kind: "stall" });
+  await tavro.go("/community?tab=feedback");
+  expect(document.body.textContent).not.toContain("Ada");
+  expect(useCommunitySupportStore.getState().replyDrafts).toEqual({});
+});
+
+test("a profile is edited and shows the badges that the service stored", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(accountStandIn);
+  const { state } = await standIns.use(communityStandIn);
+  for (const action of ["entry_created", "character_created", "place_recorded", "relationship_created"]) {
+    state.count(standIns.accounts.byEmail(PEOPLE.ada.email)!, action);
+  }
+  await using tavro = await pageOnCore({
+    env: standIns.env,
+    route: "/community?tab=profile",
+    prepare: signIn,
+  });
+  await act(() => useAccountStore.getState().load());
+  const card = within(await screen.findByRole("region", { name: "Your profile" }));
+  await card.findByText("Ada Fenwick");
+
+  for (const name of ["Bronze Weaver", "Bronze Surveyor", "Bronze Chronicler"]) {
+    await press(new RegExp(name));
+    await card.findByText(name);
+  }
+  await press(/Bronze Portraitist/);
+  await screen.findByText("You can show up to 3 badges.");
+
+  await press("Edit profile");
+  await type(/^Handle/, "a");
+  await press("Save profile");
+  await screen.findByText(/^Handles are 3 to 24 characters/);
+  await type(/^Handle/, "@Ferry_Ada");
+  await press("Save profile");
+  await card.findByText("@ferry_ada");
+  expect(await tavro.bridge.communityScore()).toEqual({ kind: "ok", totalPoints: 40 });
+});
+
+test("without the service the screen says so, and does not look empty", async () => {
+  await using tavro = await pageOnCore({ route: "/community?tab=announcements" });
+  await screen.findByText("Announcements can’t be reached");
+  expect(screen.queryByText("Nothing posted yet")).toBeNull();
+  await tavro.go("/community");
+  await screen.findByText(/The Community is not configured in this build/);
+});

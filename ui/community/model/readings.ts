@@ -1,0 +1,93 @@
+/** Everything that the Community screen reads, a store each. Nothing is cached: each visit asks again. */
+import { useEffect } from "react";
+import { create, type StoreApi, type UseBoundStore } from "zustand";
+
+import type { AccountOutcome } from "../../../common/community/outcomes.ts";
+import { useAccountStore } from "../../account/account-store.ts";
+import { bridge, bridgeIfPresent } from "../../bridge/devadidov.ts";
+import { askForAccount, resetWithAccount, UNREACHABLE, useAccountId } from "./session-reset.ts";
+
+export type Availability = "loading" | "ready" | "empty" | "signed-out" | "session-invalid" | "unavailable";
+
+export interface Reading<Value> {
+  status: "idle" | "loading" | "ready";
+  /** Of the last answer: what is shown stays while it is read again. */
+  availability: Availability;
+  /** Null unless `ready` or `empty`. */
+  value: Value | null;
+  isConfigured: boolean;
+  /** Does nothing while a read is under way. */
+  load: () => Promise<void>;
+  reload: () => Promise<void>;
+  show: (value: Value) => void;
+}
+
+type ReadingStore<Value> = UseBoundStore<StoreApi<Reading<Value>>>;
+
+function createReading<Name extends string, Value>(
+  ask: () => Promise<AccountOutcome<Record<Name, Value>>>,
+  name: Name,
+): ReadingStore<Value> {
+  let latest = 0;
+  const store = create<Reading<Value>>()((set, get) => ({
+    status: "idle",
+    availability: "loading",
+    value: null,
+    isConfigured: true,
+    load: async () => (get().status === "loading" ? undefined : get().reload()),
+    async reload() {
+      const turn = ++latest;
+      set({ status: "loading" });
+      const answer = await askForAccount(ask, UNREACHABLE);
+      if (!answer || turn !== latest) return;
+      if (answer.kind === "ok") return get().show((answer as Record<Name, Value>)[name]);
+      set({
+        status: "ready",
+        value: null,
+        availability: absenceOf(answer.kind),
+        isConfigured: answer.kind !== "not-configured",
+      });
+    },
+    show(value) {
+      latest++;
+      set({
+        status: "ready",
+        value,
+        availability: Array.isArray(value) && value.length === 0 ? "empty" : "ready",
+      });
+    },
+  }));
+  resetWithAccount(() => store.setState(store.getInitialState()));
+  return store;
+}
+
+function absenceOf(word: string): Availability {
+  // Offline the core has no token either, but asking this person to sign in would be wrong.
+  const isAway = useAccountStore.getState().session.status === "backend-unavailable";
+  return (word === "signed-out" && !isAway) || word === "session-invalid" ? word : "unavailable";
+}
+
+export const useCommunityAnnouncementsStore = createReading(
+  () => bridge().communityAnnouncements(),
+  "announcements",
+);
+export const usePollsStore = createReading(() => bridge().communityPolls(), "polls");
+export const useKnownIssuesStore = createReading(() => bridge().communityKnownIssues(), "issues");
+export const useMyFeedbackStore = createReading(() => bridge().communityMyFeedback(), "submissions");
+export const useScoreStore = createReading(() => bridge().communityScore(), "totalPoints");
+export const useBadgesStore = createReading(() => bridge().communityBadges(), "badges");
+export const useChallengesStore = createReading(() => bridge().communityChallenges(), "challenges");
+export const useProgressStore = createReading(() => bridge().communityProgress(), "progress");
+export const useSupportThreadsStore = createReading(() => bridge().communitySupportThreads(), "threads");
+
+/** Reads when the panel opens, when another account signs in, and when something was earned. */
+export function useReading<Value>(useStore: ReadingStore<Value>): Reading<Value> {
+  const reading = useStore();
+  const { load, reload } = reading;
+  const accountId = useAccountId();
+  useEffect(() => {
+    void load();
+    return bridgeIfPresent()?.onCommunityAchievementChanged(() => void reload());
+  }, [load, reload, accountId]);
+  return reading;
+}

@@ -1,0 +1,48 @@
+/** Dates and times as the community and the console write them. A time that does not parse is an empty text. */
+
+const HOUR_MS = 3_600_000;
+
+function written(time: string | number | null, form: Intl.DateTimeFormatOptions): string {
+  const date = new Date(time ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? "" : new Intl.DateTimeFormat("en-GB", form).format(date);
+}
+
+export const longDate = (time: string | null) =>
+  written(time, { day: "numeric", month: "long", year: "numeric" });
+export const dayAndMonth = (time: string) => written(time, { day: "numeric", month: "long" });
+
+export function dateAndTime(time: string | null): string {
+  return written(time, {
+    day: "numeric",
+    month: "short",
+    year: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  });
+}
+
+/** In UTC, so that a week is the same for everybody. Its end is exclusive. */
+export function weekDateRange(startsAt: string, endsAt: string | null): string | null {
+  const dayOf = (time: number) =>
+    written(time, { day: "numeric", month: "long", timeZone: "UTC" }).split(" ");
+  const [firstDay, firstMonth] = dayOf(Date.parse(startsAt));
+  if (!firstDay) return null;
+  if (endsAt === null) return `Since ${firstDay} ${firstMonth}`;
+  const [lastDay, lastMonth] = dayOf(Date.parse(endsAt) - 1);
+  if (!lastDay) return null;
+  return `${firstDay}${firstMonth === lastMonth ? "" : ` ${firstMonth}`} to ${lastDay} ${lastMonth}`;
+}
+
+/** Null once the end has passed, and without one. */
+export function countdown(endsAt: string | null, now = Date.now()): string | null {
+  const left = Date.parse(endsAt ?? "") - now;
+  if (!(left > 0)) return null;
+  const hours = Math.floor(left / HOUR_MS);
+  if (hours === 0) return "under an hour left";
+  return `${hours < 24 ? counted(hours, "hour") : counted(Math.floor(hours / 24), "day")} left`;
+}
+
+export function counted(count: number, noun: string): string {
+  return `${count.toLocaleString("en-GB")} ${noun}${count === 1 ? "" : "s"}`;
+}

@@ -1,0 +1,24 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+
+import { NEW_OPTION, newPoll, optionsToSend } from "./community-forms.ts";
+import { sizeText } from "./dictation-store.ts";
+
+test("a new poll opens at the next whole hour and runs for a fortnight", () => {
+  for (const now of [new Date(2026, 0, 5, 10), new Date(2026, 0, 5, 10, 59, 59)]) {
+    expect(newPoll(now)).toMatchObject({
+      opensAt: new Date(2026, 0, 5, 11).toISOString(),
+      closesAt: new Date(2026, 0, 19, 11).toISOString(),
+    });
+  }
+});
+
+test("every option gets a short name of its own, and keeps the one it has", () => {
+  const typed = ["Café", "café!", "地図"].map((label) => ({ ...NEW_OPTION, label }));
+  const sent = optionsToSend([...typed, { ...NEW_OPTION, optionUid: "cafe", label: "Renamed" }]);
+  expect(sent.map(({ optionUid }) => optionUid)).toEqual(["cafe-2", "cafe-3", "option", "cafe"]);
+});
+
+test("half a step of a model's size goes up", () => {
+  expect([1_250_000, 150_000, 1000].map(sizeText)).toEqual(["1.3 MB", "0.2 MB", "0.0 MB"]);
+});

@@ -1,0 +1,60 @@
+/** What the owner has written for the community, and the weekly programme. */
+import { create } from "zustand";
+
+import type { OwnerOperationResult } from "../../../common/owner/answers.ts";
+import type { OwnerFailure } from "../../../common/owner/failures.ts";
+import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
+import { type Overview, overviewRows, programmeRows, type Programmes } from "./community-rows.ts";
+import { ownerCallsOf } from "./owner-calls.ts";
+
+interface OwnerCommunityState {
+  overview: Overview | null;
+  overviewFailure: OwnerFailure | null;
+  programmes: Programmes | null;
+  programmesFailure: OwnerFailure | null;
+  loadOverview: () => Promise<void>;
+  loadProgrammes: () => Promise<void>;
+  previewReset: () => Promise<OwnerOperationResult<"community-reset-preview"> | null>;
+  /** Throws the failure's sentence, which is how a form shows it. */
+  save: (request: OwnerOperationRequest) => Promise<void>;
+}
+
+export const useOwnerCommunityStore = create<OwnerCommunityState>()((set, get, store) => {
+  const { run } = ownerCallsOf(store);
+  return {
+    overview: null,
+    overviewFailure: null,
+    programmes: null,
+    programmesFailure: null,
+
+    async loadOverview() {
+      const answer = await run({ op: "community-overview" });
+      if (answer)
+        set(
+          answer.ok
+            ? { overview: overviewRows(answer.value.community), overviewFailure: null }
+            : { overviewFailure: answer },
+        );
+    },
+
+    async loadProgrammes() {
+      const answer = await run({ op: "community-programmes" });
+      if (answer)
+        set(
+          answer.ok
+            ? { programmes: programmeRows(answer.value.programmes), programmesFailure: null }
+            : { programmesFailure: answer },
+        );
+    },
+
+    previewReset: () => run({ op: "community-reset-preview" }),
+
+    async save(request) {
+      const answer = await run(request);
+      if (!answer) return;
+      // Also after a failure: when only the answer was lost, the change is there.
+      await (/programme|reset/.test(request.op) ? get().loadProgrammes() : get().loadOverview());
+      if (!answer.ok) throw new Error(answer.message);
+    },
+  };
+});

@@ -1,0 +1,108 @@
+/** The support inbox. A conversation is known by its reference alone. */
+import { create } from "zustand";
+
+import type { SupportMessage, SupportStatus } from "../../../common/community/support.ts";
+import type { SupportThreadView } from "../../../common/owner/answers.ts";
+import type { OwnerFailure } from "../../../common/owner/failures.ts";
+import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
+import { counted, dateAndTime } from "../../community/model/times.ts";
+import { ownerCallsOf } from "./owner-calls.ts";
+
+interface OwnerSupportState {
+  inbox: SupportThreadView[] | null;
+  loadFailure: OwnerFailure | null;
+  open:
+    | { kind: "none"; ref?: undefined }
+    | { kind: "loading"; ref: string }
+    | { kind: "ready"; ref: string; messages: SupportMessage[] }
+    | { kind: "failed"; ref: string; failure: OwnerFailure };
+  saving: "reply" | "status" | null;
+  actFailure: OwnerFailure | null;
+  /** By reference, so that no text can reach another customer than the one it was written for. */
+  drafts: Readonly<Record<string, string>>;
+  editDraft: (ref: string, text: string) => void;
+  load: () => Promise<void>;
+  select: (ref: string) => Promise<void>;
+  reply: () => Promise<void>;
+  setStatus: (status: SupportStatus) => Promise<void>;
+}
+
+export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store) => {
+  const { run } = ownerCallsOf(store);
+
+  async function read(ref: string): Promise<void> {
+    const answer = await run({ op: "support-thread", ref });
+    if (!answer || get().open.ref !== ref) return;
+    set({
+      open: answer.ok
+        ? { kind: "ready", ref, messages: answer.value.messages }
+        : { kind: "failed", ref, failure: answer },
+    });
+  }
+
+  async function write(
+    request: OwnerOperationRequest<"support-reply" | "support-set-status">,
+  ): Promise<void> {
+    if (get().saving) return;
+    const isReply = request.op === "support-reply";
+    set({ saving: isReply ? "reply" : "status", actFailure: null });
+    const answer = await run(request);
+    if (!answer) return;
+    set({ saving: null, actFailure: answer.ok ? null : answer });
+    if (answer.ok && isReply) get().editDraft(request.ref, "");
+    // Also after a failure: when only the answer was lost, the reply is there.
+    await Promise.all([get().load(), isReply && get().open.ref === request.ref && read(request.ref)]);
+  }
+
+  return {
+    inbox: null,
+    loadFailure: null,
+    open: { kind: "none" },
+    saving: null,
+    actFailure: null,
+    drafts: {},
+
+    editDraft: (ref, text) => set({ drafts: { ...get().drafts, [ref]: text } }),
+
+    async load() {
+      const answer = await run({ op: "support-inbox" });
+      if (answer) set(answer.ok ? { inbox: answer.value.inbox, loadFailure: null } : { loadFailure: answer });
+    },
+
+    select(ref) {
+      set({ open: { kind: "loading", ref }, actFailure: null });
+      return read(ref);
+    },
+
+    async reply() {
+      const { open, drafts } = get();
+      if (open.kind === "ready")
+        await write({ op: "support-reply", ref: open.ref, body: drafts[open.ref] ?? "" });
+    },
+
+    async setStatus(status) {
+      const { open } = get();
+      if (open.kind === "ready") await write({ op: "support-set-status", ref: open.ref, status });
+    },
+  };
+});
+
+const isWaiting = ({ status, lastAuthor }: SupportThreadView) => status === "open" && lastAuthor !== "owner";
+
+export function waitingCount(inbox: readonly SupportThreadView[]): number {
+  return inbox.filter(isWaiting).length;
+}
+
+export function threadLine(thread: SupportThreadView): string {
+  const whoseTurn = isWaiting(thread)
+    ? "Waiting for you"
+    : thread.status === "answered" && "Waiting for the customer";
+  return [
+    thread.ref,
+    counted(thread.messageCount, "message"),
+    `updated ${dateAndTime(thread.updatedAt)}`,
+    whoseTurn,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
