@@ -32,6 +32,8 @@ export interface ApplicationEvents {
 export interface Application extends Audible<ApplicationEvents> {
   /** True for an installed build, false for a run from source. */
   readonly installed: boolean;
+  /** What starts an installed build, whichever version it is by then. The running program is only this version. */
+  readonly launcher: string | undefined;
   readonly version: string;
   /** The language of the system, such as "en-GB". */
   readonly locale: string;
@@ -76,4 +78,5 @@ export interface Application extends Audible<ApplicationEvents> {
   exit(code: number): void;
   /** Whether the application is started again once this process has ended. */
   setRelaunchOnExit(wanted: boolean): void;
+  readonly relaunchesOnExit: boolean;
 }

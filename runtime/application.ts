@@ -19,6 +19,7 @@ export interface QuitSurroundings {
 
 export class DesktopApplication extends EventHub<ApplicationEvents> implements Application {
   readonly installed: boolean;
+  readonly launcher: string | undefined;
   readonly version: string;
   readonly locale: string;
   readonly platform: Platform;
@@ -29,6 +30,7 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
   readonly argv: readonly string[];
   name: string;
   isQuitting = false;
+  relaunchesOnExit = false;
   private readonly env: Readonly<Record<string, string | undefined>>;
   private readonly endProcess: (code: number) => void;
   private readonly surroundings: QuitSurroundings;
@@ -37,7 +39,6 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
   private lock: { release(): void } | undefined;
   private lockAsked = false;
   private ready: Promise<void> | undefined;
-  private relaunch = false;
   /** Came before anybody listened. */
   private readonly early: ApplicationEvents["second-instance"][] = [];
 
@@ -51,9 +52,10 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
     this.resourcesFolder = options.resourcesFolder;
     this.argv = options.argv ?? process.argv;
     this.env = options.env ?? process.env;
+    this.launcher = (this.installed && this.env["TAVRO_LAUNCHER"]) || undefined;
     this.name = options.name;
     this.locale = new Intl.DateTimeFormat().resolvedOptions().locale;
-    this.endProcess = options.endProcess ?? ((code) => process.exit(code));
+    this.endProcess = options.endProcess ?? ((code) => this.endRealProcess(code));
     const given = switchValue(this.argv, "--user-data-dir");
     this.givenDataFolder = given === undefined ? undefined : resolve(given);
   }
@@ -124,7 +126,7 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
   }
 
   setRelaunchOnExit(wanted: boolean): void {
-    this.relaunch = wanted;
+    this.relaunchesOnExit = wanted;
   }
 
   /** The last main window is gone. */
@@ -152,11 +154,20 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
     });
     this.lock?.release();
     this.lock = undefined;
-    if (this.relaunch) {
-      const [program = process.execPath, ...args] = this.argv;
-      spawn(program, [...process.execArgv, ...args], { detached: true, stdio: "ignore" }).unref();
-    }
     this.endProcess(code);
+  }
+
+  private endRealProcess(code: number): void {
+    // Behind all others who wait for the exit: one of them may install a new version, and that is the one to start.
+    process.once("exit", () => this.relaunchesOnExit && this.startAgain());
+    process.exit(code);
+  }
+
+  /** With the same data folder, and without the link that this start may have come by. */
+  private startAgain(): void {
+    const [program = process.execPath, ...args] = this.launcher ? [this.launcher] : this.argv.slice(0, 2);
+    if (this.givenDataFolder) args.push(`--user-data-dir=${this.givenDataFolder}`);
+    spawn(program, args, { detached: true, stdio: "ignore" }).unref();
   }
 }
 

@@ -11,6 +11,7 @@ import { PageHost } from "./page-host.ts";
 import { pipeName } from "./page-session.ts";
 import { SOCKET_PATH } from "./gateway.ts";
 import { BrowserSpelling } from "./system/browser-spelling.ts";
+import { showSystemMessage } from "./system/last-words.ts";
 import { MainWindows } from "./windows.ts";
 
 export function createDesktop(options: DesktopOptions): Desktop {
@@ -71,8 +72,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
     onLastWindowClosed: () => application.allWindowsClosed(),
     onCannotOpen: (error) => {
       const reason = error instanceof Error ? error.message : String(error);
-      console.error(`${options.productName} could not open its window: ${reason}`);
-      application.exit(1);
+      const words = `${options.productName} could not open its window: ${reason}`;
+      console.error(words);
+      if (!installed) return application.exit(1);
+      // Whoever starts an installed build has no terminal to look at.
+      void showSystemMessage(platform, options.productName, words).finally(() => application.exit(1));
     },
   });
   const dialogs = new DesktopDialogs({

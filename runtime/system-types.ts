@@ -32,6 +32,8 @@ export interface ProtocolRegistration {
   readonly executable: string;
   /** Come before the address on the command line. */
   readonly args: readonly string[];
+  /** The path of a picture. With it the application also gets a place in the menu, on Linux. */
+  readonly icon?: string;
 }
 
 /** Encrypts with a key that only the system's keyring holds. */

@@ -127,7 +127,7 @@ const isMessageBox = (page: Page) => page.url().includes("/message-box");
 const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => context.pages());
 
 /** The page of the main window, once the application has taken the splash's place. */
-async function mainPage(browser: Browser): Promise<Page> {
+export async function mainPage(browser: Browser): Promise<Page> {
   const page = await until(() => pagesOf(browser).find((candidate) => !isMessageBox(candidate)));
   // Without a listener the driver itself decides whether a page may unload. That is for the application to say.
   page.on("dialog", () => undefined);

@@ -16,7 +16,7 @@ import { buildCore } from "./build-core.mjs";
 import { projectFolder } from "./prepare.mjs";
 
 const at = (...parts) => join(projectFolder, ...parts);
-const { version } = JSON.parse(await readFile(at("package.json"), "utf8"));
+const { version: ownVersion } = JSON.parse(await readFile(at("package.json"), "utf8"));
 
 /** What the settings screen says about this build, so that a report can name it. */
 function buildFacts() {
@@ -35,7 +35,7 @@ function buildFacts() {
   };
 }
 
-const common = {
+const sharedOptions = ({ installed = false, version = ownVersion }) => ({
   absWorkingDir: projectFolder,
   bundle: true,
   logLevel: "warning",
@@ -43,15 +43,19 @@ const common = {
   define: {
     "process.env.NODE_ENV": '"production"',
     APP_VERSION: JSON.stringify(version),
-    APP_INSTALLED: "false",
+    APP_INSTALLED: String(installed),
     APP_BUILD: JSON.stringify(buildFacts()),
   },
-};
+});
 
-export async function buildAll({ folder = at(process.env.TAVRO_BUILD ?? "build"), minify = true } = {}) {
+export async function buildAll({
+  folder = at(process.env.TAVRO_BUILD ?? "build"),
+  minify = true,
+  ...kind
+} = {}) {
   const workshop = await mkdtemp(at("node_modules/.tavro-build-"));
   try {
-    await buildInto(join(workshop, "new"), minify);
+    await buildInto(join(workshop, "new"), minify, sharedOptions(kind));
     await rename(folder, join(workshop, "old")).catch(ignoreMissing);
     await rename(join(workshop, "new"), folder);
   } finally {
@@ -59,7 +63,7 @@ export async function buildAll({ folder = at(process.env.TAVRO_BUILD ?? "build")
   }
 }
 
-async function buildInto(folder, minify) {
+async function buildInto(folder, minify, common) {
   await mkdir(folder);
   const page = { ...common, minify, target: "chrome120", sourcemap: "linked" };
   const script = (entry, outfile, globalName) =>
@@ -86,11 +90,27 @@ async function buildInto(folder, minify) {
         ".woff2": "file",
         ".webp": "file",
         ".svg": "file",
-        ".png": "file", ".md": "text",
+        ".png": "file",
       },
       assetNames: "assets/[name]-[hash]",
       chunkNames: "chunks/[name]-[hash]",
     }),
+    // A file of its own, which nothing loads before somebody speaks.
+    build({
+      ...page,
+      sourcemap: false,
+      entryPoints: ["ui/capture/speech/speech-worker.ts"],
+      outfile: join(folder, "ui/speech/speech-worker.js"),
+      format: "esm",
+      // The runtime for the processor alone is half the size.
+      alias: { "onnxruntime-web/webgpu": "onnxruntime-web/wasm" },
+    }),
+    ...["mjs", "wasm"].map((ending) =>
+      cp(
+        at(`node_modules/onnxruntime-web/dist/ort-wasm-simd-threaded.${ending}`),
+        join(folder, `ui/speech/ort-wasm-simd-threaded.${ending}`),
+      ),
+    ),
     script("ui/shell/boot-watchdog-start.ts", "ui/boot-watchdog.js"),
     script("ui/bridge/bridge-script.ts", "bridge-script.js", "script"),
     script("runtime/page/page-script.ts", "runtime/page-script.js", "script"),

@@ -94,3 +94,13 @@ export function prepareReaders() {
   ].filter(([command]) => !onPath([command]));
   if (missing.length > 0) installPackages(missing.map(([, name]) => name));
 }
+
+/** What makes the installers for Windows and macOS, and what the tests look into the first with. */
+export function preparePackagers() {
+  const missing = [
+    ["makensis", "nsis"],
+    ["zip", "zip"],
+    ["7z", "p7zip-full"],
+  ].filter(([command]) => !onPath([command]));
+  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+}

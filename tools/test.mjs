@@ -3,12 +3,20 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { prepareBrowser, preparePackages, prepareReaders, prepareScreen, projectFolder } from "./prepare.mjs";
+import {
+  prepareBrowser,
+  preparePackagers,
+  preparePackages,
+  prepareReaders,
+  prepareScreen,
+  projectFolder,
+} from "./prepare.mjs";
 
 preparePackages();
 prepareBrowser();
 prepareScreen();
 prepareReaders();
+preparePackagers();
 
 const started = performance.now();
 const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));

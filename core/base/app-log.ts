@@ -2,6 +2,7 @@
  * The core's record of problems on this computer: a start line for every launch and a copy of every warning and error,
  * scrubbed as it is written and kept small by one older file. It never raises an error into its callers.
  */
+import { appendFileSync, mkdirSync } from "node:fs";
 import { appendFile, mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -25,6 +26,8 @@ export interface AppLog {
   /** The newest lines, oldest first, once everything written so far has reached the disk. */
   recent: (limit?: number) => Promise<string[]>;
   flushed: () => Promise<void>;
+  /** The process is ending, and nothing can wait any more: what is left, and all that follows, is written at once. */
+  finish: () => void;
 }
 
 export interface AppLogOptions {
@@ -42,6 +45,19 @@ export function createAppLog(folder: string, options: AppLogOptions = {}): AppLo
   const olderFile = join(folder, APP_LOG_OLD_FILE);
   let size: number | undefined;
   let queue = Promise.resolve();
+  const unwritten: string[] = [];
+  let isEnding = false;
+
+  function finish(): void {
+    isEnding = true;
+    try {
+      if (unwritten.length === 0) return;
+      mkdirSync(folder, { recursive: true });
+      appendFileSync(file, unwritten.splice(0).join(""));
+    } catch {
+      // There is nobody left to tell.
+    }
+  }
 
   async function append(line: string): Promise<void> {
     size ??= await prepare(folder, file);
@@ -65,12 +81,14 @@ export function createAppLog(folder: string, options: AppLogOptions = {}): AppLo
       } catch {
         return;
       }
-      queue = queue.then(() =>
-        append(line).catch(() => {
-          size = undefined;
-        }),
-      );
+      unwritten.push(line);
+      if (isEnding) return finish();
+      queue = queue.then(async () => {
+        if (!isEnding) await append(line).catch(() => (size = undefined));
+        unwritten.shift();
+      });
     },
+    finish,
     async recent(limit = COPY_LINES) {
       await queue;
       const texts = await Promise.all(
@@ -180,6 +198,7 @@ export interface AppLogServices extends Pick<AppLogOptions, "buildFolder"> {
 export function startAppLog({ dataFolder, buildFolder, env, system, onPageMessage }: AppLogServices): AppLog {
   const log = createAppLog(join(dataFolder, "logs"), { ownHosts: ownServiceHosts(env), buildFolder });
   captureConsole(log);
+  process.once("exit", log.finish);
   const origin = system.installed ? "" : ", run from source";
   log.write(
     "info",

@@ -19,6 +19,9 @@ const coreFolder = dirname(fileURLToPath(import.meta.url));
 const buildFolder = dirname(coreFolder);
 const appFolder = APP_INSTALLED ? buildFolder : dirname(buildFolder);
 
+// A version that is started as this one ends has addresses of its own, and must not inherit ours.
+const environmentAtStart = { ...process.env };
+process.once("exit", () => void (process.env = environmentAtStart));
 // First of all, before anything reads the address of a service.
 settlePublicConfig({ installed: APP_INSTALLED, coreFolder, appFolder });
 enterDesktopShell(() => APP_INSTALLED);

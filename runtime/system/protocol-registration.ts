@@ -29,7 +29,7 @@ export async function registerProtocol(
 }
 
 async function registerOnLinux(
-  { scheme, applicationName, executable, args }: ProtocolRegistration,
+  { scheme, applicationName, executable, args, icon }: ProtocolRegistration,
   env: Readonly<Record<string, string | undefined>>,
 ): Promise<boolean> {
   const dataHome = env["XDG_DATA_HOME"];
@@ -42,7 +42,9 @@ async function registerOnLinux(
     "Type=Application",
     `Name=${applicationName.replaceAll(/[\r\n]/g, " ")}`,
     `Exec=${[executable, ...args].map(quoteForDesktopEntry).join(" ")} %u`,
-    "NoDisplay=true",
+    ...(icon
+      ? [`Icon=${icon.replaceAll(/[\r\n]/g, "")}`, "Categories=Office;", `StartupWMClass=${applicationName}`]
+      : ["NoDisplay=true"]),
     "Terminal=false",
     `MimeType=${type};`,
     "",

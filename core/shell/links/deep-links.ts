@@ -5,6 +5,7 @@
  */
 import type { Application, AppWindow, SystemServices } from "../../../runtime/index.ts";
 import { PRODUCT_NAME } from "../../base/data-folder.ts";
+import { windowIconPath } from "../app-icons.ts";
 
 export const HALVEK_PROTOCOL = "halvek";
 const MAX_URL_LENGTH = 4096;
@@ -72,7 +73,7 @@ export function bringWindowForward(windows: readonly AppWindow[]): void {
 
 /** Makes the system start this very copy for our addresses. */
 export async function registerHalvekProtocol(
-  application: Pick<Application, "argv">,
+  application: Pick<Application, "argv" | "launcher" | "platform" | "resourcesFolder">,
   system: Pick<SystemServices, "registerProtocol">,
 ): Promise<void> {
   const [executable, script] = application.argv;
@@ -81,8 +82,9 @@ export async function registerHalvekProtocol(
     const registration = {
       scheme: HALVEK_PROTOCOL,
       applicationName: PRODUCT_NAME,
-      executable,
-      args: [script],
+      ...(application.launcher
+        ? { executable: application.launcher, args: [], icon: windowIconPath(application) }
+        : { executable, args: [script] }),
     };
     if (await system.registerProtocol(registration)) return;
     console.warn("[halvek] the system did not take halvek:// links for this application");

@@ -12,7 +12,7 @@ import { AppUpdateController } from "./update-controller.ts";
 import type { AppUpdateEnv, AppUpdater, NudgeReason, UpdaterEvents } from "./update-controller.ts";
 import { downloadResumably, pickUpdateFile } from "./update-download.ts";
 import { FeedUpdater } from "./update-installer.ts";
-import type { UpdaterLog } from "./update-installer.ts";
+import type { UpdatedApplication, UpdaterLog } from "./update-installer.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 
 export const UPDATE_CHANNEL_FILE = "halvek-update-channel.json";
@@ -21,10 +21,7 @@ export const ONLINE_POLL_MS = 60_000;
 const FEED_FILE = "app-update.yml";
 
 export interface AppUpdateServices {
-  readonly application: Pick<
-    Application,
-    "installed" | "resourcesFolder" | "dataFolder" | "version" | "platform" | "on" | "quit"
-  >;
+  readonly application: UpdatedApplication & Pick<Application, "installed" | "resourcesFolder">;
   readonly system: Pick<SystemServices, "on">;
   readonly announceStatus: (status: AppUpdateStatus) => void;
   readonly announceReady: (version: string) => void;

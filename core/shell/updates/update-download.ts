@@ -105,6 +105,11 @@ export function pendingRecordPath(cacheFolder: string): string {
   return join(pendingFolder(cacheFolder), "update-info.json");
 }
 
+/** Installers are large, and none but the newest is ever needed. */
+export function emptyPendingFolder(cacheFolder: string): Promise<void> {
+  return rm(pendingFolder(cacheFolder), { recursive: true, force: true });
+}
+
 /** Answers the path of the verified installer. */
 export async function downloadResumably(options: DownloadOptions): Promise<string> {
   const { file, cacheFolder, onProgress, warn = ignore, chunkBytes = CHUNK_BYTES, pause = wait } = options;
@@ -208,8 +213,8 @@ async function appendAt(path: string, offset: number, bytes: Uint8Array): Promis
 async function handOver(partial: string, cacheFolder: string, file: UpdateFile): Promise<string> {
   const { fileName, sha512, isAdminRightsRequired } = file;
   const pending = pendingFilePath(cacheFolder, file);
+  await emptyPendingFolder(cacheFolder);
   await mkdir(pendingFolder(cacheFolder), { recursive: true });
-  await rm(pending, { force: true });
   await rename(partial, pending);
   await writeFile(
     pendingRecordPath(cacheFolder),

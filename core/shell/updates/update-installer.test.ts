@@ -48,6 +48,9 @@ function fakeApplication() {
     platform: "linux",
     resourcesFolder: folder,
     dataFolder: folder,
+    dataFolderGivenOnCommandLine: false,
+    relaunchesOnExit: false,
+    setRelaunchOnExit: () => undefined,
   };
   const on: EventHub<ApplicationEvents>["on"] = (name, listener) => events.on(name, listener);
   return { application: { ...facts, platform: "linux" as const, on, quit }, events, quit };
@@ -175,29 +178,41 @@ test("a ready update is installed when the quit really goes ahead, and started o
   await ask("will-quit");
   exit();
   expect(install).toHaveBeenCalledWith(
-    { path: join(folder, "cache", "pending", "Tavro.AppImage"), isAdminRightsRequired: false },
+    {
+      path: join(folder, "cache", "pending", "Tavro.AppImage"),
+      sha512: sha512Of(fresh),
+      isAdminRightsRequired: false,
+    },
     expect.objectContaining({ startAfterwards: false }),
   );
 });
 
-test.runIf(process.platform === "linux")("the program's one file is replaced by the new one", async () => {
-  const program = join(folder, "Tavro.AppImage");
+async function downloaded() {
   const path = join(folder, "new");
-  const started = join(folder, "started");
-  await writeFile(program, "old");
-  await writeFile(path, `#!/bin/sh\ntouch '${started}'\n`);
-  const how = { platform: "linux", executable: "", startAfterwards: true } as const;
-  installUpdate({ path, isAdminRightsRequired: false }, { ...how, env: { APPIMAGE: program } });
-  await expect(readFile(program, "utf8")).resolves.toContain("#!/bin/sh");
-  await expect
-    .poll(() =>
-      readFile(started).then(
-        () => true,
-        () => false,
-      ),
-    )
-    .toBe(true);
-});
+  await writeFile(path, fresh);
+  return { path, sha512: sha512Of(fresh), isAdminRightsRequired: false };
+}
+
+test.runIf(process.platform === "linux")(
+  "the program's one file is replaced by the new one, unless that is damaged",
+  async () => {
+    const program = join(folder, "Tavro.AppImage");
+    await writeFile(program, "old");
+    const how = {
+      platform: "linux",
+      executable: "",
+      startAfterwards: false,
+      env: { APPIMAGE: program },
+    } as const;
+    const installer = await downloaded();
+    expect(() => installUpdate({ ...installer, sha512: sha512Of(Buffer.from("other")) }, how)).toThrow(
+      "damaged",
+    );
+    await expect(readFile(program, "utf8")).resolves.toBe("old");
+    installUpdate(installer, how);
+    await expect(readFile(program)).resolves.toEqual(fresh);
+  },
+);
 
 test.runIf(process.platform === "linux")(
   "a bundle that cannot be unpacked leaves the old one in place",
@@ -214,13 +229,12 @@ test.runIf(process.platform === "linux")(
       await chmod(join(bin, "ditto"), 0o755);
     };
 
+    const installer = await downloaded();
     await ditto("exit 1");
-    expect(() => installUpdate({ path: "x.zip", isAdminRightsRequired: false }, how)).toThrow(
-      "could not be unpacked",
-    );
+    expect(() => installUpdate(installer, how)).toThrow("could not be unpacked");
     await expect(readFile(executable, "utf8")).resolves.toBe("old");
     await ditto('mkdir -p "$4/Tavro.app/Contents/MacOS" && echo new > "$4/Tavro.app/Contents/MacOS/node"');
-    installUpdate({ path: "x.zip", isAdminRightsRequired: false }, how);
+    installUpdate(installer, how);
     await expect(readFile(executable, "utf8")).resolves.toBe("new\n");
   },
 );

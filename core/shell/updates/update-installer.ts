@@ -7,6 +7,7 @@ import { EventHub } from "../../../runtime/events.ts";
 import type { AppUpdater, CheckResult, UpdateInfo, UpdaterEvents } from "./update-controller.ts";
 import {
   downloadResumably,
+  emptyPendingFolder,
   isSafeUpdateAddress,
   pendingFilePath,
   pendingRecordPath,
@@ -23,11 +24,23 @@ export interface UpdaterLog {
   readonly error: (error: unknown) => void;
 }
 
+export type UpdatedApplication = Pick<
+  Application,
+  | "on"
+  | "quit"
+  | "version"
+  | "platform"
+  | "dataFolder"
+  | "dataFolderGivenOnCommandLine"
+  | "relaunchesOnExit"
+  | "setRelaunchOnExit"
+>;
+
 export interface FeedUpdaterOptions {
   /** The folder of the feed, as an address. */
   readonly feedAddress: string;
   readonly cacheFolder: string;
-  readonly application: Pick<Application, "on" | "quit" | "version" | "platform">;
+  readonly application: UpdatedApplication;
   readonly request: RequestUpdate;
   readonly log: UpdaterLog;
   /** Runs when the process ends; this process by default. */
@@ -63,6 +76,7 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
       const version = semver.valid(info.version as string);
       if (version === null) throw new Error("the update feed names no version");
       if (!semver.gt(version, application.version)) {
+        await emptyPendingFolder(this.options.cacheFolder).catch(log.error);
         this.emit("not-available", {});
         return null;
       }
@@ -139,7 +153,7 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
 
   private markReady({ version, file }: { version: string; file: UpdateFile }): void {
     const path = pendingFilePath(this.options.cacheFolder, file);
-    this.ready = { path, isAdminRightsRequired: file.isAdminRightsRequired };
+    this.ready = { path, sha512: file.sha512, isAdminRightsRequired: file.isAdminRightsRequired };
     this.emit("downloaded", { version });
   }
 
@@ -174,9 +188,20 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
     const { ready, restartWanted, options } = this;
     if (!ready || !(this.installOnQuit || restartWanted)) return;
     const install = options.install ?? installUpdate;
-    const how = { platform, env: process.env, executable: process.execPath, startAfterwards: restartWanted };
+    const { application } = options;
+    const startAfterwards = restartWanted || application.relaunchesOnExit;
+    const dataFolder = application.dataFolderGivenOnCommandLine ? application.dataFolder : undefined;
+    // Whoever asked for a restart gets one: of the old version, if the new one cannot be put in its place.
+    application.setRelaunchOnExit(startAfterwards);
     try {
-      install(ready, how);
+      install(ready, {
+        platform,
+        env: process.env,
+        executable: process.execPath,
+        startAfterwards,
+        dataFolder,
+      });
+      if (platform === "win32") application.setRelaunchOnExit(false);
     } catch (error) {
       // The old version stays; the installer is still there for the next time.
       options.log.error(error);
