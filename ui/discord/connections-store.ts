@@ -1,0 +1,92 @@
+/** The link to Discord as the page knows it. The last status that arrives wins, whether answered or pushed. */
+import { create } from "zustand";
+
+import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import type { DiscordFriend } from "../../common/discord/friends.ts";
+import { type DiscordStatusSnapshot, isLinked } from "../../common/discord/link.ts";
+import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { FALLBACK_STATUS, normaliseDiscordStatus } from "./link-status.ts";
+
+interface ConnectionsState {
+  readonly status: DiscordStatusSnapshot;
+  readonly loaded: boolean;
+  readonly busy: "connect" | "disconnect" | null;
+  readonly activitySaving: boolean;
+  /** Null until it has been read. */
+  readonly showActivity: boolean | null;
+  readonly friendsCount: number | null;
+  readonly load: () => Promise<void>;
+  readonly connect: () => Promise<void>;
+  /** Also gives up a Connect that is under way. */
+  readonly disconnect: () => Promise<void>;
+  readonly setShowActivity: (show: boolean) => Promise<void>;
+  /** Null when Discord cannot be asked. Keeps the count up to date as well. */
+  readonly readFriends: () => Promise<readonly DiscordFriend[] | null>;
+}
+
+const INITIAL_STATUS: DiscordStatusSnapshot = { state: "unavailable", reason: "not-configured", message: "" };
+
+const nothing = () => null;
+
+export const useConnectionsStore = create<ConnectionsState>((set, get) => {
+  let followed: Devadidov | undefined;
+
+  function apply(value: unknown): void {
+    const status = normaliseDiscordStatus(value);
+    const arrives = status.state === "connected" && get().status.state !== "connected";
+    set({ status, ...(!isLinked(status) && { friendsCount: null }) });
+    if (arrives) void get().readFriends();
+  }
+
+  return {
+    status: INITIAL_STATUS,
+    loaded: false,
+    busy: null,
+    activitySaving: false,
+    showActivity: null,
+    friendsCount: null,
+
+    async load() {
+      const core = bridgeIfPresent();
+      if (!core) return set({ status: INITIAL_STATUS, loaded: true });
+      if (followed !== core) core.onDiscordStatus(apply);
+      followed = core;
+      apply(await core.discordStatus().catch(nothing));
+      set({ loaded: true });
+      const preference = await core.discordActivityPreference().catch(nothing);
+      if (preference && !get().activitySaving) set({ showActivity: preference.showActivity });
+    },
+
+    async connect() {
+      const core = bridgeIfPresent();
+      if (!core || get().busy) return;
+      set({ busy: "connect" });
+      apply(await core.discordConnect().catch(() => FALLBACK_STATUS));
+      if (get().busy === "connect") set({ busy: null });
+    },
+
+    async disconnect() {
+      const core = bridgeIfPresent();
+      if (!core || get().busy === "disconnect") return;
+      set({ busy: "disconnect" });
+      apply(await core.discordDisconnect().catch(() => core.discordStatus().catch(nothing)));
+      set({ busy: null });
+    },
+
+    async setShowActivity(show) {
+      const core = bridgeIfPresent();
+      const { activitySaving, showActivity: before } = get();
+      if (!core || activitySaving) return;
+      set({ showActivity: show, activitySaving: true });
+      const saved = await core.discordSetActivityPreference(show).catch(nothing);
+      set({ showActivity: saved?.showActivity ?? before, activitySaving: false });
+    },
+
+    async readFriends() {
+      const list = await bridgeIfPresent()?.discordFriends().catch(nothing);
+      if (!list?.available || get().status.state !== "connected") return null;
+      set({ friendsCount: list.friends.filter(({ relationship }) => relationship === "friend").length });
+      return list.friends;
+    },
+  };
+});
