@@ -149,6 +149,8 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         }
         const ended = (child: ReturnType<typeof start>) =>
           new Promise((resolve) => child.once("exit", resolve));
+        const close = async (open: Page) =>
+          (await open.context().newCDPSession(open)).send("Page.close").catch(() => {});
         const isFresh = async () => (await readFile(program)).equals(fresh);
         const pending = join(home, ".cache/tavro-updater/pending");
 
@@ -195,7 +197,7 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         ).toContain(`Exec="${program}" %u`);
         await offer(page, latest, "up-to-date");
         expect(existsSync(pending)).toBe(false);
-        await (await page.context().newCDPSession(page)).send("Page.close").catch(() => {});
+        await close(page);
         await expect
           .poll(() =>
             run("pgrep", ["-f", join(home, ".cache")]).then(
@@ -211,10 +213,7 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         page = await windowOf("1.0.0");
         expect(await readdir(join(home, ".cache/tavro"))).toHaveLength(1);
         await offer(page, latest, "ready");
-        await Promise.all([
-          ended(core),
-          (await page.context().newCDPSession(page)).send("Page.close").catch(() => {}),
-        ]);
+        await Promise.all([ended(core), close(page)]);
         expect(await isFresh()).toBe(true);
       },
     );

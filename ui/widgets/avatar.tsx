@@ -11,8 +11,13 @@ export function Avatar({ name }: { name: string }) {
     .toUpperCase();
   const ground = grounds[hashOfText(name) % grounds.length];
   return (
-    <span className="hvk-avatar" role="img" aria-label={name} title={name} data-entry-type={ground}>
-      {initials}
-    </span>
+    <span
+      className="hvk-avatar"
+      role="img"
+      aria-label={name}
+      title={name}
+      data-entry-type={ground}
+      data-initials={initials}
+    />
   );
 }
