@@ -17,6 +17,7 @@ export default defineConfig({
     // Generous: a busy machine is no fault, and a test that hangs still ends.
     testTimeout: 30_000,
     hookTimeout: 30_000,
+    globalSetup: ["test/windowless/shared-build.ts"],
     setupFiles: ["test/patient-page-tests.ts"],
     expect: { poll: { timeout: 20_000 } },
     // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.

@@ -16,7 +16,8 @@ import {
   startVirtualScreen,
   type VirtualScreen,
 } from "../runtime/testing/virtual-screen.ts";
-import { freePort, mainPage, removeFolder } from "./launch-tavro.ts";
+import { freePort, mainPage } from "./launch-tavro.ts";
+import { removeFolder } from "./remove-folder.ts";
 
 const run = promisify(execFile);
 const PATIENT = 240_000;

@@ -3,16 +3,12 @@
  * Each start has fresh module state and its own environment, and neither fake clocks nor a test's DOM reach it.
  */
 import { fork } from "node:child_process";
-import { randomUUID } from "node:crypto";
-import { rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
-
-import { build } from "esbuild";
 
 import type { Devadidov } from "../common/bridge/devadidov.ts";
 import type { PagePort } from "../common/page-port.ts";
 import { type PageScope, publishBridge } from "../ui/bridge/bridge-script.ts";
 import type { DesktopCall, FromCore, ToCore } from "./windowless/protocol.ts";
+import { windowlessProgram } from "./windowless/shared-build.ts";
 
 export interface WindowlessOptions {
   /** From `worldOnDisk`, for instance; the caller removes it. */
@@ -37,7 +33,7 @@ export interface WindowlessCore extends AsyncDisposable {
 }
 
 export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions): Promise<WindowlessCore> {
-  const program = await writeCore();
+  const program = await windowlessProgram();
   const child = fork(program, [`--user-data-dir=${dataFolder}`], {
     env: { ...process.env, HALVEK_DISABLE_EULA_GATE: "1", ...env },
     execArgv: [],
@@ -46,7 +42,7 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
   });
   let printed = "";
   for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (printed += String(text)));
-  const ended = new Promise((done) => child.once("exit", done)).then(() => rm(program));
+  const ended = new Promise((done) => child.once("exit", done));
   const tell = (message: ToCore) => {
     if (child.connected) child.send(message, () => undefined);
   };
@@ -100,22 +96,4 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
     kill,
     [Symbol.asyncDispose]: kill,
   };
-}
-
-let bundle: Promise<string> | undefined;
-
-/** Written beside the packages, so that it finds them. */
-async function writeCore(): Promise<string> {
-  bundle ??= build({
-    entryPoints: ["test/windowless/core-process.ts"],
-    bundle: true,
-    platform: "node",
-    target: "node20",
-    format: "esm",
-    packages: "external",
-    write: false,
-  }).then(({ outputFiles }) => outputFiles[0]?.text ?? "");
-  const file = join(process.cwd(), `node_modules/.tavro-core-${randomUUID()}.mjs`);
-  await writeFile(file, await bundle);
-  return file;
 }

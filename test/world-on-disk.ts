@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
 import { SETTINGS_FILE } from "../core/base/data-folder.ts";
-import { removeFolder } from "./launch-tavro.ts";
+import { removeFolder } from "./remove-folder.ts";
 
 export interface WorldOnDisk extends AsyncDisposable {
   /** Holds the next two, and whatever else a test needs; removed at its end. */

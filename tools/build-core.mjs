@@ -44,8 +44,8 @@ const importThroughLoader = {
 export async function buildCore(folder, options) {
   const outfile = join(folder, "core.js");
   await build({
-    ...options,
     entryPoints: ["core/start/main.ts"],
+    ...options,
     outfile,
     platform: "node",
     target: "node20",

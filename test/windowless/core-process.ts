@@ -115,5 +115,4 @@ process.on("message", (message: ToCore) => {
 process.on("disconnect", () => process.exit());
 
 const core = createCore(desktop);
-await core.start();
-tell({ kind: "ready", facts: core.pageFacts });
+void core.start().then(() => tell({ kind: "ready", facts: core.pageFacts }));
