@@ -1,5 +1,6 @@
 /** A world's copy in the account: two tables of the hosted database, which itself knows whose rows they are. */
 import { isText } from "../../common/unknown-values.ts";
+import { ANSWER_LIMIT_MS } from "../account/service-transport.ts";
 import { type AuthClient, readSession } from "../account/sign-in-client.ts";
 import type { FileHashes } from "./sync-plan.ts";
 
@@ -7,7 +8,8 @@ const WORLDS = "personal_sync_worlds";
 const FILES = "personal_sync_files";
 const DEVICE = "desktop";
 const HASHES_A_PAGE = 1000;
-const PATHS_A_REQUEST = 100;
+const PAGES_AT_ONCE = 5;
+export const PATHS_A_REQUEST = 100;
 export const ROWS_A_REQUEST = 50;
 
 export interface AccountFile {
@@ -31,10 +33,19 @@ export interface AccountListing {
   removed: ReadonlySet<string>;
 }
 
+export interface AccountRow {
+  /** Absent for a removal. */
+  hash: string | undefined;
+  /** By the clock of the device that sent it. */
+  sentAt: string;
+}
+
 /** Each operation throws the database's message at its first error; what was sent before stays sent. */
 export interface PersonalSyncRemote {
   upsertWorld(worldUid: string, name: string): Promise<void>;
   listHashes(worldUid: string): Promise<AccountListing>;
+  /** Without their contents. A path without a row is left out. */
+  lookAtRows(worldUid: string, paths: readonly string[]): Promise<Map<string, AccountRow>>;
   /** A path without content is left out. */
   fetchFiles(worldUid: string, paths: readonly string[]): Promise<Map<string, FetchedFile>>;
   putFiles(worldUid: string, files: readonly AccountFile[]): Promise<void>;
@@ -42,11 +53,11 @@ export interface PersonalSyncRemote {
   deleteWorld(worldUid: string): Promise<boolean>;
 }
 
-export function supabaseRemote(client: AuthClient, accountId: string): PersonalSyncRemote {
+export function supabaseRemote(client: AuthClient, accountId: string, stop: AbortSignal): PersonalSyncRemote {
   /** The client is shared: after a change of account, the rest of this world would go into somebody else's. */
-  async function rowsOf(request: PromiseLike<DatabaseAnswer>): Promise<Record<string, unknown>[]> {
+  async function rowsOf(request: DatabaseRequest, signal = stop): Promise<Record<string, unknown>[]> {
     if ((await readSession(client))?.user.id !== accountId) throw new Error("you were signed out");
-    return rows(await request);
+    return rows(await request.abortSignal(signal));
   }
   const filesOf = (worldUid: string, columns: string) =>
     client.from(FILES).select(columns).eq("world_uid", worldUid).retry(false);
@@ -54,23 +65,46 @@ export function supabaseRemote(client: AuthClient, accountId: string): PersonalS
   return {
     async upsertWorld(worldUid, name) {
       const row = { world_uid: worldUid, name, updated_at: new Date().toISOString() };
-      await rowsOf(client.from(WORLDS).upsert(row, { onConflict: "owner_id,world_uid" }));
+      // It is small and comes first, so a silent service is not given the minutes that files may take.
+      const soon = AbortSignal.any([stop, AbortSignal.timeout(ANSWER_LIMIT_MS)]);
+      await rowsOf(client.from(WORLDS).upsert(row, { onConflict: "owner_id,world_uid" }), soon);
     },
 
     async listHashes(worldUid) {
       const live = new Map<string, string>();
       const removed = new Set<string>();
-      for (let first = 0; ; first += HASHES_A_PAGE) {
+      const pageOf = (number: number) => {
         // Without an order, two pages may overlap and miss rows between them.
         const ordered = filesOf(worldUid, "path,hash,deleted").order("path");
-        const page = await rowsOf(ordered.range(first, first + HASHES_A_PAGE - 1));
-        for (const { path, hash, deleted } of page) {
+        return rowsOf(ordered.range(number * HASHES_A_PAGE, (number + 1) * HASHES_A_PAGE - 1));
+      };
+      // Most worlds fit on the first page. A large one would wait for the line again with each of its own.
+      for (let next = 0, count = 1; ; next += count, count = PAGES_AT_ONCE) {
+        const pages = await Promise.all(Array.from({ length: count }, (_, place) => pageOf(next + place)));
+        for (const { path, hash, deleted } of pages.flat()) {
           if (!isText(path)) continue;
           if (deleted === true) removed.add(path);
           else if (isText(hash)) live.set(path, hash);
         }
-        if (page.length < HASHES_A_PAGE) return { live, removed };
+        if (pages.some((page) => page.length < HASHES_A_PAGE)) return { live, removed };
       }
+    },
+
+    async lookAtRows(worldUid, paths) {
+      const found = new Map<string, AccountRow>();
+      for (const some of portionsOf(paths, PATHS_A_REQUEST)) {
+        const asked = filesOf(worldUid, "updated_at,hash,deleted,path").filter(
+          "path",
+          "in",
+          quotedList(some),
+        );
+        for (const { path, hash, deleted, updated_at } of await rowsOf(asked)) {
+          if (!isText(path)) continue;
+          const isLive = deleted !== true && isText(hash);
+          found.set(path, { hash: isLive ? hash : undefined, sentAt: isText(updated_at) ? updated_at : "" });
+        }
+      }
+      return found;
     },
 
     async fetchFiles(worldUid, paths) {
@@ -112,6 +146,10 @@ export function* portionsOf<Item>(items: readonly Item[], size: number): Generat
 /** The library's own list escapes nothing, so one quotation mark in a file's name would spoil the request. */
 function quotedList(values: readonly string[]): string {
   return `(${values.map((value) => `"${value.replaceAll(/["\\]/g, "\\$&")}"`).join(",")})`;
+}
+
+interface DatabaseRequest {
+  abortSignal(signal: AbortSignal): PromiseLike<DatabaseAnswer>;
 }
 
 interface DatabaseAnswer {

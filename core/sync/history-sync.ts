@@ -19,9 +19,11 @@ import { classifyIncoming, type IncomingChange, type RecordedArrival } from "./i
 import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
 import { isBinPath, type SyncAction } from "./sync-plan.ts";
 import {
+  beginToBringIn,
   compareSides,
   keepConflictCopies,
   nextBase,
+  overtakenPaths,
   sendOwnChanges,
   summaryOf,
   type SyncRun,
@@ -40,6 +42,7 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   const pushed = await sendOwnChanges(run);
 
   const members = recorded.map(({ member }) => member);
+  if (members.length > 0) beginToBringIn(run);
   const landing =
     members.length > 0
       ? await persistBuiltCrossFamilyIntent(root, () => syncIntentLocked(root, members), typeToFolder)
@@ -159,8 +162,10 @@ async function settle(
   }
   await run.store.write(base, run.twins);
   if (rebuilt.length === 0) return;
-  await run.remote.putFiles(run.worldUid, rebuilt);
-  for (const { path, hash } of rebuilt) base.set(path, hash);
+  const overtaken = await overtakenPaths(run, rebuilt);
+  const sentBack = rebuilt.filter(({ path }) => !overtaken.has(path));
+  await run.remote.putFiles(run.worldUid, sentBack);
+  for (const { path, hash } of sentBack) base.set(path, hash);
   await run.store.write(base);
 }
 

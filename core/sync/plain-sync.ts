@@ -12,6 +12,7 @@ import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
 import { type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
+  beginToBringIn,
   changedMeanwhile,
   compareSides,
   keepConflictCopies,
@@ -36,6 +37,7 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
       (action.kind === "pull-delete" || takesAccountFile(action)) && !run.leftAlone.has(action.path),
   );
   if (arrivals.length > 0) {
+    beginToBringIn(run);
     await withWorldTransaction(root, () => withAssetManifestLock(root, () => bringInLocked(run, arrivals)));
   }
   await run.store.write(nextBase(run));

@@ -4,6 +4,7 @@
  *   personal-sync/<world uid>.json          the hash of each file as both sides held it
  *   personal-sync/<world uid>.owner.json    the account and the world folder that were those two sides
  *   personal-sync/<world uid>.twins.json    see `Twins`
+ *   personal-sync/<world uid>.marks.json    see `SyncMarks`
  *
  * An empty base is always safe: a sync without one removes nothing and overwrites nothing without keeping a copy.
  */
@@ -21,11 +22,20 @@ import type { FileHashes } from "./sync-plan.ts";
  */
 export type Twins = Map<string, { account: string; here: string }>;
 
+/** What `unseen-texts.ts` goes by. */
+export interface SyncMarks {
+  witness: string | null;
+  /** When this computer sent each file, for those that it sent lately. */
+  sent: Map<string, number>;
+}
+
 export interface SyncBase {
   /** Empty when it is missing, damaged or somebody else's. */
   read(): Promise<Map<string, string>>;
   readTwins(): Promise<Twins>;
   write(hashes: FileHashes, twins?: Twins): Promise<void>;
+  readMarks(): Promise<SyncMarks>;
+  writeMarks(marks: SyncMarks): Promise<void>;
   remove(): Promise<void>;
 }
 
@@ -36,6 +46,7 @@ export function syncBaseOf(
   const file = join(dataFolder, "personal-sync", `${worldUid}.json`);
   const ownerFile = join(dirname(file), `${worldUid}.owner.json`);
   const twinsFile = join(dirname(file), `${worldUid}.twins.json`);
+  const marksFile = join(dirname(file), `${worldUid}.marks.json`);
   // The folder counts too: against the base of the original, an old backup would read as changes to send.
   const owner = JSON.stringify({ account_id: accountId, folder: root });
   /** Null when no owner is noted. */
@@ -54,7 +65,15 @@ export function syncBaseOf(
   }
 
   async function remove(): Promise<void> {
-    for (const path of [file, twinsFile, ownerFile]) await rm(path, { force: true });
+    for (const path of [file, twinsFile, marksFile, ownerFile]) await rm(path, { force: true });
+  }
+
+  async function makeOurs(): Promise<void> {
+    await mkdir(dirname(file), { recursive: true });
+    if (await isOurs()) return;
+    // In this order, a crash never leaves one owner's base under another's name.
+    await remove();
+    await writeFileAtomically(ownerFile, owner);
   }
 
   return {
@@ -72,13 +91,21 @@ export function syncBaseOf(
       }
       return twins;
     },
-    async write(hashes, twins) {
-      await mkdir(dirname(file), { recursive: true });
-      if (!(await isOurs())) {
-        // In this order, a crash never leaves one owner's base under another's name.
-        await remove();
-        await writeFileAtomically(ownerFile, owner);
+    async readMarks() {
+      const { witness, sent } = Object.fromEntries(await rowsOf(marksFile));
+      const times = new Map<string, number>();
+      for (const pair of Array.isArray(sent) ? sent : []) {
+        if (Array.isArray(pair) && isText(pair[0]) && typeof pair[1] === "number")
+          times.set(pair[0], pair[1]);
       }
+      return { witness: isText(witness) ? witness : null, sent: times };
+    },
+    async writeMarks({ witness, sent }) {
+      await makeOurs();
+      await writeFileAtomically(marksFile, JSON.stringify({ witness, sent: [...sent] }));
+    },
+    async write(hashes, twins) {
+      await makeOurs();
       if (twins?.size) await writeFileAtomically(twinsFile, JSON.stringify(Object.fromEntries(twins)));
       await writeFileAtomically(file, JSON.stringify(Object.fromEntries(hashes)));
     },

@@ -2,34 +2,39 @@
  * The steps that a sync takes with and without history, in their order:
  *
  * 1. Compare the three sides, and fetch what arrives.
- * 2. Put this computer's side of every conflict into the device Bin.
+ * 2. Put this computer's side of every conflict into the device Bin, and what `unseen-texts.ts` finds.
  * 3. Send this computer's changes. A failure from here on leaves the account ahead of the world, never behind.
  * 4. Bring the arrivals into the world: `plain-sync.ts` or `history-sync.ts`.
  * 5. Write the base. Until then the old one stands, and the next sync finds what was done equal and plans the rest again.
+ *
+ * A stop is a failure like any other, and as safe. Step 4 is never stopped.
  */
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
-import type { SyncSummary } from "../../common/sync/sync-results.ts";
+import type { SyncProgress, SyncSummary } from "../../common/sync/sync-results.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import type { DeviceBin } from "../world/bin/device-bin.ts";
 import {
   type AccountFile,
   type FetchedFile,
+  PATHS_A_REQUEST,
   type PersonalSyncRemote,
   portionsOf,
   ROWS_A_REQUEST,
 } from "./account-copy.ts";
-import { type SyncBase, syncBaseOf, type Twins } from "./sync-base.ts";
+import { type SyncBase, syncBaseOf, type SyncMarks, type Twins } from "./sync-base.ts";
 import {
   baseAfterSync,
   baseForPlanning,
   type FileHashes,
   isSyncablePath,
   planSync,
+  type SyncAction,
   type SyncPlan,
   takesAccountFile,
 } from "./sync-plan.ts";
+import { possiblyUnseenPaths, readWitness, stillWatched, WITNESS_PATH } from "./unseen-texts.ts";
 import {
   fileForAccount,
   isTakenOnDisk,
@@ -45,6 +50,8 @@ export interface SyncSetting {
   remote: PersonalSyncRemote;
   dataFolder: string;
   deviceBin: Pick<DeviceBin, "trashDeviceFiles">;
+  stop: AbortSignal;
+  onProgress: (progress: SyncProgress) => void;
 }
 
 /** A sync under way. */
@@ -54,7 +61,14 @@ export interface SyncRun extends SyncSetting {
   local: Map<string, string>;
   /** With this computer's hash in the place of its twin's. */
   account: FileHashes;
+  /** As the account listed them. */
+  listed: FileHashes;
   twins: Twins;
+  /** As they are to be remembered, once the copies are kept. */
+  marks: SyncMarks;
+  areMarksNew: boolean;
+  /** No conflicts by the plan, and yet their copies are kept. */
+  unseen: readonly string[];
   /** What the plan was made against. */
   base: FileHashes;
   plan: SyncPlan;
@@ -77,10 +91,16 @@ export async function compareSides(
   const store = syncBaseOf(setting, worldUid);
   const askAccount = async () => {
     await remote.upsertWorld(worldUid, setting.worldName);
-    return remote.listHashes(worldUid);
+    return Promise.all([remote.listHashes(worldUid), readWitness(remote, worldUid)]);
   };
-  const [remembered, listed, copy] = await Promise.all([store.read(), listWorldFiles(root), askAccount()]);
-  const local = only(listed, takesPart);
+  const listedAt = Date.now();
+  const [remembered, earlier, onDisk, [copy, witness]] = await Promise.all([
+    store.read(),
+    store.readMarks(),
+    listWorldFiles(root, setting.stop),
+    askAccount(),
+  ]);
+  const local = only(onDisk, takesPart);
   const account = only(copy.live, takesPart);
   const twins = await store.readTwins();
   for (const [path, twin] of twins) {
@@ -106,12 +126,29 @@ export async function compareSides(
 
   const wanted = plan.actions.filter(takesAccountFile).map(({ path }) => path);
   for (const path of wanted) resolveInside(root, path);
-  const arrived = await remote.fetchFiles(worldUid, wanted);
+  const arrived = await fetchArrivals(setting, worldUid, wanted);
   for (const path of wanted) {
     if (!arrived.has(path))
       leftAlone.set(path, `${path} could not be downloaded from your account this time.`);
   }
-  return { ...setting, worldUid, store, local, account, twins, base, plan, arrived, leftAlone };
+  const unseen = await possiblyUnseenPaths({ remote, worldUid, plan, local, marks: earlier, witness });
+  const marks = { witness, sent: stillWatched(earlier, unseen, listedAt) };
+  const areMarksNew = witness !== earlier.witness || marks.sent.size !== earlier.sent.size;
+  const sides = { local, account, listed: copy.live, twins, base };
+  return { ...setting, ...sides, worldUid, store, marks, areMarksNew, unseen, plan, arrived, leftAlone };
+}
+
+async function fetchArrivals(
+  { remote, onProgress }: SyncSetting,
+  worldUid: string,
+  paths: readonly string[],
+): Promise<Map<string, FetchedFile>> {
+  const arrived = new Map<string, FetchedFile>();
+  for (const some of portionsOf(paths, PATHS_A_REQUEST)) {
+    onProgress({ step: "receiving", done: arrived.size, total: paths.length });
+    for (const [path, file] of await remote.fetchFiles(worldUid, some)) arrived.set(path, file);
+  }
+  return arrived;
 }
 
 function only(hashes: FileHashes, isKept: (path: string) => boolean): Map<string, string> {
@@ -120,43 +157,79 @@ function only(hashes: FileHashes, isKept: (path: string) => boolean): Map<string
   return kept;
 }
 
-/** Answers how many copies were kept. */
+/** Answers how many copies of conflicts were kept. */
 export async function keepConflictCopies(run: SyncRun, now = new Date()): Promise<number> {
   const folder = `personal-sync-kept/${run.worldUid}/${now.toISOString().replaceAll(/[:.]/g, "-")}`;
-  const copies: string[] = [];
-  for (const action of run.plan.actions) {
-    if (action.kind !== "conflict" || !action.hasLocal) continue;
-    const bytes = await readSyncable(resolveInside(run.root, action.path));
+  const copies = new Map<string, string>();
+  const conflicts = run.plan.actions.filter((action) => action.kind === "conflict" && action.hasLocal);
+  for (const path of [...conflicts.map((conflict) => conflict.path), ...run.unseen]) {
+    const bytes = await readSyncable(resolveInside(run.root, path));
     if (!bytes) {
-      run.leftAlone.set(action.path, changedMeanwhile(action.path));
+      run.leftAlone.set(path, changedMeanwhile(path));
       continue;
     }
-    const copy = `${folder}/${action.path}`;
+    const copy = `${folder}/${path}`;
     await mkdir(dirname(join(run.dataFolder, copy)), { recursive: true });
     await writeFileAtomically(join(run.dataFolder, copy), bytes);
-    copies.push(copy);
+    copies.set(path, copy);
   }
   const label = `This computer's copies, kept when newer ones arrived (${now.toLocaleDateString()})`;
-  if (copies.length > 0) await run.deviceBin.trashDeviceFiles("entry", label, copies);
-  return copies.length;
+  if (copies.size > 0) await run.deviceBin.trashDeviceFiles("entry", label, [...copies.values()]);
+  if (run.areMarksNew) await run.store.writeMarks(run.marks);
+  return conflicts.filter(({ path }) => copies.has(path)).length;
 }
 
 /** Answers how many rows were sent. Only one request's files are in memory at a time. */
 export async function sendOwnChanges(run: SyncRun): Promise<number> {
   const outgoing = run.plan.actions.filter(({ kind }) => kind === "push" || kind === "push-delete");
+  if (outgoing.length === 0) return 0;
   let sent = 0;
-  for (const actions of portionsOf(outgoing, ROWS_A_REQUEST)) {
-    const files: AccountFile[] = [];
-    for (const { kind, path } of actions) {
-      const file = kind === "push" ? await fileForAccount(run.root, path) : removalOf(path, run.base);
-      if (file) files.push(file);
-      else run.leftAlone.set(path, changedMeanwhile(path));
-      if (file && !file.deleted) run.local.set(path, file.hash);
+  try {
+    for (const actions of portionsOf(outgoing, ROWS_A_REQUEST)) {
+      run.onProgress({ step: "sending", done: sent, total: outgoing.length });
+      sent += await sendPortion(run, actions);
     }
-    await run.remote.putFiles(run.worldUid, files);
-    sent += files.length;
+  } finally {
+    await run.store.writeMarks(run.marks);
   }
   return sent;
+}
+
+async function sendPortion(run: SyncRun, actions: readonly SyncAction[]): Promise<number> {
+  const { remote, worldUid, marks } = run;
+  const overtaken = await overtakenPaths(run, actions);
+  const files: AccountFile[] = [];
+  for (const { kind, path } of actions) {
+    if (overtaken.has(path)) {
+      run.leftAlone.set(
+        path,
+        `${path} changed on another device during the sync, so it waits for the next one.`,
+      );
+      continue;
+    }
+    const file = kind === "push" ? await fileForAccount(run.root, path) : removalOf(path, run.base);
+    if (file) files.push(file);
+    else run.leftAlone.set(path, changedMeanwhile(path));
+    if (!file || file.deleted) continue;
+    run.local.set(path, file.hash);
+    marks.sent.set(path, Date.now());
+  }
+  await remote.putFiles(worldUid, files);
+  if (files.some(({ path }) => path === WITNESS_PATH)) marks.witness = await readWitness(remote, worldUid);
+  return files.length;
+}
+
+/** Those that another device has sent since the listing, which may be minutes old by now. */
+export async function overtakenPaths(run: SyncRun, files: readonly { path: string }[]): Promise<Set<string>> {
+  const paths = files.map(({ path }) => path);
+  const rows = await run.remote.lookAtRows(run.worldUid, paths);
+  return new Set(paths.filter((path) => rows.get(path)?.hash !== run.listed.get(path)));
+}
+
+/** The last moment to stop. */
+export function beginToBringIn({ stop, onProgress }: SyncRun): void {
+  stop.throwIfAborted();
+  onProgress({ step: "saving" });
 }
 
 function removalOf(path: string, base: FileHashes): AccountFile {
@@ -180,5 +253,14 @@ export function summaryOf(
 ): SyncSummary {
   const conflicts = run.plan.actions.filter(({ kind }) => kind === "conflict").map(({ path }) => path);
   const skipped = [...run.leftAlone].map(([path, reason]) => ({ path, reason }));
-  return { ok: true, ...counts, conflicts, same: run.plan.same, ...(skipped.length > 0 && { skipped }) };
+  const kept = run.unseen.length;
+  const { same } = run.plan;
+  return {
+    ok: true,
+    ...counts,
+    conflicts,
+    same,
+    ...(kept > 0 && { kept }),
+    ...(skipped.length > 0 && { skipped }),
+  };
 }

@@ -17,7 +17,7 @@ export const PICTURE_FILE = /\.(?:png|jpe?g|webp|gif|avif)$/i;
 const TEXT_FILE = /\.(?:md|ya?ml|json|txt|csv|svg)$/i;
 
 /** The hash of every file that syncs. Throws for a file or folder that cannot be read: left out, it would pass for removed. */
-export async function listWorldFiles(root: string): Promise<Map<string, string>> {
+export async function listWorldFiles(root: string, stop: AbortSignal): Promise<Map<string, string>> {
   const hashes = new Map<string, string>();
   async function walk(way: string): Promise<void> {
     const folder = join(root, way, "/");
@@ -26,6 +26,7 @@ export async function listWorldFiles(root: string): Promise<Map<string, string>>
       if (item.isDirectory() && isSyncablePath(`${path}/x.md`)) await walk(`${path}/`);
       if (!item.isFile() || !isSyncablePath(path) || !(TEXT_FILE.test(path) || PICTURE_FILE.test(path)))
         continue;
+      stop.throwIfAborted();
       const bytes = await readSyncable(folder + item.name);
       if (bytes) hashes.set(path, sha256OfBytes(bytes));
     }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
-import type { StandInServer } from "../../test/services/frame/server.ts";
+import type { ServiceRequest, StandInServer } from "../../test/services/frame/server.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { type Computer, placeFile, twoComputers } from "../../test/synced-computers.ts";
 import { MAX_BYTES } from "./world-listing.ts";
@@ -12,12 +12,26 @@ import { MAX_BYTES } from "./world-listing.ts";
 const NOTHING = { pushed: 0, pulled: 0, deleted: 0, conflicts: [] };
 const CONTENTS = "select=path%2Ccontent";
 
-/** Does something on the computer between its look at the world and the arrivals. */
-async function syncAround(computer: Computer, server: StandInServer, meanwhile: () => Promise<void>) {
-  const lift = server.fault({ kind: "stall", on: CONTENTS, times: 1 });
+const MOMENTS = {
+  fetching: { on: CONTENTS, isIt: ({ query }: ServiceRequest) => query.get("select")?.includes("content") },
+  sending: {
+    on: "POST /rest/v1/personal_sync_files",
+    isIt: ({ json }: ServiceRequest) => Array.isArray(json),
+  },
+};
+
+/** Does something between the computer's look at both sides and the end of its sync. */
+async function syncAround(
+  computer: Computer,
+  server: StandInServer,
+  meanwhile: () => Promise<unknown>,
+  heldAt: keyof typeof MOMENTS = "fetching",
+) {
+  const { on, isIt } = MOMENTS[heldAt];
+  const lift = server.fault({ kind: "stall", on, times: 1 });
   server.received.length = 0;
   const running = computer.bridge().personalSyncRun();
-  await expect.poll(() => server.received.some(({ query }) => query.has("path"))).toBe(true);
+  await expect.poll(() => server.received.some(isIt)).toBe(true);
   await meanwhile();
   lift();
   return running;
@@ -84,6 +98,43 @@ test("a copy that was started anew, or another account's, removes and replaces n
   await rm(join(desk.world, "_world/world.yaml"));
   await mkdir(join(desk.world, "_world/world.yaml"));
   expect(await desk.bridge().personalSyncDeleteCopy()).toMatchObject({ reason: "failed" });
+});
+
+test.for([{ history: false }, { history: true }])(
+  "a text that another device replaced without having seen it is in the Bin (history: $history)",
+  async ({ history }) => {
+    const { desk, laptop, server } = await twoComputers({ history });
+    await desk.save("harbour", "Sent first.");
+    await laptop.save("harbour", "Sent in the same moment.");
+    await syncAround(laptop, server, () => desk.sync(), "sending");
+    expect(await desk.sync()).toMatchObject({ pulled: 1, kept: 1 });
+    expect(await desk.binText()).toContain("Sent first.");
+
+    // The desk has only received this one, and the laptop falls back to an old backup of it.
+    const old = await laptop.bytesOf(placeFile("mill"));
+    await laptop.sync();
+    await laptop.save("mill", "Newer.");
+    await laptop.sync();
+    await desk.sync();
+    await laptop.bridge().personalSyncDeleteCopy();
+    await laptop.put(placeFile("mill"), old);
+    await laptop.sync();
+    await desk.sync();
+    expect(await desk.bodyOf("mill")).toBe("As it began.");
+    expect(await desk.binText()).toContain("Newer.");
+  },
+);
+
+test("an ordinary arrival fills no Bin, and what another device sent during the sync is not sent over", async () => {
+  const { desk, laptop, server } = await twoComputers();
+  await desk.save("mill", "From the desk.");
+  await desk.sync();
+  await desk.save("harbour", "From the desk.");
+  await laptop.save("harbour", "From the laptop.");
+  const result = await syncAround(laptop, server, () => desk.sync());
+  expect(result).toMatchObject({ pushed: 0, pulled: 1, skipped: [{ path: placeFile("harbour") }] });
+  expect(await laptop.binText()).toBe("");
+  expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
 });
 
 test("a row cannot write into git's folder, and more rows than one page are all seen", async () => {

@@ -10,6 +10,7 @@ import { type StandIns, startStandIns } from "../../test/services/frame/stand-in
 import { type StoreAccountService, storeAccountStandIn } from "../../test/services/store-account.ts";
 import { signIn } from "../../test/signed-in.ts";
 import { useNotificationStore } from "../services/notifications.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
 import { useAccountStore } from "./account-store.ts";
 
 let standIns: StandIns;
@@ -59,7 +60,7 @@ test("signing in explains each failure, keeps what was typed, and leads back to 
   await press("Try again");
   await screen.findByText(`Signed in as ${ada.email}`);
   expect(tavro.address()).toBe("/settings?topic=account");
-  expect((await screen.findByRole("img", { name: "Ada Fenwick" })).textContent).toBe("AF");
+  expect((await screen.findByRole("img", { name: "Ada Fenwick" })).dataset["initials"]).toBe("AF");
 });
 
 test("a new account is confirmed by a typed code, after a wrong one and a second mail", async () => {
@@ -143,9 +144,9 @@ test("a shared world holds up the deletion; a scheduled one can be cancelled", a
   const world = { world_uid: "w-1", label: "The Tessmark", other_members: 2, pending_offer: false };
   service.ownedWorlds = () => [world];
   await using tavro = await signedInAt("/account/delete");
-  expect((await screen.findByRole("link", { name: "Hand it over" })).getAttribute("href")).toContain(
-    "transfer=w-1",
-  );
+  await follow("Hand it over");
+  await screen.findByText("The Tessmark is not the world that is open");
+  await follow("Back to deleting your account");
   await screen.findByText(/after 30 days/);
   expect(screen.getByRole("button", { name: "Delete my account…" })).toHaveProperty("disabled", true);
 
@@ -164,6 +165,16 @@ test("a shared world holds up the deletion; a scheduled one can be cancelled", a
   await press("Cancel account deletion");
   await expect.poll(() => screen.queryByText("Scheduled for deletion")).toBeNull();
   expect(ada.standing).toBe("active");
+});
+
+test("an invitation that is opened before any world is answered, and shown once there is one", async () => {
+  await using tavro = await signedInAt("/browser");
+  await act(useDoverodizStore.getState().closeWorld);
+  await screen.findByText("Welcome to Tavro");
+  tavro.openLink(`halvek://invite/accept/${"a".repeat(64)}`);
+  await screen.findByText(/^You opened an invitation link/);
+  await act(() => useDoverodizStore.getState().loadInto(tavro.world, { activate: true }));
+  expect(tavro.address()).toBe("/vodeziz-eviz?tab=room");
 });
 
 test("a suspension is announced once, an outage is no change of standing, and an ended session is noticed", async () => {

@@ -185,7 +185,8 @@ function SecurityTab({ identity }: TabProps) {
 
 function DataTab() {
   const isClosing = useAccountStore((account) => accountStanding(account.snapshot) === "closing");
-  if (isClosing) return null;
+  // Until the day comes everything continues; the export is in the panel above.
+  if (isClosing) return <SyncCard />;
   return (
     <>
       <SyncCard />

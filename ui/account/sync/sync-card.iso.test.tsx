@@ -32,6 +32,13 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   server.fault({ kind: "drop", on: "personal_sync_worlds", times: 1 });
   await press("Sync now");
   await screen.findByText(/^Sync did not finish: your account could not be reached\. Nothing/);
+  const lift = server.fault({ kind: "stall", on: "POST /rest/v1/personal_sync_files" });
+  await press("Sync now");
+  await screen.findByText(/^Sending files: 0 of \d+$/);
+  await press("Stop");
+  await screen.findByText(/^You stopped the sync/);
+  lift();
+  await tavro.bridge.personalSyncDeleteCopy();
   await press("Sync now");
   await screen.findByText(/^Synced: \d+ sent\.$/);
   await press("Sync now");

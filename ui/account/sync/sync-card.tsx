@@ -4,10 +4,11 @@ import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
+import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
-import { askToDeleteSyncedCopy, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
-import { failureText, skippedFileText, syncSummaryText } from "./sync-texts.ts";
+import { askToDeleteSyncedCopy, stopSync, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
+import { failureText, keptCopiesText, progressText, skippedFileText, syncSummaryText } from "./sync-texts.ts";
 
 export function SyncCard() {
   const activity = useSyncStore((sync) => sync.activity);
@@ -53,7 +54,23 @@ export function SyncCard() {
   );
 }
 
+function Progress() {
+  const progress = useSyncStore((sync) => sync.progress);
+  return (
+    <div className="account-sync-progress">
+      <p className="hvk-text" role="status">
+        {progressText(progress)}
+      </p>
+      <Button size="small" disabled={progress?.step === "saving"} onClick={stopSync}>
+        Stop
+      </Button>
+      {progress && "total" in progress && <ProgressBar label="Sync" value={progress.done / progress.total} />}
+    </div>
+  );
+}
+
 function Outcome({ activity }: { activity: SyncActivity }) {
+  if (activity.kind === "syncing") return <Progress />;
   if (activity.kind === "synced") {
     return activity.result.ok ? <Summary summary={activity.result} /> : <SyncFailure {...activity.result} />;
   }
@@ -72,9 +89,10 @@ function useHiddenPaths(): string[] {
 
 function Summary({ summary }: { summary: SyncSummary }) {
   const hiddenPaths = useHiddenPaths();
-  const { skipped, conflicts } = summary;
+  const { skipped, conflicts, kept } = summary;
   return (
     <InlineAlert tone={skipped || conflicts.length > 0 ? "warning" : "info"} title={syncSummaryText(summary)}>
+      {kept !== undefined && <p>{keptCopiesText(kept)}</p>}
       {skipped && (
         <ul className="account-skipped" aria-label="Files that were left alone">
           {skipped.map((file) => (
@@ -89,8 +107,9 @@ function Summary({ summary }: { summary: SyncSummary }) {
 function SyncFailure({ reason, message }: Extract<PersonalSyncResult, { ok: false }>) {
   const body = failureText(message, useHiddenPaths());
   const needsIdentity = reason === "no-identity";
+  const tone = needsIdentity || reason === "stopped" ? "info" : "error";
   return (
-    <InlineAlert tone={needsIdentity ? "info" : "error"} title="This world is not in step yet" body={body}>
+    <InlineAlert tone={tone} title="This world is not in step yet" body={body}>
       {needsIdentity && (
         <div className="hvk-actions">
           <LinkButton size="small" href="#/settings?topic=world">

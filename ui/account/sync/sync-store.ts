@@ -4,6 +4,7 @@ import { create } from "zustand";
 import type {
   DeleteSyncedCopyResult,
   PersonalSyncResult,
+  SyncProgress,
   SyncRefusal,
 } from "../../../common/sync/sync-results.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
@@ -20,9 +21,15 @@ export type SyncActivity =
   | { kind: "synced"; result: PersonalSyncResult }
   | { kind: "deleted"; result: DeleteSyncedCopyResult };
 
-export const useSyncStore = create<{ activity: SyncActivity }>()(() => ({ activity: { kind: "idle" } }));
+interface SyncState {
+  activity: SyncActivity;
+  /** Null while the two sides are compared. */
+  progress: SyncProgress | null;
+}
 
-const show = (activity: SyncActivity) => useSyncStore.setState({ activity });
+export const useSyncStore = create<SyncState>()(() => ({ activity: { kind: "idle" }, progress: null }));
+
+const show = (activity: SyncActivity) => useSyncStore.setState({ activity, progress: null });
 const shown = () => useSyncStore.getState().activity;
 const isBusy = () => shown().kind === "syncing" || shown().kind === "deleting";
 const failed = (error: unknown): SyncRefusal => ({ ok: false, reason: "failed", message: messageOf(error) });
@@ -37,7 +44,10 @@ export async function syncNow(): Promise<void> {
   const { path } = useDoverodizStore.getState();
   const syncing = { kind: "syncing" } as const;
   show(syncing);
+  const note = (progress: SyncProgress) => shown() === syncing && useSyncStore.setState({ progress });
+  const stopListening = bridge().onPersonalSyncProgress(note);
   const result = await bridge().personalSyncRun().catch(failed);
+  stopListening();
   if (mayHaveChangedFiles(result) && useDoverodizStore.getState().path === path) {
     await useDoverodizStore.getState().reload();
     refreshVocabulary();
@@ -46,11 +56,15 @@ export async function syncNow(): Promise<void> {
   if (shown() === syncing) show({ kind: "synced", result });
 }
 
+export function stopSync(): void {
+  void bridge().personalSyncStop();
+}
+
 /** A sync that stopped partway may have brought some in. */
 function mayHaveChangedFiles(result: PersonalSyncResult): boolean {
   return result.ok
     ? result.pulled + result.deleted + result.conflicts.length > 0
-    : result.reason === "failed";
+    : result.reason === "failed" || result.reason === "stopped";
 }
 
 export async function askToDeleteSyncedCopy(): Promise<void> {

@@ -1,4 +1,4 @@
-import type { SkippedFile, SyncSummary } from "../../../common/sync/sync-results.ts";
+import type { SkippedFile, SyncProgress, SyncSummary } from "../../../common/sync/sync-results.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 
 export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = [] }: SyncSummary): string {
@@ -11,6 +11,20 @@ export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = 
   const parts = counts.filter(([count]) => count > 0).map(([count, words]) => `${count} ${words}`);
   if (parts.length > 0) return `Synced: ${parts.join(", ")}.`;
   return skipped.length > 0 ? "Some files were left alone." : "Everything was already in step.";
+}
+
+export function progressText(progress: SyncProgress | null): string {
+  if (progress === null) return "Comparing this world with your account’s copy…";
+  if (progress.step === "saving") return "Putting what arrived into this world…";
+  const { step, done, total } = progress;
+  const count = `${done.toLocaleString("en-GB")} of ${total.toLocaleString("en-GB")}`;
+  return `${step === "sending" ? "Sending" : "Receiving"} files: ${count}`;
+}
+
+export function keptCopiesText(kept: number): string {
+  return kept === 1
+    ? "Your other device may not have seen this computer’s version of one file, so a copy of it is in the Bin."
+    : `Your other device may not have seen this computer’s version of ${kept} files, so copies of them are in the Bin.`;
 }
 
 /** A file is named after its entry, and a reason may quote it: neither is shown of a hidden one. */

@@ -1,0 +1,57 @@
+/**
+ * The plan takes a file that differs from the base for a change made to the base. The account cannot promise that: its
+ * tables have no conditional write, so the last of two devices that send at once wins, and a deleted copy is filled
+ * again by whichever device comes first, however far behind. This finds the files that may be replaced by somebody who
+ * never saw them, so that a copy of each is kept.
+ */
+import type { PersonalSyncRemote } from "./account-copy.ts";
+import type { SyncMarks } from "./sync-base.ts";
+import { isBinPath, type SyncPlan } from "./sync-plan.ts";
+
+/** Every copy has this row, and it is hardly ever sent again: when it has been, the copy may be a new one. */
+export const WITNESS_PATH = "_world/world.yaml";
+
+/** The longest that a look at the rows and the sending after it can take, and a little for clocks that differ. */
+const AT_ONCE_MS = 5 * 60_000;
+
+interface Comparison {
+  remote: PersonalSyncRemote;
+  worldUid: string;
+  plan: SyncPlan;
+  local: ReadonlyMap<string, string>;
+  /** As the last sync left them. */
+  marks: SyncMarks;
+  /** When the witness was sent, as the account says now. */
+  witness: string | null;
+}
+
+export async function possiblyUnseenPaths(comparison: Comparison): Promise<string[]> {
+  const { remote, worldUid, plan, local, marks, witness } = comparison;
+  const replaced = plan.actions
+    .filter(({ kind, path }) => (kind === "pull" || kind === "pull-delete") && local.has(path))
+    .map(({ path }) => path)
+    .filter((path) => !isBinPath(path));
+  if (marks.witness !== witness) return replaced;
+
+  const sentLately = replaced.filter((path) => marks.sent.has(path));
+  const rows = await remote.lookAtRows(worldUid, sentLately);
+  const cameWellAfterOurs = (path: string) =>
+    Date.parse(rows.get(path)?.sentAt ?? "") > (marks.sent.get(path) ?? 0) + AT_ONCE_MS;
+  return sentLately.filter((path) => !cameWellAfterOurs(path));
+}
+
+/** What the next sync must still watch, of the earlier sendings: not those that stood their time or have been kept. */
+export function stillWatched(
+  { sent }: SyncMarks,
+  kept: readonly string[],
+  listedAt: number,
+): SyncMarks["sent"] {
+  const watched = new Map<string, number>();
+  for (const [path, sentAt] of sent) if (listedAt <= sentAt + AT_ONCE_MS) watched.set(path, sentAt);
+  for (const path of kept) watched.delete(path);
+  return watched;
+}
+
+export async function readWitness(remote: PersonalSyncRemote, worldUid: string): Promise<string | null> {
+  return (await remote.lookAtRows(worldUid, [WITNESS_PATH])).get(WITNESS_PATH)?.sentAt ?? null;
+}

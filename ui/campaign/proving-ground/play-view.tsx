@@ -1,0 +1,125 @@
+import { useEffect, useRef, useState } from "react";
+
+import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
+import { type AiAvailability, AiStatusNotice } from "../../ai/ai-status.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
+import { Select } from "../../widgets/select.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { InviteDialog } from "./invite-dialog.tsx";
+import { leaveTable } from "./leave-table.ts";
+import { LiveClosedBanner, LiveComposer, LiveError, LiveStatusPill, LiveWaitingCard } from "./live-parts.tsx";
+import { useLiveTableStore } from "./live-table-store.ts";
+import { SagaView } from "./saga-view.tsx";
+import { SaveProblem } from "./save-problem.tsx";
+import { TableRail } from "./table-rail.tsx";
+import { TurnComposer } from "./turn-composer.tsx";
+import { changeTurn, clearDraft, playTurn, useTableTurn } from "./turn-store.ts";
+
+interface Props {
+  session: ProvingGroundSession;
+  ai: AiAvailability;
+}
+
+export function PlayView({ session, ai }: Props) {
+  const { id, title } = session.metadata;
+  const { mode, outage } = useLiveTableStore();
+  const { running, foldProblem } = useTableTurn(id);
+  const [isInviting, setInviting] = useState(false);
+  const isRunning = running !== null;
+  const isGuest = mode === "player";
+  const leave = () => void leaveTable();
+
+  const end = useRef<HTMLDivElement>(null);
+  const { turnNumber } = session.durableState;
+  useEffect(() => {
+    end.current?.scrollIntoView({ block: "nearest" });
+  }, [turnNumber, running]);
+
+  return (
+    <>
+      <RouteHero
+        eyebrow="Proving Ground"
+        title={title}
+        actions={
+          <>
+            <LiveStatusPill />
+            {!isGuest && (
+              <Button icon="share-2" disabled={isRunning} onClick={() => setInviting(true)}>
+                Invite…
+              </Button>
+            )}
+            <Button icon="log-out" disabled={isRunning} onClick={leave}>
+              Leave table
+            </Button>
+          </>
+        }
+      />
+      <div className="proving-play">
+        <div className="proving-column">
+          <SagaView session={session} running={running} />
+          <div ref={end} className="proving-stack proving-end">
+            <LiveClosedBanner onLeave={leave} />
+            {outage && (
+              <SeverityNotice severity="warn" live>
+                {outage}
+              </SeverityNotice>
+            )}
+            {!isGuest && !isInviting && <LiveError />}
+            <SaveProblem />
+            {foldProblem && (
+              <SeverityNotice severity="warn">
+                The turn counts, but the older turns were not folded into the recap. {foldProblem}
+              </SeverityNotice>
+            )}
+            <LiveWaitingCard isRunning={isRunning} onPlay={playTurn} />
+            {isGuest ? (
+              <LiveComposer sessionId={id} seat={session.durableState.seats[0]?.name ?? ""} />
+            ) : (
+              <OwnTurn session={session} ai={ai} />
+            )}
+          </div>
+        </div>
+        <TableRail session={session} isRunning={isRunning} />
+      </div>
+      {isInviting && <InviteDialog session={session} onDismiss={() => setInviting(false)} />}
+    </>
+  );
+}
+
+/** Several people at one computer take their turns by choosing the seat. */
+function OwnTurn({ session, ai }: Props) {
+  const { id } = session.metadata;
+  const { draft, running, error } = useTableTurn(id);
+  const people = session.durableState.seats
+    .filter(({ controller }) => controller === "human")
+    .map(({ name }) => name);
+  const [chosen, choose] = useState("");
+  const seat = people.includes(chosen) ? chosen : (people[0] ?? "Player");
+  async function take() {
+    if (await playTurn(seat, draft)) clearDraft(id, draft);
+  }
+  return (
+    <>
+      <AiStatusNotice ai={ai} stillWorks="The saga and the board are here as before." />
+      <TurnComposer
+        seat={seat}
+        text={draft}
+        onChange={(text) => changeTurn(id, { draft: text })}
+        isRunning={running !== null}
+        canTake={ai.canUse && !running && draft.trim() !== ""}
+        error={error}
+        onTake={() => void take()}
+      >
+        {people.length > 1 && (
+          <Select
+            aria-label="Seat taking the turn"
+            value={seat}
+            options={[...new Set(people)].map((name) => ({ value: name, label: name }))}
+            onChange={choose}
+          />
+        )}
+      </TurnComposer>
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+import { useMemo } from "react";
+
+import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
+import { Spinner } from "../../widgets/spinner.tsx";
+import { DiceLine } from "./dice-line.tsx";
+import { buildSagaItems, type SagaItem } from "./saga.ts";
+import type { TableTurn } from "./turn-store.ts";
+
+/** Every line is plain text: a model or a stranger wrote it. */
+export function SagaView({
+  session,
+  running,
+}: {
+  session: ProvingGroundSession;
+  running: TableTurn["running"];
+}) {
+  const {
+    transcript,
+    summary,
+    durableState: { turnNumber },
+  } = session;
+  const items = useMemo(
+    () => buildSagaItems(transcript, turnNumber, summary),
+    [transcript, turnNumber, summary],
+  );
+  // A finished turn is in the transcript a moment before its save has landed.
+  const underWay = running?.startedFrom === transcript ? running : null;
+  return (
+    <div className="proving-saga" role="log" aria-label="The saga">
+      {items.length === 0 && !underWay && (
+        <p className="hvk-subtitle">The table is set. The saga begins with the first turn.</p>
+      )}
+      {items.map((item) => (
+        <SagaLine key={item.kind === "summary" ? "summary" : item.index} item={item} />
+      ))}
+      {underWay && (
+        <>
+          <SagaLine
+            item={{ kind: "player", index: transcript.length, turn: turnNumber + 1, text: underWay.action }}
+          />
+          {underWay.roll ? (
+            <DiceLine roll={underWay.roll} turn={turnNumber + 1} pending />
+          ) : (
+            <Spinner>The Warden weighs it…</Spinner>
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+function SagaLine({ item }: { item: SagaItem }) {
+  if (item.kind === "roll") return <DiceLine roll={item.roll} turn={item.turn} />;
+  if (item.kind === "note") return <p className="hvk-note">{item.text}</p>;
+  return (
+    <div data-saga={item.kind}>
+      <span className="hvk-eyebrow">
+        {item.kind === "player"
+          ? `Turn ${item.turn}`
+          : item.kind === "summary"
+            ? "The story so far"
+            : "The Warden"}
+      </span>
+      <p>{item.text}</p>
+    </div>
+  );
+}

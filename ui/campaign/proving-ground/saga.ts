@@ -1,0 +1,30 @@
+/** The transcript as people read it back. */
+import type { AiMessage } from "../../../common/ai/ai-call.ts";
+import { parseRollNote, readRefereeAnswer, type Roll, ROLL_NOTE_OPENING } from "./dice.ts";
+
+export type SagaItem =
+  | { kind: "summary"; text: string }
+  | { kind: "player"; index: number; turn: number; text: string }
+  | { kind: "warden" | "note"; index: number; text: string }
+  | { kind: "roll"; index: number; turn: number; roll: Roll };
+
+export const isPlayerAction = ({ role, content }: AiMessage): boolean =>
+  role === "user" && !content.trimStart().startsWith(ROLL_NOTE_OPENING);
+
+export function buildSagaItems(
+  transcript: readonly AiMessage[],
+  turnNumber: number,
+  summary: string,
+): SagaItem[] {
+  // Counting begins after the turns that were folded into the recap.
+  let turn = Math.max(0, Math.trunc(turnNumber) - transcript.filter(isPlayerAction).length);
+  const items = transcript.map((message, index): SagaItem => {
+    const text = message.content;
+    if (isPlayerAction(message)) return { kind: "player", index, turn: ++turn, text };
+    if (message.role === "assistant")
+      return { kind: "warden", index, text: readRefereeAnswer(text).words || "The Warden calls for a roll." };
+    const roll = parseRollNote(text);
+    return roll ? { kind: "roll", index, turn: Math.max(1, turn), roll } : { kind: "note", index, text };
+  });
+  return summary.trim() === "" ? items : [{ kind: "summary", text: summary.trim() }, ...items];
+}

@@ -1,0 +1,62 @@
+/** The rules in force, as far as the eyes at the table may see them. What the referee reads, it may repeat. */
+import { EVERYONE, type Roster } from "../../../common/campaign/audiences.ts";
+import { isText } from "../../../common/unknown-values.ts";
+import type { ExcerptReader } from "../../entries/entry-excerpt.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { textForAudience } from "../audience/audience-tags.ts";
+
+export interface ResolvedRule {
+  id: string;
+  name: string;
+  text: string;
+}
+
+export interface RuleReader extends ExcerptReader {
+  /** Guests are the public, whatever the host has chosen to see, and belong to no audience of a campaign. */
+  hasGuests: boolean;
+}
+
+const NOBODY: Roster = { players: [] };
+
+/** Bookkeeping, which says nothing about play. */
+const NOT_A_RULE = /^(?:id|name|entry_type|object_uid|pack_origin|created|updated|images|world)$|spoiler|^_/;
+
+/** A rule that is gone or hidden is left out. */
+export function resolveRules(ids: readonly string[], { hasGuests, ...own }: RuleReader): ResolvedRule[] {
+  const reader: ExcerptReader = hasGuests ? { ...own, threshold: "public" } : own;
+  const readable = (text: string) =>
+    hasGuests ? textForAudience(text, EVERYONE, NOBODY, "public").text : text;
+  return [...new Set(ids)].flatMap((id) => {
+    const row = findEntryById(reader.entries, id, "rule");
+    if (!row || isEntryHidden(row, reader.threshold)) return [];
+    const { entry, body } = entryForThreshold(row, reader.threshold);
+    const fields = Object.entries(entry).flatMap(([key, value]) => {
+      const words = NOT_A_RULE.test(key)
+        ? ""
+        : plainValues(value).map(readable).filter(Boolean).join(", ").trim();
+      return words === "" ? [] : [`${humanizeLabel(key)}: ${words}`];
+    });
+    return [
+      { id, name: entry.name || id, text: withNames([...fields, readable(body)].join("\n").trim(), reader) },
+    ];
+  });
+}
+
+function plainValues(value: unknown): string[] {
+  const isPlain = (item: unknown) => isText(item) || typeof item === "number" || typeof item === "boolean";
+  return [value].flat().filter(isPlain).map(String);
+}
+
+function withNames(text: string, { entries, threshold }: ExcerptReader): string {
+  return extractWikiLinks(text).reduceRight((named, { id, display, start, end }) => {
+    const target = findEntryById(entries, id);
+    const name =
+      target && isEntryHidden(target, threshold)
+        ? HIDDEN_ENTRY
+        : (display ?? (target?.entry.name || humanizeLabel(id)));
+    return named.slice(0, start) + name + named.slice(end);
+  }, text);
+}

@@ -1,0 +1,54 @@
+import { type ReactNode, useEffect, useRef } from "react";
+
+import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { ActionBox } from "./action-box.tsx";
+
+interface Props {
+  seat: string;
+  text: string;
+  onChange: (text: string) => void;
+  isRunning: boolean;
+  canTake: boolean;
+  error: string | null;
+  onTake: () => void;
+  /** Stands left of the button. */
+  children?: ReactNode;
+}
+
+export function TurnComposer({ seat, text, onChange, isRunning, canTake, error, onTake, children }: Props) {
+  const [, kind, message] = /^(?:([a-z-]+): )?(.*)$/s.exec(error ?? "") ?? [];
+  const take = canTake ? onTake : undefined;
+  const composer = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // A disabled box loses the keyboard; it gets it back unless the person has gone elsewhere.
+    if (!isRunning && document.activeElement === document.body)
+      composer.current?.querySelector("textarea")?.focus({ preventScroll: true });
+  }, [isRunning]);
+  return (
+    <div ref={composer} className="proving-stack proving-stack--close">
+      <ActionBox
+        prompt={`❛ Your turn, ${seat}: what do you do?`}
+        text={text}
+        onChange={onChange}
+        disabled={isRunning}
+        onSend={take}
+      />
+      <div className="proving-foot">
+        <span>{children}</span>
+        <Button look="primary" disabled={!canTake} onClick={onTake}>
+          {isRunning ? "Taking your turn..." : "Take turn"}
+        </Button>
+      </div>
+      {error !== null && (
+        <AiErrorNotice
+          kind={kind}
+          message={message}
+          where="Tavro AI · Proving Ground"
+          testId="proving-turn-error"
+          onRetry={take}
+        />
+      )}
+    </div>
+  );
+}

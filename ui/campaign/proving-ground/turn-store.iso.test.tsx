@@ -1,0 +1,50 @@
+// @vitest-environment happy-dom
+
+import { expect, test } from "vitest";
+
+import { gate, pageWithAi } from "../../../test/ai-page.ts";
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { changeTokens, newToken } from "./board-edits.ts";
+import { useProvingGroundSessionStore } from "./session-store.ts";
+import { newSession } from "./setup-store.ts";
+import { playTurn } from "./turn-store.ts";
+
+test("a token placed while the referee thinks is kept, and a turn never lands in a world opened meanwhile", async () => {
+  await using tavro = await pageWithAi({
+    files: { "rules/toll.md": "---\nid: toll\nname: Toll\n---\n" },
+    route: "/proving-ground",
+  });
+  await using other = await worldOnDisk({ "rules/other.md": "---\nid: other\nname: Other\n---\n" });
+  const session = { ...newSession("Gate"), board: { imageRef: "gate.png" } };
+  useProvingGroundSessionStore.getState().show(session);
+
+  async function turnWhile(meanwhile: () => unknown): Promise<boolean> {
+    const [asked, answer] = [gate(), gate()];
+    tavro.broker.script(
+      "proving-ground-turn",
+      (async function* () {
+        asked.open();
+        await answer.passed;
+        yield "So be it.";
+      })(),
+    );
+    const turn = playTurn("Mira", "I wait.");
+    await asked.passed;
+    await meanwhile();
+    answer.open();
+    return turn;
+  }
+
+  expect(await turnWhile(() => changeTokens(() => [newToken(0)]))).toBe(true);
+  expect(await tavro.bridge.provingGroundSessionRead(session.metadata.id)).toMatchObject({
+    metadata: { turnNumber: 1 },
+    board: { tokens: [{ shape: "circle" }] },
+  });
+
+  expect(await turnWhile(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }))).toBe(
+    false,
+  );
+  expect(await tavro.bridge.provingGroundSessionList()).toEqual([]);
+  expect(await tavro.bridge.provingGroundLedgerList()).toEqual([]);
+});

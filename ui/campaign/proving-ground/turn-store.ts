@@ -1,0 +1,117 @@
+/** The turn that is being written or played. It outlives the screen, so a look at an entry loses nothing. */
+import { create } from "zustand";
+
+import {
+  piecesOf,
+  type ProvingGroundSession,
+  type TurnState,
+} from "../../../common/campaign/proving-ground/session.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { buildBoardDigest } from "./board-digest.ts";
+import { type Roll, seatAction } from "./dice.ts";
+import { useProvingGroundLedgerStore } from "./ledger-store.ts";
+import { followLiveTable, useLiveTableStore } from "./live-table-store.ts";
+import { runRefereeTurn, type TurnOutcome } from "./referee-turn.ts";
+import { rememberWorld, useProvingGroundSessionStore, WORLD_CHANGED } from "./session-store.ts";
+import { resolveRules } from "./table-rules.ts";
+
+export interface TableTurn {
+  draft: string;
+  running: { action: string; roll: Roll | null; startedFrom: TurnState["transcript"] } | null;
+  /** A kind, a colon and the message. */
+  error: string | null;
+  foldProblem: string | null;
+}
+
+const NO_TURN: TableTurn = { draft: "", running: null, error: null, foldProblem: null };
+
+/** By session id. */
+const useTurns = create<ReadonlyMap<string, TableTurn>>()(() => new Map());
+resetWithWorld(() => useTurns.setState(new Map(), true));
+
+const turnOf = (id: string) => useTurns.getState().get(id) ?? NO_TURN;
+export const useTableTurn = (id: string): TableTurn => useTurns((turns) => turns.get(id) ?? NO_TURN);
+
+export function changeTurn(id: string, change: Partial<TableTurn>): void {
+  useTurns.setState((turns) => new Map(turns).set(id, { ...turnOf(id), ...change }), true);
+}
+
+/** Words that were typed since `sent` went off stay. */
+export function clearDraft(id: string, sent: string): void {
+  if (turnOf(id).draft === sent) changeTurn(id, { draft: "" });
+}
+
+/** Plays a seat's action at the table at hand; true when the turn counts. */
+export async function playTurn(seat: string, text: string): Promise<boolean> {
+  const session = useProvingGroundSessionStore.getState().active;
+  if (!session || turnOf(session.metadata.id).running) return false;
+  const { id } = session.metadata;
+  const isSameWorld = rememberWorld();
+  const note = (change: Partial<TableTurn>) => isSameWorld() && changeTurn(id, change);
+  const action = seatAction(seat, text);
+  const running = { action, roll: null, startedFrom: session.transcript };
+  note({ running, error: null, foldProblem: null });
+  try {
+    const outcome = await takeProvingGroundTurn(
+      session,
+      action,
+      (roll) => void note({ running: { ...running, roll } }),
+    );
+    if (outcome.ok) note({ foldProblem: outcome.foldError?.message ?? null });
+    else note({ error: `${outcome.error.kind}: ${outcome.error.message}` });
+    return outcome.ok && isSameWorld();
+  } catch (error) {
+    // When only the save failed, the turn stands on the screen with the offer to save again.
+    const { active } = useProvingGroundSessionStore.getState();
+    const stands =
+      active?.metadata.id === id && active.durableState.turnNumber > session.durableState.turnNumber;
+    if (!stands) note({ error: `unknown: The turn was not finished. ${messageOf(error)}` });
+    return stands;
+  } finally {
+    note({ running: null });
+    void followLiveTable();
+  }
+}
+
+function takeProvingGroundTurn(
+  session: ProvingGroundSession,
+  playerAction: string,
+  onRoll: (roll: Roll) => void,
+): Promise<TurnOutcome> {
+  // The core writes into whichever world is open, so each step looks first.
+  const isSameWorld = rememberWorld();
+  const inThisWorld =
+    <Given, Result>(step: (given: Given) => Promise<Result>) =>
+    (given: Given) =>
+      isSameWorld() ? step(given) : Promise.reject(new Error(WORLD_CHANGED));
+
+  const hasGuests = useLiveTableStore.getState().mode === "host";
+  const threshold = useSettingsStore.getState().view.spoilerThreshold;
+  const { durableState, transcript, summary } = session;
+  const rules = resolveRules(durableState.activeRuleIds, {
+    entries: useDoverodizStore.getState().entries,
+    threshold,
+    hasGuests,
+  });
+  return runRefereeTurn(
+    { durableState, transcript, summary, rules, playerAction, boardDigest: buildBoardDigest(session) },
+    {
+      callAi: inThisWorld((request) => bridge().anthropicSendMessage(request)),
+      appendLedger: inThisWorld(useProvingGroundLedgerStore.getState().append),
+      persist: inThisWorld((state) => persistTurnResult(session, state)),
+      onRoll,
+    },
+  );
+}
+
+/** Pieces that were moved while the turn ran stay where they were put. */
+function persistTurnResult(started: ProvingGroundSession, state: TurnState): Promise<void> {
+  const { active, save } = useProvingGroundSessionStore.getState();
+  const { board, cards } = active?.metadata.id === started.metadata.id ? active : started;
+  const metadata = { ...started.metadata, turnNumber: state.durableState.turnNumber };
+  return save({ version: started.version, metadata, ...state, ...piecesOf(board, cards) });
+}
