@@ -50,6 +50,6 @@ test.each<[SingletonAction, () => Promise<unknown>]>([
 test("what is no change of its family is refused instead of written", () => {
   expect(() => planSingletonAction(world, { family: "event-types", types: "all" })(null)).toThrow("new list");
   expect(() => planSingletonAction(world, { family: "pack-registry" })(null)).toThrow(
-    "cannot change this file",
+    "unknown registry action",
   );
 });

@@ -14,6 +14,7 @@ import { crossRefIgnores, loreReviewIgnores, namingIgnores, ruleIntegrityIgnores
 import type { IgnoreList, IgnoresAction } from "./ignore-lists.ts";
 import { planInstalledPacksAction } from "./installed-packs.ts";
 import { planNamePatternSet, planNamePatternsRenameCulture } from "./name-patterns.ts";
+import { planPackRegistryAction } from "./pack-registry.ts";
 import { planSimPresetsAction } from "./sim-presets.ts";
 import type { SimPresetsAction } from "./sim-presets.ts";
 import type { SingletonPreparation } from "../saving/singleton-save.ts";
@@ -24,8 +25,7 @@ import { planWorldProfileSet } from "./world-profile.ts";
 
 type FamilyPlanner = (root: string, prior: string | null, action: SingletonAction) => string | null;
 
-/** Null while the family's file is not part of the application. */
-const PLANNERS: Readonly<Record<SingletonFamily, FamilyPlanner | null>> = {
+const PLANNERS: Readonly<Record<SingletonFamily, FamilyPlanner>> = {
   variables: (root, prior, { action }) =>
     planVariablesAction(root, prior, mapping(action) as unknown as VariablesAction),
   "sim-presets": (root, prior, { action }) =>
@@ -46,7 +46,7 @@ const PLANNERS: Readonly<Record<SingletonFamily, FamilyPlanner | null>> = {
   "ignores:naming": ignorePlanner(namingIgnores),
   "ignores:lore-review": ignorePlanner(loreReviewIgnores),
   "ignores:rule-integrity": ignorePlanner(ruleIntegrityIgnores),
-  "pack-registry": null,
+  "pack-registry": (_root, prior, { action }) => planPackRegistryAction(prior, action),
   "installed-packs": (_root, prior, action) => planInstalledPacksAction(prior, action),
 };
 
@@ -55,11 +55,7 @@ export function planSingletonAction(root: string, action: SingletonAction): Sing
   if (!Object.hasOwn(PLANNERS, family)) {
     throw new Error(`no settings file is changed by this action: ${JSON.stringify(action)}`);
   }
-  const plan = PLANNERS[family];
-  return (prior) => {
-    if (!plan) throw new Error(`this version of Tavro cannot change this file yet. Nothing was written.`);
-    return plan(root, prior, action);
-  };
+  return (prior) => PLANNERS[family](root, prior, action);
 }
 
 function ignorePlanner<Ignore extends { ignored_at: string }>(list: IgnoreList<Ignore>): FamilyPlanner {

@@ -116,6 +116,11 @@ function scenario(operate: KillScenario["operate"], { history = false } = {}): K
         await mkdir(dirname(join(folder, path)), { recursive: true });
         await writeFile(join(folder, path), text);
       }
+      // The first opening brings the standard entry types, once. Every try would copy and read them all.
+      await openInbox(folder);
+      for (const name of await readdir(join(folder, "_schemas"))) {
+        if (name.endsWith(".yaml") && name !== "place.yaml") await rm(join(folder, "_schemas", name));
+      }
       if (history) await activateIn(folder);
       await openInbox(folder);
     },

@@ -3,9 +3,9 @@
  *
  * A scenario names three functions over a folder: `prepare` fills it, `operate` changes it, `recover` does what the
  * next start does. `operate` is stopped before its first change of the disk, then in a fresh folder before its second,
- * and so on. Every disk this leaves behind is recovered, once to the end and once stopped before each step of the
- * recovery and then run again. After a full recovery there must be the old state or the new one. A disk that was met
- * before is not tried again, which keeps all this to seconds.
+ * and so on. Every disk this leaves behind is recovered, and so is the disk as it stood before each step of that
+ * recovery. After a full recovery there must be the old state or the new one. A disk that was met before is not tried
+ * again, which keeps all this to seconds.
  *
  * Every stop counts twice: as the death of the process, and as a power cut that also takes what was never flushed.
  *
@@ -17,15 +17,24 @@
  */
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { availableParallelism, tmpdir } from "node:os";
-import { dirname, join, sep } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 
 import { build } from "esbuild";
 
-import { loadProgram, type MortalDisk, mortalDisk } from "./mortal-disk.ts";
+import { loadProgram, type Moment, type MortalDisk, mortalDisk } from "./mortal-disk.ts";
 
 export interface KillScenario {
   prepare(folder: string): Promise<void>;
@@ -59,12 +68,15 @@ type Files = Map<string, string>;
 
 type Program = (disk: MortalDisk) => { scenario: KillScenario };
 
+/** In memory where the system offers that: folders are made and removed here by the thousand. */
+const WORKSHOPS = existsSync("/dev/shm") ? "/dev/shm" : tmpdir();
+
 export async function killAtEveryStep(
   module: string,
   scenarioName: string,
   { realKills = false } = {},
 ): Promise<KillFinding[]> {
-  const workshop = await mkdtemp(join(tmpdir(), "tavro-kill-"));
+  const workshop = await mkdtemp(join(WORKSHOPS, "tavro-kill-"));
   try {
     const bundles = await bundle(module, scenarioName, workshop);
     const program: Program = loadProgram(bundles.program);
@@ -76,7 +88,7 @@ export async function killAtEveryStep(
     const start = takePicture(template);
     const undisturbed = join(workshop, "undisturbed");
     restorePicture(start, undisturbed);
-    const { steps } = await runUntil(program, "operate", undisturbed, Infinity);
+    const { steps } = await operateUntil(program, undisturbed, Infinity);
     const toCompare = async (folder: string) => {
       await scenario.summarise?.(folder);
       return filesOf(takePicture(folder));
@@ -95,18 +107,15 @@ export async function killAtEveryStep(
 
       restorePicture(disk);
       const promiseKept = (await scenario.alwaysHolds?.(disk.folder)) ?? true;
-      await program(immortalDisk()).scenario.recover(disk.folder);
+      // A recovery that follows an interrupted one can be interrupted as well, but meets the same kinds of disk.
+      const interrupted: Remains[] = [];
+      const note = (moment: Moment) => void interrupted.push(...remainsAt(moment, "recover", disk.folder));
+      await program(immortalDisk(earlierDeaths.length === 0 ? note : undefined)).scenario.recover(
+        disk.folder,
+      );
       const verdict = judge(await toCompare(disk.folder), states);
       findings.push({ deaths, filesAtDeath: [...files.keys()], promiseKept, ...verdict });
-
-      // A recovery that follows an interrupted one can be interrupted as well, but meets the same kinds of disk.
-      if (earlierDeaths.length > 0) return;
-      for (let dieBefore = 1; ; dieBefore += 1) {
-        restorePicture(disk);
-        const { remains } = await runUntil(program, "recover", disk.folder, dieBefore);
-        if (remains.length === 0) return;
-        for (const left of remains) await explore(left, deaths);
-      }
+      for (const left of interrupted) await explore(left, deaths);
     }
 
     const stops = steps.flatMap((_step, index) => [
@@ -118,7 +127,7 @@ export async function killAtEveryStep(
       restorePicture(start, folder);
       const remains = inChild
         ? [await killChild(bundles, folder, dieBefore)]
-        : (await runUntil(program, "operate", folder, dieBefore)).remains;
+        : (await operateUntil(program, folder, dieBefore)).remains;
       for (const left of remains) await explore(left, []);
     });
     return findings;
@@ -149,34 +158,34 @@ interface Remains {
   death: string;
 }
 
-function immortalDisk(): MortalDisk {
-  return mortalDisk(Infinity, () => {});
+function immortalDisk(beforeStep?: (moment: Moment) => void): MortalDisk {
+  return mortalDisk(Infinity, () => {}, beforeStep);
 }
 
-/** Answers what the death left behind: one disk, or two when there was something unflushed; none if it never died. */
-async function runUntil(
+/** What a death at this moment leaves behind: one disk, or two when there is something unflushed. */
+function remainsAt({ step, unflushed, emptied }: Moment, task: string, folder: string): Remains[] {
+  const before = `before: ${steady(step, folder)}`;
+  const picture = withEmptied(takePicture(folder), emptied);
+  const remains = [{ disk: picture, death: `${task} died ${before}` }];
+  if (unflushed.size === 0) return remains;
+  return [...remains, { disk: withoutContents(picture, unflushed), death: `power cut in ${task} ${before}` }];
+}
+
+/** There are no remains if it never died. */
+async function operateUntil(
   program: Program,
-  task: "operate" | "recover",
   folder: string,
   dieBefore: number,
 ): Promise<{ steps: string[]; remains: Remains[] }> {
   return new Promise((settle, fail) => {
     const disk = mortalDisk(dieBefore, (unflushed) => {
-      const step = steady(disk.steps.at(-1)!, folder);
-      const picture = takePicture(folder);
-      const remains = [{ disk: picture, death: `${task} died before: ${step}` }];
-      if (unflushed.size > 0) {
-        remains.push({
-          disk: withoutContents(picture, unflushed),
-          death: `power cut in ${task} before: ${step}`,
-        });
-      }
-      settle({ steps: disk.steps, remains });
+      const moment = { step: disk.steps.at(-1)!, unflushed, emptied: undefined };
+      settle({ steps: disk.steps, remains: remainsAt(moment, "operate", folder) });
     });
     // Synchronous steps cannot be made to wait forever, so the dead may still come to an end. Nobody listens.
     const isAlive = () => disk.steps.length < dieBefore;
     program(disk)
-      .scenario[task](folder)
+      .scenario.operate(folder)
       .then(
         () => isAlive() && settle({ steps: disk.steps, remains: [] }),
         (error: unknown) => isAlive() && fail(error),
@@ -234,7 +243,19 @@ function takePicture(folder: string): Picture {
     const status = statSync(full);
     return { path, mode: status.mode, content: status.isDirectory() ? null : readFileSync(full) };
   });
-  return { folder, items: items.sort((a, b) => (a.path < b.path ? -1 : 1)) };
+  return { folder, items: items.sort(byPath) };
+}
+
+function byPath(a: { path: string }, b: { path: string }): number {
+  return a.path < b.path ? -1 : 1;
+}
+
+function withEmptied({ folder, items }: Picture, file: string | undefined): Picture {
+  if (!file?.startsWith(folder + sep) || !existsSync(dirname(file))) return { folder, items };
+  const path = relative(folder, file);
+  const mode = items.find((item) => item.path === path)?.mode ?? 0o644;
+  const others = items.filter((item) => item.path !== path);
+  return { folder, items: [...others, { path, mode, content: Buffer.alloc(0) }].sort(byPath) };
 }
 
 function restorePicture({ items, folder: origin }: Picture, folder = origin): void {
@@ -277,7 +298,9 @@ function steady(text: string, folder: string): string {
     .replaceAll(folder, "<folder>")
     .replaceAll(/[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/g, "<uuid>")
     .replaceAll(/\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/g, "<time>")
-    .replaceAll(/[0-9a-z]+-[0-9a-z]+\.halvek-tmp/g, "<staged>")
+    .replaceAll(/\b[0-9a-z]+-[0-9a-z]+\.halvek-tmp/g, "<staged>")
+    .replaceAll(/\b[0-9a-z]+-[0-9a-z]+(?=\.former\.halvek-tmp)/g, "<run>")
+    .replaceAll(/\.\d+\.\d{13}\.\d+\.[0-9a-f]{12}(?=\.tmp)/g, ".<run>")
     .replaceAll(/\b[0-9a-f]{64}\b/g, "<digest>");
 }
 

@@ -16,6 +16,14 @@ export interface MortalDisk {
   require: (name: string) => unknown;
 }
 
+/** What a death just before a step would leave, beside what the disk holds. */
+export interface Moment {
+  step: string;
+  unflushed: Map<string, number>;
+  /** The file that a half-done write would have left empty. */
+  emptied: string | undefined;
+}
+
 type AnyFunction = (this: unknown, ...args: any[]) => any;
 
 const oneStep = [
@@ -37,25 +45,39 @@ const intoHandle = ["writeFile", "write", "writev", "appendFile", "truncate"];
  * `end` is called once, before step `dieBefore`, counted from 1, with the files whose contents were never flushed: a
  * power cut would take them too. Each comes with the length that would be left of it, which is more than nothing only
  * for a file that was appended to. It need not return.
+ *
+ * `beforeStep` is told of every moment at which the program could have died. Changes then take turns, so that the disk
+ * stands still while it looks.
  */
-export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, number>) => void): MortalDisk {
+export function mortalDisk(
+  dieBefore: number,
+  end: (unflushed: Map<string, number>) => void,
+  beforeStep?: (moment: Moment) => void,
+): MortalDisk {
   const steps: string[] = [];
   /** Files with unflushed contents. Two names of one file share one mark. */
   const marks = new Map<string, { unflushed: boolean; safeLength?: number }>();
   const underWay = new Set<Promise<unknown>>();
   const openHandles = new Set<FileHandle>();
 
+  let lastChange: Promise<unknown> = Promise.resolve();
+
   const isOver = () => steps.length >= dieBefore;
 
-  function step(name: string): void {
+  function unflushedFiles(): Map<string, number> {
+    const atRisk = [...marks].filter(([, { unflushed }]) => unflushed);
+    return new Map(atRisk.map(([path, { safeLength = 0 }]) => [path, safeLength]));
+  }
+
+  function step(name: string, emptied?: string): void {
+    beforeStep?.({ step: name, unflushed: unflushedFiles(), emptied });
     if (!isOver()) {
       steps.push(name);
       if (!isOver()) return;
       // What the system already has under way still reaches the disk.
       void Promise.allSettled(underWay).then(async () => {
         await Promise.allSettled([...openHandles].map((handle) => handle.close()));
-        const atRisk = [...marks].filter(([, { unflushed }]) => unflushed);
-        end(new Map(atRisk.map(([path, { safeLength = 0 }]) => [path, safeLength])));
+        end(unflushedFiles());
       });
     }
     throw new TheEnd();
@@ -88,7 +110,7 @@ export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, numbe
       step(`${name} ${path}`);
       // One call, but a crash can fall between emptying the file and filling it.
       if (steps.length + 1 >= dieBefore) fs.closeSync(fs.openSync(path, "w"));
-      step(`${name} ${path}, half done`);
+      step(`${name} ${path}, half done`, path);
       markUnflushed(path);
       return () => {};
     };
@@ -108,6 +130,13 @@ export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, numbe
     return new Promise(() => {});
   }
 
+  function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (!beforeStep) return live(work);
+    const turn = lastChange.then(work);
+    lastChange = turn.catch(() => {});
+    return turn;
+  }
+
   function mortalHandle(handle: FileHandle, path: string): FileHandle {
     openHandles.add(handle);
     return new Proxy(handle, {
@@ -116,13 +145,14 @@ export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, numbe
         if (typeof method !== "function") return method;
         return (...args: unknown[]) => {
           const name = String(key);
-          return live(async () => {
+          const isFlush = name === "sync" || name === "datasync";
+          return (isFlush || intoHandle.includes(name) ? inTurn : live)(async () => {
             if (name === "close") openHandles.delete(handle);
             if (intoHandle.includes(name)) {
               step(`${name} into ${path}`);
               markUnflushed(path, { isAppend: name === "appendFile" });
             }
-            if (name !== "sync" && name !== "datasync") return method.apply(target, args);
+            if (!isFlush) return method.apply(target, args);
             step(`flush ${path}`);
             // Only the note matters here, and real flushes would take most of the time.
             const mark = marks.get(path);
@@ -139,7 +169,7 @@ export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, numbe
   for (const [name, original] of Object.entries(fsPromises as unknown as Record<string, AnyFunction>)) {
     if (typeof original !== "function") continue;
     promised[name] = (...args: unknown[]) =>
-      live(async () => {
+      (noted[name] ? inTurn : live)(async () => {
         const done = noted[name]?.(args);
         const result = await original(...args);
         done?.();
@@ -147,7 +177,7 @@ export function mortalDisk(dieBefore: number, end: (unflushed: Map<string, numbe
       });
   }
   promised["open"] = (path: string, flags?: string | number, mode?: number) =>
-    live(async () => {
+    (changesFile(flags) ? inTurn : live)(async () => {
       if (changesFile(flags)) step(`open ${resolve(path)}`);
       return mortalHandle(await fsPromises.open(path, flags, mode), resolve(path));
     });

@@ -7,6 +7,7 @@ export const VODEZIZ_EVIZ_TABS = {
   propose: "Propose",
   outbox: "Outbox",
   sent: "Sent changes",
+  voice: "Voice",
   activity: "Activity",
 } as const;
 

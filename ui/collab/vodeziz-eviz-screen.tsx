@@ -4,6 +4,7 @@ import { useSearchParams } from "react-router";
 import { isWorldRole } from "../../common/collab/roles.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { WorldActivity } from "../history/world-activity.tsx";
+import { VoicePage } from "../services/voice-section.tsx";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Page } from "../widgets/page.tsx";
 import { Tabs } from "../widgets/tabs.tsx";
@@ -28,6 +29,7 @@ const PANELS: Record<VodezizEvizTab, ComponentType> = {
   propose: ProposeInRole,
   outbox: OutboxTab,
   sent: SentChangesTab,
+  voice: VoiceTab,
   activity: WorldActivity,
 };
 
@@ -59,7 +61,7 @@ export function VodezizEvizScreen() {
         {role === "owner" && <VodezizEvizLegend />}
       </div>
       <div key={`${tab} ${world}`} className="wr-panel" role="tabpanel" aria-label={VODEZIZ_EVIZ_TABS[tab]}>
-        {tab === "inbox" ? (
+        {tab === "inbox" || tab === "voice" ? (
           <Panel />
         ) : (
           <Page narrow={tab === "room" || tab === "members"}>
@@ -69,6 +71,10 @@ export function VodezizEvizScreen() {
       </div>
     </>
   );
+}
+
+function VoiceTab() {
+  return <VoicePage product="vodeziz-eviz" />;
 }
 
 function ProposeInRole() {

@@ -8,6 +8,7 @@ import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
+import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
@@ -19,6 +20,8 @@ import {
   type EntryRecord,
   type LoadedEntry,
 } from "./loaded-entry.ts";
+import { packRegistryRemovalMember } from "./pack-entries.ts";
+import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
 import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
@@ -26,6 +29,7 @@ import { ownValue } from "./rules/stored-values.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
+import { refreshSourcesIfRead } from "./source-library-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
 import { refreshVocabulary } from "./vocabulary-store.ts";
 import {
@@ -58,6 +62,10 @@ export function createBinActions(store: StoreAccess): BinActions {
     // A revision history has no way to record a file that leaves with its entry, so there the entry goes alone.
     const takesFiles =
       rows.some(({ type }) => type === "asset") && (await bridge().worldHistoryStatus()).state === "off";
+    const leavingPacks = await packRegistryRemovalMember(
+      rows.map((row) => ({ type: row.type, id: fileIdOf(row) })),
+      0,
+    );
     if (!world.isStillOpen()) throw new Error("Another world was opened, so nothing was moved to the Bin.");
     const edits = classDetachEdits(get().entries, rows);
     const first = leading ? 1 : 0;
@@ -84,6 +92,7 @@ export function createBinActions(store: StoreAccess): BinActions {
           causedByIndex: first + rows.indexOf(causedBy),
         }),
       ),
+      ...(leavingPacks ? [leavingPacks] : []),
     ]);
     const saved = detached.map((row, index) =>
       withSaveResult(row, crossFamilyResult(answer, first + rows.length + index)),
@@ -92,6 +101,7 @@ export function createBinActions(store: StoreAccess): BinActions {
       removedKeys: new Set(rows.map(rowKey)),
       furtherPaths: answer.results.flatMap(landedPathsOf),
     });
+    if (leavingPacks) await refreshPacksIfRead();
     return answer.results.slice(first, first + rows.length);
   }
 
@@ -250,7 +260,15 @@ const KEEPERS: Readonly<Partial<Record<TrashItemKind, () => Promise<unknown>>>> 
   "enum-list": () => useEnumListsStore.getState().refresh(),
   calendar: () => useCalendarsStore.getState().refresh(),
   relationship: () => useRelationshipEdgesStore.getState().refresh(),
-  pack: () => useRelationshipEdgesStore.getState().refresh(),
+  // An installed pack brings its relationships back, and one that is authored here its row and its marker.
+  pack: () =>
+    Promise.all([
+      useRelationshipEdgesStore.getState().refresh(),
+      refreshPacksIfRead(),
+      refreshMarkerIfRead(),
+    ]),
+  source: refreshSourcesIfRead,
+  campaign: async () => notifyCampaignFilesChanged(),
   "event-type": () => useEventTypesStore.getState().refresh(),
   variable: () => useVariablesStore.getState().refresh(),
   "vocabulary-word": async () => refreshVocabulary(),

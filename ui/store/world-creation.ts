@@ -1,18 +1,31 @@
 import type { FrontMatter } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
+import { isEntryKey } from "../../common/studio/entry-facts.ts";
+import { entryFactsKey } from "../../common/studio/registry.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { entryKey, fileIdOf, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { entryHasText, markPackEntriesWriting, packRegistryMember } from "./pack-entries.ts";
+import { refreshPacksIfRead } from "./pack-registry-store.ts";
+import { useSchemasStore } from "./schemas-store.ts";
 import {
   applySavedRows,
   beginSave,
+  crossFamilyResult,
+  entryMember,
+  landedPathsOf,
+  sendCrossFamily,
+  withSaveResult,
   saveEntryRows,
   updatedStamp,
   type SaveRow,
   type StoreAccess,
 } from "./world-saves.ts";
-import type { NewEntry, WorldActions } from "./world-state.ts";
+import type { ForeignMember, NewEntry, WorldActions } from "./world-state.ts";
 
-type CreationActions = Pick<WorldActions, "createEntry" | "bulkCreateEntries">;
+type CreationActions = Pick<
+  WorldActions,
+  "createEntry" | "bulkCreateEntries" | "createEntryInPack" | "createEntriesInPack"
+>;
 
 /** How entries come into the world. */
 export function createCreationActions(store: StoreAccess): CreationActions {
@@ -21,7 +34,80 @@ export function createCreationActions(store: StoreAccess): CreationActions {
     return newEntryRow(type, fields, body, updated, occupying);
   };
 
+  /** A later item of the same type and id takes the place of the earlier one. */
+  function prepareAll(items: readonly NewEntry[]): SaveRow[] {
+    const stamp = updatedStamp();
+    const rows = items.map(
+      ({ type, base, body = "" }) => [entryKey(type, base.id), prepare(type, base, body, stamp)] as const,
+    );
+    return [...new Map(rows).values()];
+  }
+
+  async function saveIntoPack(
+    rows: readonly SaveRow[],
+    joining: ForeignMember | null,
+    save: { intent: string; subsystem: string; commit: string; producedBy: "human" | "ai" },
+  ): Promise<LoadedEntry[]> {
+    const world = beginSave(store);
+    const entries = rows.map((row) => ({ ...entryMember(row), producedBy: save.producedBy }));
+    const answer = await sendCrossFamily(
+      save.intent,
+      save.subsystem,
+      joining ? [...entries, joining] : entries,
+    );
+    const saved = rows.map(({ row }, index) => withSaveResult(row, crossFamilyResult(answer, index)));
+    applySavedRows(store, world, saved, save.commit, { furtherPaths: answer.results.flatMap(landedPathsOf) });
+    if (joining) await refreshPacksIfRead();
+    return saved;
+  }
+
   return {
+    async createEntryInPack(type, fields, body, { packId, registryToken, alreadyMember, producedBy }) {
+      const { id } = fields;
+      const joining = alreadyMember
+        ? null
+        : packRegistryMember({ kind: "add-member", pack_id: packId, ref: { type, id } }, registryToken, 0);
+      const [saved] = await saveIntoPack(prepareAll([{ type, base: fields, body }]), joining, {
+        intent: `Generate ${id} into pack ${packId}`,
+        subsystem: "author:pack-run",
+        commit: `Create ${id}`,
+        producedBy,
+      });
+      return saved!;
+    },
+
+    async createEntriesInPack(items, { packId, registryToken, members, intent }) {
+      if (items.length === 0) return [];
+      const world = beginSave(store);
+      const rows = prepareAll(items);
+      const refOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(row) });
+      const listed = new Set(members.map(entryFactsKey));
+      const added = rows.map(({ row }) => refOf(row)).filter((ref) => !listed.has(entryFactsKey(ref)));
+      const action = { kind: "set-membership", pack_id: packId, entry_ids: [...members, ...added] } as const;
+      const joining = added.length > 0 ? packRegistryMember(action, registryToken, 0) : null;
+      const saved = await saveIntoPack(rows, joining, {
+        intent,
+        subsystem: "studio:import",
+        commit: intent,
+        producedBy: "human",
+      });
+      if (!world.isStillOpen()) return saved;
+
+      const fieldsOf = new Map(useSchemasStore.getState().schemas.map(({ id, fields }) => [id, fields]));
+      const written = saved.filter(({ type, entry, body }) =>
+        entryHasText(fieldsOf.get(type) ?? [], entry, body),
+      );
+      // The entries are saved by now, so this must not read as a failed import.
+      await markPackEntriesWriting(
+        packId,
+        written.map(refOf).map(entryFactsKey).filter(isEntryKey),
+        "written",
+      ).catch((error: unknown) =>
+        console.warn("[devadidov] new entries of a pack were not noted as written:", error),
+      );
+      return saved;
+    },
+
     async createEntry(type, fields, body = "") {
       const world = beginSave(store);
       const intent = `Create ${fields.id}`;
@@ -34,14 +120,9 @@ export function createCreationActions(store: StoreAccess): CreationActions {
     async bulkCreateEntries(items) {
       if (items.length === 0) return [];
       const world = beginSave(store);
-      const stamp = updatedStamp();
-      // A later item of the same type and id takes the place of the earlier one.
-      const rows = new Map<string, SaveRow>();
-      for (const { type, base, body = "" } of items) {
-        rows.set(entryKey(type, base.id), prepare(type, base, body, stamp));
-      }
-      const intent = `Imported ${rows.size} entries`;
-      const saved = await saveEntryRows(intent, "bulkCreateEntries", [...rows.values()]);
+      const rows = prepareAll(items);
+      const intent = `Imported ${rows.length} entries`;
+      const saved = await saveEntryRows(intent, "bulkCreateEntries", rows);
       applySavedRows(store, world, saved, intent);
       return saved;
     },

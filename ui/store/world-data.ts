@@ -45,6 +45,8 @@ export function createWorldData<Data extends object, Actions extends object>(par
   actions: (tools: WorldDataTools<Data & Actions & WorldDataState, Data>) => Actions;
   /** Shows the old data until the new world's has been read; the world store then reads it itself. */
   keptOverWorldChange?: boolean;
+  /** A failed read takes away what was there: the right to see it may be what has gone. */
+  emptiedByFailure?: boolean;
 }): WorldDataStore<Data & Actions & WorldDataState> {
   type State = Data & Actions & WorldDataState;
   let world = 0;
@@ -61,7 +63,8 @@ export function createWorldData<Data extends object, Actions extends object>(par
         const data = await parts.read();
         if (thisRead === newestRead) merge({ ...data, status: "ready" });
       } catch (error) {
-        if (thisRead === newestRead) merge({ status: "error", error: messageOf(error) });
+        if (thisRead !== newestRead) return;
+        merge({ ...(parts.emptiedByFailure && parts.empty), status: "error", error: messageOf(error) });
       }
     }
 
@@ -109,9 +112,4 @@ export function useLoaded<State extends WorldDataState>(store: WorldDataStore<St
     if (status === "idle") void store.getState().load();
   }, [status, store]);
   return status;
-}
-
-/** The core says so of a feature that this version does not have yet: nothing went wrong then. */
-export function isNotBuiltYet(error: unknown): boolean {
-  return messageOf(error).includes("This part of Tavro is not built yet.");
 }

@@ -1,6 +1,7 @@
 import type { PersistenceStatus, UserDerivation, ByteToken, ProducedBy } from "../../common/persistence.ts";
 import type { TrashRestoreAnswer, TrashScope } from "../../common/bin.ts";
 import type { FrontMatter } from "../../common/entries.ts";
+import type { PackEntryRef } from "../../common/studio/registry.ts";
 import type { Backlink } from "./backlinks.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import type { WorldReport } from "./world-report.ts";
@@ -179,6 +180,18 @@ export interface WorldActions {
   /** Replaces an entry of the same type and id: take a free id first (`freeEntryId`). */
   createEntry(type: string, fields: FrontMatter & { id: string }, body?: string): Promise<LoadedEntry>;
   bulkCreateEntries(items: readonly NewEntry[]): Promise<LoadedEntry[]>;
+  /** The entry and its place in the pack's list land together or not at all. */
+  createEntryInPack(
+    type: string,
+    fields: FrontMatter & { id: string },
+    body: string,
+    pack: { packId: string; registryToken: ByteToken; alreadyMember: boolean; producedBy: "human" | "ai" },
+  ): Promise<LoadedEntry>;
+  /** Those that hold text are noted as written. */
+  createEntriesInPack(
+    items: readonly NewEntry[],
+    pack: { packId: string; registryToken: ByteToken; members: readonly PackEntryRef[]; intent: string },
+  ): Promise<LoadedEntry[]>;
 
   /** Moves entries to the Bin, from where each can come back by itself. */
   trashEntries(rows: readonly LoadedEntry[], intent?: string): Promise<TrashedEntry[]>;

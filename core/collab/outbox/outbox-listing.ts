@@ -9,14 +9,15 @@ export async function listSubmissionOutbox(
   sources: OutboxSources = REAL_OUTBOX_SOURCES,
 ): Promise<OutboxAnswer> {
   const nowMs = sources.nowMs();
+  // Before and after the read: a first send may begin or end during it.
+  const underWayBefore = [...firstSendsUnderWay];
   const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
   if ("detail" in load) return { outcome: "damaged", detail: load.detail };
-  // One that is being sent for the first time has not come to wait yet, and could not be called back.
-  const waiting = load.items.filter(({ changesetUid }) => !firstSendsUnderWay.has(changesetUid));
+  const underWay = new Set([...underWayBefore, ...firstSendsUnderWay]);
   // Without a session the list is needed most: it shows that the work is still there.
   const ensured = await sources.ensure().catch(() => null);
   const session = ensured?.outcome === "active" ? ensured.activation : null;
-  const items = waiting.map((item): OutboxItemView => ({
+  const items = load.items.map((item): OutboxItemView => ({
     changesetUid: item.changesetUid,
     intent: item.changeSet.intent,
     standing: outboxStandingOf(item, session, nowMs),
@@ -25,6 +26,7 @@ export async function listSubmissionOutbox(
     nextAttemptAt: item.state === "pending" ? timeText(item.nextAttemptAtMs) : null,
     lastFailure: item.lastFailure ?? null,
     entryCount: item.changeSet.objects.length,
+    ...((item.deliveredAtOnce || underWay.has(item.changesetUid)) && { neverWaited: true }),
   }));
   return { outcome: "ok", sessionKnown: session !== null, items };
 }

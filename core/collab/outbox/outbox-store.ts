@@ -40,6 +40,7 @@ export interface OutboxItem extends SessionScope {
   settledAtMs?: number;
   lastFailure?: string;
   queuedOffline?: true;
+  deliveredAtOnce?: true;
 }
 
 export type OutboxLoad =
@@ -172,7 +173,7 @@ export function withoutOldDeliveries(items: readonly OutboxItem[], nowMs: number
 function readItem(row: unknown): OutboxItem | null {
   if (!isMapping(row)) return null;
   const { changesetUid, worldUid, accountId, queuedAtMs, changeSet, state, attempts, nextAttemptAtMs } = row;
-  const { settledAtMs, lastFailure, queuedOffline } = row;
+  const { settledAtMs, lastFailure, queuedOffline, deliveredAtOnce } = row;
   if (!isFilledText(changesetUid) || !isFilledText(worldUid) || !isFilledText(accountId)) return null;
   if (!isStoredEnvelope(changeSet) || changeSet.changesetUid !== changesetUid) return null;
   if (!isOneOf(STATES, state) || !isFiniteNumber(queuedAtMs) || !isFiniteNumber(nextAttemptAtMs)) return null;
@@ -192,6 +193,7 @@ function readItem(row: unknown): OutboxItem | null {
     ...(settledAtMs !== undefined && { settledAtMs }),
     ...(lastFailure !== undefined && { lastFailure }),
     ...(queuedOffline && { queuedOffline }),
+    ...(deliveredAtOnce === true && { deliveredAtOnce }),
   };
 }
 

@@ -3,7 +3,8 @@
  *   1. The envelope is built and sealed under a new uid.      Nothing; the page still has its draft.
  *   2. It is written to the outbox, due at once.               The proposal. The next drain sends it.
  *   3. It is sent, unless this computer is offline.            The same. If it arrived, the service knows the uid.
- *   4. A final answer takes it out of the outbox again.        Nothing, and nothing is owed.
+ *   4. It is marked as delivered, or a refusal takes it out.   Nothing that is owed. The mark tells a page that died
+ *                                                              before it heard the answer not to send its draft again.
  * It is kept only under a world and an account that the service has verified, now or before.
  */
 import type { NotSubmitted, ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
@@ -25,7 +26,14 @@ import {
   REAL_OUTBOX_SOURCES,
   tokenOfAccount,
 } from "./outbox-sources.ts";
-import { type OutboxItem, outboxPathIn, putOutboxItem, removeOutboxItems } from "./outbox-store.ts";
+import {
+  changeOutbox,
+  type OutboxItem,
+  outboxPathIn,
+  putOutboxItem,
+  removeOutboxItems,
+  withoutOldDeliveries,
+} from "./outbox-store.ts";
 import {
   decideOfflineScope,
   NO_WORLD_TO_PROPOSE_IN,
@@ -144,9 +152,16 @@ async function sendFirstTime(item: OutboxItem, sources: OutboxSources): Promise<
       return wasKept ? { outcome: "queued", changesetUid, reason: OFFLINE_QUEUED_REASON } : kept;
     }
   }
-  if (sent.outcome === "delivered") await rememberCreatesOf(item, sources);
-  // If this fails, a drain sends it once more and is given the same answer.
-  if (wasKept) await removeOutboxItems(path, sources.nowMs(), (other) => other.changesetUid === changesetUid);
+  // If the outbox cannot be changed now, a drain sends it once more and is given the same answer.
+  const isIt = (other: OutboxItem) => other.changesetUid === changesetUid;
+  const nowMs = sources.nowMs();
+  if (sent.outcome === "delivered") {
+    await rememberCreatesOf(item, sources);
+    const delivered: OutboxItem = { ...item, state: "delivered", settledAtMs: nowMs, deliveredAtOnce: true };
+    await changeOutbox(path, nowMs, (items) =>
+      withoutOldDeliveries(items, nowMs).map((other) => (isIt(other) ? delivered : other)),
+    );
+  } else if (wasKept) await removeOutboxItems(path, nowMs, isIt);
   return sent.outcome === "unsendable" ? notSubmitted("binary-not-staged", sent.reason) : sent;
 }
 

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 
 import type { ProposalSubmissionRequest } from "../../../common/collab/submission.ts";
-import { type Computer, hostedWorld } from "../../../test/hosted-world.ts";
+import { collaboratorAlone, type Computer, hostedWorld } from "../../../test/hosted-world.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import type { StoredProposal } from "../../../test/services/collaboration-proposals.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
@@ -49,7 +49,8 @@ async function aNewEntryWithPicture(
 
 async function standingsOn({ bridge }: Computer): Promise<string[]> {
   const outbox = await bridge.listSubmissionOutbox();
-  return outbox.outcome === "ok" ? outbox.items.map(({ standing }) => standing) : [outbox.detail];
+  if (outbox.outcome !== "ok") return [outbox.detail];
+  return outbox.items.filter(({ neverWaited }) => !neverWaited).map(({ standing }) => standing);
 }
 
 async function inboxOf({ bridge }: Computer) {
@@ -125,7 +126,7 @@ test(
 );
 
 test("a dropped line or a kill at any step of a send loses no proposal and doubles none", SLOW, async () => {
-  const { service, delivered, collaborator } = await hostedWorld(FILES);
+  const { service, delivered, collaborator } = await collaboratorAlone(FILES);
   const { server } = service;
   const intents: string[] = [];
   const propose = async () => {
@@ -213,7 +214,7 @@ test(
   "a viewer cannot propose, online or offline, and somebody who was removed is told so",
   SLOW,
   async () => {
-    const { service, delivered, world, collaborator } = await hostedWorld(FILES, { role: "viewer" });
+    const { service, delivered, world, collaborator } = await collaboratorAlone(FILES, "viewer");
     const refused = { outcome: "refused", code: "role-may-not-propose" };
     expect(await collaborator.bridge.submitProposal(anEdit("Mine"))).toMatchObject(refused);
     expect(

@@ -24,6 +24,7 @@ import type { ParsedEntry } from "../../../common/entries.ts";
 import { hasText, isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
 import { collaboratorBinaryProblem, ENTRY_ID_RE } from "../acceptance/write-checks.ts";
 import { type CreateBinding, createBindingProblem } from "../outbox/create-bindings.ts";
+import { identityOfEntry } from "../review/owner-snapshots.ts";
 import { fingerprintOfBase } from "./base-fingerprints.ts";
 import { identifierProblem } from "./proposal-source.ts";
 
@@ -89,7 +90,7 @@ export function buildChangeSet(
   const objects: BuiltObject[] = [];
   for (const wanted of entries) {
     const entry = stored.get(`${wanted.entryType}/${wanted.entryId}`);
-    const identity = entry ? identityOf(entry) : null;
+    const identity = (entry && identityOfEntry(entry)) || null;
     const problem = createBindingProblem(bindings, wanted, identity);
     if (problem) return notSubmitted(problem.code, problem.reason);
     const object = wanted.create ? buildCreate(wanted, identity, knownTypes) : buildEdit(wanted, entry);
@@ -120,17 +121,13 @@ export function buildChangeSet(
   };
 }
 
-function identityOf({ frontmatter, id }: ParsedEntry): string | null {
-  return (isText(frontmatter["object_uid"]) ? frontmatter["object_uid"] : id) || null;
-}
-
 function buildEdit(wanted: RequestedEntry, entry: ParsedEntry | undefined): BuiltObject | NotSubmitted {
   const { entryType, entryId, frontmatter, body } = wanted;
   // Never turned into a new entry: the collaborator did not ask for one.
   if (!entry) return notSubmitted("unknown-entry", `this world has no ${entryType} called ${entryId}`);
-  const objectUid = identityOf(entry);
+  const objectUid = identityOfEntry(entry);
   // The owner would never be shown it.
-  if (objectUid === null || identifierProblem(objectUid)) {
+  if (objectUid === "" || identifierProblem(objectUid)) {
     const reason = `${entryType}/${entryId} carries no object identity to propose against`;
     return notSubmitted("entry-has-no-identity", reason);
   }

@@ -216,11 +216,13 @@ function mergeRuling(
   const wholeRejected = (start.wholeRejected || ruling.isWhole) && acceptedFields.length === 0;
   const isReopened = start.wholeRejected && !wholeRejected && start.originalOffer.length === 0;
   const reviewedByteHash = existing?.reviewedByteHash ?? ruling.reviewedByteHash;
+  // A partly taken entry that has become a conflict offers nothing now. Refusing it refuses the rest of the first offer.
+  const rest = ruling.isWhole && !wholeRejected ? start.originalOffer : [];
   return {
     ...start,
     ...(isReopened && { originalOffer: ruling.offer }),
     acceptedFields,
-    rejectedFields: [...start.rejectedFields, ...open(ruling.rejected)],
+    rejectedFields: [...start.rejectedFields, ...open([...ruling.rejected, ...rest])],
     wholeRejected,
     ...(reviewedByteHash !== undefined && { reviewedByteHash }),
     lastDecidedAt: now,

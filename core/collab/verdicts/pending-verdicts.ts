@@ -19,6 +19,7 @@ import { isFilledText, isMapping, isOneOf, isText, messageOf } from "../../../co
 import { isNothingThere, withStateFile } from "../../base/state-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
+import { isTextList } from "../review/disposition-format.ts";
 
 export const PENDING_VERDICTS_FILE_NAME = "collab-pending-verdicts.json";
 export const PENDING_VERDICTS_FORMAT_VERSION = 1;
@@ -213,10 +214,6 @@ export function objectVerdictOf(raw: unknown): ObjectVerdict | null {
     ...(causedByObjectUid !== undefined && { causedByObjectUid }),
     ...(acceptedCreate && { acceptedCreate }),
   };
-}
-
-function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every(isText);
 }
 
 // ---- Changing ----------------------------------------------------------------------------------------------

@@ -6,8 +6,8 @@ import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
+import { asSentence } from "../as-sentence.ts";
 import { Side } from "../vodeziz-eviz-card.tsx";
-import { asSentence } from "./entry-decisions.ts";
 import type { EntryRow } from "./inbox-rows.ts";
 import type { ShownField } from "./shown-changes.ts";
 
@@ -47,11 +47,11 @@ export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProp
       <thead>
         <tr>
           {choice && <th className="hvk-compare__take">Take</th>}
-          <th>Field</th>
-          <th className="hvk-compare__side">
+          <th className="hvk-compare__field">Field</th>
+          <th>
             <Side side="local" name="Yours" />
           </th>
-          <th className="hvk-compare__side">
+          <th>
             <Side side="host" name="Theirs" />
           </th>
           <th className="hvk-compare__outcome">Outcome</th>

@@ -73,7 +73,7 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
     return {
       Flood: [cause, editOf(mill, { summary: "Wet." }, cause)],
       Build: [newEntry("place", "weir", { name: "The weir", summary: "New." })],
-      Drain: [editOf(earlier(pond), { summary: "Dry." })],
+      Drain: [{ ...editOf(earlier(pond), { summary: "Dry." }), label: "A harmless puddle" }],
     };
   });
   expect(screen.getAllByTestId("change-set")[0]?.textContent).toContain("Bram Oster");
@@ -85,6 +85,7 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
   expect(["ford", "mill", "weir", "pond"].map(shownSummary)).toEqual(["Deep.", "Wet.", "New.", "Old."]);
 
   await press(/^Drain/);
+  await screen.findByRole("region", { name: "The pond" });
   await press(/^Park it/, "radio");
   await press("Park this entry");
   await press("Check again");
@@ -117,8 +118,8 @@ test("a decision that the core turned away can be made again, and an outage neve
 });
 
 test("what the spoiler filter hides is neither shown nor accepted unseen", async () => {
-  await using _tavro = await inboxWith(({ ford, mill }) => ({
-    Secrets: [
+  await using tavro = await inboxWith(({ ford, mill }) => ({
+    "Unmask the miller": [
       editOf(ford, { summary: "The miller did it.", field_spoilers: { summary: "hidden" } }),
       editOf(mill, { spoiler_level: "hidden", summary: "A smugglers’ den." }),
     ],
@@ -126,10 +127,45 @@ test("what the spoiler filter hides is neither shown nor accepted unseen", async
   const review = screen.getByTestId("change-set-review");
   expect(review.textContent).toMatch(/miller did it.*den/);
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
-  expect(review.textContent).not.toMatch(/mill|den\./);
+  expect(screen.getByRole("tabpanel").outerHTML).not.toMatch(/mill|den\./);
   for (const accept of within(review).getAllByRole("button", { name: "Accept" })) {
     expect(accept.matches(":disabled")).toBe(true);
   }
+  await press(/^Tick/, "checkbox");
+  await press("Accept ticked sets");
+  await screen.findByText(
+    /^Nothing was accepted\. 1 ticked set was left alone because of your spoiler filter/,
+  );
+  expect([shownSummary("ford"), shownSummary("mill")]).toEqual(["Old.", "Old."]);
+
+  await press("Keep my version");
+  fireEvent.click(
+    within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Keep my version" }),
+  );
+  await expect.poll(() => tavro.delivered.verdicts.length).toBe(2);
+  fireEvent.change(screen.getByLabelText("Search the changes"), { target: { value: "miller" } });
+  await screen.findByText("Nothing matches what you are looking for.");
+});
+
+test("the rest of a partly taken change that has become a conflict can be turned down, and is not offered in vain", async () => {
+  await using tavro = await inboxWith(({ ford }) => ({
+    Flood: [editOf(ford, { summary: "Deep.", name: "Weir" })],
+  }));
+  await press("Field by field", "switch");
+  await press("Take Name", "checkbox");
+  await press("Accept");
+  await screen.findByText("Written into your world: Summary.");
+  const { frontmatter, byteHash } = (await tavro.bridge.loadEntry("places/ford.md"))!;
+  await tavro.bridge.saveEntry("place", "ford", frontmatter, "It is mine.\n", byteHash);
+  await press("Check again");
+  expect((await screen.findByRole("radio", { name: /^Take theirs/ })).matches(":disabled")).toBe(true);
+  await press(/^Keep mine/, "radio");
+  await press("Keep your version");
+  await expect
+    .poll(() => tavro.delivered.verdicts.at(-1)?.objects)
+    .toMatchObject([{ acceptedFields: ["summary"], rejectedFields: ["name"] }]);
+  await press("Check again");
+  await screen.findByText("You have decided everything that was sent to you.");
 });
 
 test("without a service the inbox says that its changes are made up", async () => {

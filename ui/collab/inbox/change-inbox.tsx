@@ -6,10 +6,10 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
+import { asSentence } from "../as-sentence.ts";
 import { VodezizEvizLegend } from "../vodeziz-eviz-card.tsx";
 import { ChangeSetList } from "./change-set-list.tsx";
 import { ChangeSetReview } from "./change-set-review.tsx";
-import { asSentence } from "./entry-decisions.ts";
 import { collaborationBanner, DEMONSTRATION_BANNER, unreportedDecisionsNotice } from "./inbox-notices.ts";
 import { type ChangeInboxModel, useChangeInbox } from "./use-change-inbox.ts";
 
@@ -106,12 +106,13 @@ function Banner({ model: { view, inbox, isBusy, checkAgain } }: { model: ChangeI
   );
 }
 
-function UnreportedDecisions({ model: { inbox } }: { model: ChangeInboxModel }) {
+function UnreportedDecisions({ model: { inbox, reader } }: { model: ChangeInboxModel }) {
   const notice = unreportedDecisionsNotice(inbox.unreported);
   if (!notice) return null;
-  const titleOf = (uid: string) =>
-    inbox.listing?.sets.find((set) => set.changeset_uid === uid)?.intent ??
-    "A change that is no longer listed";
+  const titleOf = (uid: string) => {
+    const listed = inbox.listing?.sets.find((set) => set.changeset_uid === uid);
+    return listed ? reader.titleOf(listed) : "A change that is no longer listed";
+  };
   return (
     <SeverityNotice severity="warn" title={notice.technical} data-testid={`change-inbox-${notice.kind}`}>
       <p>

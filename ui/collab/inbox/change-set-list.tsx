@@ -45,12 +45,13 @@ export function ChangeSetList({ model }: { model: ChangeInboxModel }) {
 }
 
 function ChangeSetItem({ row, model }: { row: SetRow; model: ChangeInboxModel }) {
-  const { changeset_uid: uid, intent, objects, timestamp } = row.set;
+  const { changeset_uid: uid, objects, timestamp } = row.set;
+  const title = model.reader.titleOf(row.set);
   const facts = [row.authorName, counted(objects.length, "entry", "entries"), relativeTimeText(timestamp)];
   return (
     <li className="hvk-set" data-testid="change-set">
       <TickBox
-        aria-label={`Tick ${intent}`}
+        aria-label={`Tick ${title}`}
         disabled={row.isDecided || !model.isOwner}
         checked={model.ticked.includes(row)}
         onChange={(isTicked) => model.tick(uid, isTicked)}
@@ -60,7 +61,7 @@ function ChangeSetItem({ row, model }: { row: SetRow; model: ChangeInboxModel })
         aria-current={row === model.open || undefined}
         onClick={() => model.setOpenUid(uid)}
       >
-        <b>{intent}</b>
+        <b>{title}</b>
         <span className="hvk-note">{row.decisionLine ?? facts.filter(Boolean).join(" · ")}</span>
         {row.hasConflict && <Chip tone="warn">{row.hasParked ? "Parked" : "Conflict"}</Chip>}
         {row.hasHeld && !row.hasConflict && <Chip tone="info">Held</Chip>}
@@ -74,8 +75,8 @@ function TickedSets({ model }: { model: ChangeInboxModel }) {
   if (progress) {
     return (
       <div className="hvk-actions hvk-pane__last">
-        <Spinner>{`Accepting ${progress.done + 1} of ${progress.total}…`}</Spinner>
-        <Button size="small" look="quiet" onClick={model.stopAccepting}>
+        <Spinner>{`Deciding ${progress.done + 1} of ${progress.total}…`}</Spinner>
+        <Button size="small" look="quiet" onClick={model.stopDeciding}>
           Stop
         </Button>
       </div>

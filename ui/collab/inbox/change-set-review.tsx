@@ -28,13 +28,13 @@ export function ChangeSetReview({
     `${decided} of ${counted(entries.length, "entry", "entries")} decided`,
   ];
   // The note and the files may tell what the filter hides.
-  const hidesSomething = shown.some((change) => change.hidesSomething);
+  const hidesSomething = reader.hidesPartOf(set);
   return (
     <article className="hvk-room__work hvk-review" data-testid="change-set-review">
       <header>
         <SideAvatar name={authorName} side="host" />
         <div>
-          <h1 className="hvk-heading">{set.intent}</h1>
+          <h1 className="hvk-heading">{reader.titleOf(set)}</h1>
           <p className="hvk-note">{facts.filter(Boolean).join(" · ")}</p>
         </div>
       </header>

@@ -7,9 +7,9 @@ import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Switch } from "../../widgets/tick.tsx";
+import { asSentence } from "../as-sentence.ts";
 import { ChangeFieldTable, FieldSideSummary } from "./change-field-table.tsx";
 import {
-  asSentence,
   blockedChangeAdvice,
   conflictChoices,
   linkedGroupOf,
@@ -22,6 +22,8 @@ import { useInboxStore } from "./inbox-store.ts";
 import type { ChangeReader, ShownChange } from "./shown-changes.ts";
 
 const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
+const PARTLY_TAKEN =
+  "You took part of this change, and your entry has changed since it was proposed, so Tavro will not write the rest. Copy what you want of it by hand, then keep yours.";
 
 export interface EntryChangeProps {
   row: SetRow;
@@ -163,7 +165,10 @@ function ConflictChooser({
 }: EntryChangeProps & { onClose: () => void }) {
   const [resolution, setResolution] = useState<Resolution | null>(null);
   const [isApplying, setApplying] = useState(false);
-  const obstacle = takeTheirsObstacle(entry.change) ?? (shown.hidesSomething ? HIDDEN_PART : null);
+  const obstacle =
+    takeTheirsObstacle(entry.change) ??
+    (entry.isWithheld ? PARTLY_TAKEN : null) ??
+    (shown.hidesSomething ? HIDDEN_PART : null);
 
   async function confirm(): Promise<void> {
     if (resolution === null || isApplying) return;

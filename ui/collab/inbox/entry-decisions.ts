@@ -152,8 +152,3 @@ export function tickedSetsSummary(counts: {
     ? `${taken} 1 ticked set needs you to look first: something in it collides with your copy or was held, so it was left alone.`
     : `${taken} ${leftAlone} ticked sets need you to look first: something in them collides with your copy or was held, so they were left alone.`;
 }
-
-/** The core's reasons are written to stand inside a sentence. */
-export function asSentence(reason: string): string {
-  return `${reason.charAt(0).toUpperCase()}${reason.slice(1)}${/[.!?]$/.test(reason) ? "" : "."}`;
-}

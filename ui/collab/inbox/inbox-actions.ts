@@ -14,8 +14,8 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { asSentence } from "../as-sentence.ts";
 import {
-  asSentence,
   decisionNotRecordedWarning,
   type EntrySaveOutcome,
   fieldsOfTheirs,
@@ -30,6 +30,7 @@ import { loadInbox, readUnreported, useInboxStore } from "./inbox-store.ts";
 import { showLandedEntries } from "./landed-entries.ts";
 import { parkConflict, unparkConflict } from "./parked-conflicts.ts";
 import { type Decision, withAccepted, withKeptMine } from "./review-session.ts";
+import type { ChangeReader } from "./shown-changes.ts";
 
 const { getState: inbox, setState: setInbox } = useInboxStore;
 
@@ -196,8 +197,16 @@ function leadingEntries({ set, entries }: SetRow) {
   });
 }
 
-/** False when nothing was done. */
-export async function keepMineForTickedSets(rows: readonly SetRow[]): Promise<boolean> {
+export interface BulkProgress {
+  readonly onProgress: (done: number, total: number) => void;
+  readonly signal: AbortSignal;
+}
+
+/** False when something of them is left to decide. */
+export async function keepMineForTickedSets(
+  rows: readonly SetRow[],
+  { onProgress, signal }: BulkProgress,
+): Promise<boolean> {
   const { generation } = inbox();
   const open = rows.filter(({ isDecided }) => !isDecided);
   const count = open.flatMap(({ entries }) => entries.filter(({ isRuled }) => !isRuled)).length;
@@ -213,26 +222,24 @@ export async function keepMineForTickedSets(rows: readonly SetRow[]): Promise<bo
     },
   );
   if (!isWanted) return false;
-  for (const row of open) {
-    for (const { change } of leadingEntries(row)) {
-      if (inbox().generation === generation) await keepMine(row.set, change);
-    }
+  const work = open.flatMap((row) => leadingEntries(row).map(({ change }) => ({ set: row.set, change })));
+  for (const [done, { set, change }] of work.entries()) {
+    if (signal.aborted || inbox().generation !== generation) return false;
+    onProgress(done, work.length);
+    await keepMine(set, change);
   }
   return true;
 }
 
-export interface BulkProgress {
-  readonly onProgress: (done: number, total: number) => void;
-  readonly signal: AbortSignal;
-}
-
-/** A set with a conflict or a held part is left alone as a whole. */
+/** A set with a conflict, a held part or a hidden one is left alone as a whole. */
 export async function acceptTickedSets(
   rows: readonly SetRow[],
+  { hidesPartOf }: ChangeReader,
   { onProgress, signal }: BulkProgress,
 ): Promise<void> {
   const { generation } = inbox();
-  const safe = rows.filter(({ hasConflict, hasHeld }) => !hasConflict && !hasHeld);
+  const inSight = rows.filter(({ set }) => !hidesPartOf(set));
+  const safe = inSight.filter(({ hasConflict, hasHeld }) => !hasConflict && !hasHeld);
   const work = safe.flatMap((row) =>
     leadingEntries(row).flatMap(({ change, offerable }) =>
       offerable.length > 0 ? { set: row.set, change } : [],
@@ -249,8 +256,12 @@ export async function acceptTickedSets(
   }
   if (inbox().generation !== generation) return;
   const accepted = acceptances.flatMap(({ landed }) => landed).length;
-  const summary = tickedSetsSummary({ accepted, attempted, leftAlone: rows.length - safe.length });
-  const problem = inbox().notice?.text;
+  const summary = tickedSetsSummary({ accepted, attempted, leftAlone: inSight.length - safe.length });
+  const hidden = rows.length - inSight.length;
+  const unseen =
+    hidden > 0 &&
+    `${counted(hidden, "ticked set was", "ticked sets were")} left alone because of your spoiler filter. Show everything first.`;
+  const problem = [unseen, inbox().notice?.text].filter(Boolean).join(" ");
   setInbox({
     notice: {
       text: problem ? `${summary} ${problem}` : summary,

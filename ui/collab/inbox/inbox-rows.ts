@@ -8,6 +8,7 @@ import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { type EntrySaveOutcome, fieldsOfTheirs } from "./entry-decisions.ts";
 import type { InboxState } from "./inbox-store.ts";
 import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";
+import type { ChangeReader } from "./shown-changes.ts";
 import { changeDecisionLine, type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
 
 export interface EntryRow {
@@ -18,6 +19,8 @@ export interface EntryRow {
   readonly isRuled: boolean;
   /** What Accept would write. */
   readonly offerable: readonly string[];
+  /** An earlier decision stands in the way of any further write. */
+  readonly isWithheld: boolean;
   readonly isParked: boolean;
 }
 
@@ -68,7 +71,7 @@ function entryRowOf(
   const verdict = facts.verdicts.get(key);
   // Once a new entry exists, what was left out of it cannot be added by creating it again.
   const isCreated = change.changeKind === "new" && Boolean(decision?.acceptedFields.length);
-  // A conflict offers nothing, so to the core a partly taken one looks settled while some of it is still theirs to take.
+  // A conflict offers nothing, so to the core a partly taken one is settled. The owner can still turn down the rest.
   const isOpenConflict =
     change.disposition === "conflicted" &&
     decision !== undefined &&
@@ -82,6 +85,7 @@ function entryRowOf(
     result: facts.results.get(key),
     isRuled,
     offerable: isRuled ? [] : undecidedFields(decision, verdict?.offerable ?? change.offeredFields),
+    isWithheld: verdict?.withheld === true,
     isParked: !isRuled && parked.has(key),
   };
 }
@@ -115,16 +119,12 @@ export function rowsUnder(
   });
 }
 
-/** `labelOf` gives an entry's name as it is shown, so that a search gives away no hidden one. */
-export function rowsMatching(
-  search: string,
-  rows: SetRow[],
-  labelOf: (change: ObjectChange) => string,
-): SetRow[] {
+/** Searches titles and names as they are shown, so that it gives away no hidden one. */
+export function rowsMatching(search: string, rows: SetRow[], { labelOf, titleOf }: ChangeReader): SetRow[] {
   const wanted = foldForSearch(search.trim());
   if (wanted === "") return rows;
   return rows.filter(({ set, authorName }) =>
-    [set.intent, authorName, ...set.objects.map(labelOf)].some((text) =>
+    [titleOf(set), authorName, ...set.objects.map(labelOf)].some((text) =>
       foldForSearch(text).includes(wanted),
     ),
   );

@@ -7,7 +7,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
-import { asSentence } from "./entry-decisions.ts";
+import { asSentence } from "../as-sentence.ts";
 
 export interface ProposedFilesProps {
   changesetUid: string;

@@ -1,7 +1,7 @@
 /** A proposed entry in a reader's words, as far as the spoiler filter lets them see it. */
 import { useMemo } from "react";
 
-import { BODY_FIELD, type FieldChange, type ObjectChange } from "../../../common/collab/change-review.ts";
+import type { FieldChange, ObjectChange, ReviewableChangeSet } from "../../../common/collab/change-review.ts";
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
@@ -10,7 +10,6 @@ import { isFilledText, isText } from "../../../common/unknown-values.ts";
 import { wordsOf } from "../../git/entry-comparison.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
-  FIELD_SPOILERS_KEY,
   fieldVisible,
   type SpoilerThreshold,
   spoilerVisible,
@@ -22,6 +21,9 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { fieldLabel } from "../field-label.ts";
+
+const HIDDEN_TITLE = "A change with hidden parts";
 
 export interface ShownField {
   readonly change: FieldChange;
@@ -42,17 +44,10 @@ export interface ShownChange {
 export interface ChangeReader {
   labelOf(this: void, change: ObjectChange): string;
   show(this: void, change: ObjectChange, files?: readonly ProposalBinary[]): ShownChange;
+  hidesPartOf(this: void, set: ReviewableChangeSet): boolean;
+  /** Its author wrote it with everything in view, so it is hidden with any part. */
+  titleOf(this: void, set: ReviewableChangeSet): string;
 }
-
-/** Fields of every type whose key says little. */
-const LABELS = new Map([
-  [BODY_FIELD, "Text"],
-  ["id", "File name"],
-  ["entry_type", "Entry type"],
-  ["object_uid", "Identity"],
-  ["updated", "Last saved"],
-  [FIELD_SPOILERS_KEY, "Hidden from players"],
-]);
 
 export function useChangeReader(): ChangeReader {
   const entries = useDoverodizStore((world) => world.entries);
@@ -73,7 +68,9 @@ export function changeReader(
     threshold === "all" ? [] : [copies.get(change.objectUid)?.entry ?? {}, proposedFieldsOf(change)];
   const isHidden = (change: ObjectChange) =>
     versionsOf(change).some((version) => !spoilerVisible(version["spoiler_level"], threshold));
-  const labelOf = (change: ObjectChange) => (isHidden(change) ? HIDDEN_ENTRY : change.label);
+  // A proposal may call an entry anything, so the heading is the name of the entry that would be written.
+  const labelOf = (change: ObjectChange) =>
+    isHidden(change) ? HIDDEN_ENTRY : copies.get(change.objectUid)?.entry.name || change.label;
 
   function show(change: ObjectChange, files: readonly ProposalBinary[] = []): ShownChange {
     const versions = versionsOf(change);
@@ -92,13 +89,7 @@ export function changeReader(
         hidesSomething ||= shown !== textOf(withoutHiddenPassages(value, "all"));
         return withFileNames(shown, files);
       });
-      const ownName = schema?.fields.find(({ id }) => id === field.field)?.name;
-      return {
-        change: field,
-        label: LABELS.get(field.field) ?? (ownName || humanizeLabel(field.field)),
-        yours,
-        theirs,
-      };
+      return { change: field, label: fieldLabel(field.field, schema), yours, theirs };
     });
     return {
       label: labelOf(change),
@@ -109,7 +100,16 @@ export function changeReader(
     };
   }
 
-  return { labelOf, show };
+  // The list asks about every set at each key of a search.
+  const judged = new WeakMap<ReviewableChangeSet, boolean>();
+  function hidesPartOf(set: ReviewableChangeSet): boolean {
+    if (threshold === "all") return false;
+    const hides = judged.get(set) ?? set.objects.some((change) => show(change).hidesSomething);
+    judged.set(set, hides);
+    return hides;
+  }
+
+  return { labelOf, show, hidesPartOf, titleOf: (set) => (hidesPartOf(set) ? HIDDEN_TITLE : set.intent) };
 }
 
 function proposedFieldsOf({ fields }: ObjectChange): FrontMatter {

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useAccountStore } from "../../account/account-store.ts";
 import { refreshCollaborationStatus, useCollaborationView } from "../collaboration-store.ts";
 import type { CollaborationView } from "../collaboration-view.ts";
-import { acceptTickedSets, keepMineForTickedSets } from "./inbox-actions.ts";
+import { acceptTickedSets, type BulkProgress, keepMineForTickedSets } from "./inbox-actions.ts";
 import { inboxListState } from "./inbox-notices.ts";
 import { type InboxFilter, rowsMatching, rowsUnder, setRowsOf } from "./inbox-rows.ts";
 import { forgetInbox, type InboxState, loadInbox, useInboxStore } from "./inbox-store.ts";
@@ -28,12 +28,18 @@ export function useChangeInbox() {
     () => setRowsOf({ listing, verdicts, session, results, parked }),
     [listing, verdicts, session, results, parked],
   );
-  const rows = rowsMatching(search, rowsUnder(filter, allRows, actedOn), reader.labelOf);
+  const rows = rowsMatching(search, rowsUnder(filter, allRows, actedOn), reader);
   // What a search has taken out of sight is not decided by a button below the list.
   const ticked = rows.filter(({ set, isDecided }) => !isDecided && tickedUids.includes(set.changeset_uid));
   const isLoading = inbox.isLoading || listing === null;
   const isNarrowed = filter !== "all" || search.trim() !== "";
   const isOwner = view.state !== "active" || view.role === "owner";
+
+  function inBulk<Result>(work: (watch: BulkProgress) => Promise<Result>): Promise<Result> {
+    const { signal } = (bulk.current = new AbortController());
+    const onProgress = (done: number, total: number) => setProgress({ done, total });
+    return work({ signal, onProgress }).finally(() => setProgress(null));
+  }
 
   return {
     inbox,
@@ -57,14 +63,10 @@ export function useChangeInbox() {
     tick: (uid: string, isTicked: boolean) =>
       setTickedUids(isTicked ? [...tickedUids, uid] : tickedUids.filter((other) => other !== uid)),
     async keepTicked() {
-      if (await keepMineForTickedSets(ticked)) setTickedUids([]);
+      if (await inBulk((watch) => keepMineForTickedSets(ticked, watch))) setTickedUids([]);
     },
-    async acceptTicked() {
-      const { signal } = (bulk.current = new AbortController());
-      await acceptTickedSets(ticked, { signal, onProgress: (done, total) => setProgress({ done, total }) });
-      setProgress(null);
-    },
-    stopAccepting: () => bulk.current?.abort(),
+    acceptTicked: () => inBulk((watch) => acceptTickedSets(ticked, reader, watch)),
+    stopDeciding: () => bulk.current?.abort(),
   };
 }
 

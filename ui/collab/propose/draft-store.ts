@@ -9,6 +9,8 @@ import type { ProposalSubmissionOutcome } from "../../../common/collab/submissio
 import { isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { readStored, store } from "../window-storage.ts";
+import { answerToInterruptedSend } from "./interrupted-send.ts";
 import { loadOutboxListing } from "./outbox-listing.ts";
 import {
   EMPTY_DRAFT,
@@ -22,7 +24,6 @@ import {
 } from "./proposal-draft.ts";
 import { rememberSentChange } from "./sent-changes.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
-import { readStored, store } from "./window-storage.ts";
 
 export interface Desk {
   draft: ProposalDraft;
@@ -35,6 +36,8 @@ export interface Desk {
 
 /** By the world's folder. */
 const useDesks = create<Readonly<Record<string, Desk>>>(() => ({}));
+
+const LOOK_AGAIN_MS = 500;
 
 const storageKeyOf = (world: string) => `halvek.collab.proposal-draft:${world}`;
 const worldEntries = () => useDoverodizStore.getState().entries;
@@ -107,24 +110,17 @@ export async function submitDraft(world: string): Promise<void> {
   finishSend(world, answer);
 }
 
-/** After a restart: a draft whose send had reached the outbox must not be offered for sending a second time. */
+/** After a restart or a reload of the page: a draft whose send had reached the outbox must not be offered for sending a second time. */
 export async function settleInterruptedSend(world: string): Promise<void> {
   const { draft, isSending } = deskOf(world);
   const { sendingSince, intent } = draft;
   if (sendingSince === undefined || isSending) return;
   update(world, { isSending: true });
-  const listing = await loadOutboxListing();
-  const rows = listing.outcome === "ok" ? listing.items : [];
-  const row = rows.find((item) => item.intent === intent && item.queuedAt >= sendingSince);
-  const reason = "Tavro was closed while it was sending this";
-  if (!row) return finishSend(world, { outcome: "unreachable", reason });
-  const { changesetUid, standing } = row;
-  finishSend(
-    world,
-    standing === "delivered"
-      ? { outcome: "delivered", changesetUid }
-      : { outcome: "queued", changesetUid, reason },
-  );
+  for (;;) {
+    const answer = answerToInterruptedSend({ intent, sendingSince }, await loadOutboxListing());
+    if (answer) return finishSend(world, answer);
+    await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+  }
 }
 
 function finishSend(world: string, answer: ProposalSubmissionOutcome): void {

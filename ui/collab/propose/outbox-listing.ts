@@ -11,7 +11,8 @@ import { isMapping, isOneOf, isText, messageOf, textsOf } from "../../../common/
 import { bridge } from "../../bridge/devadidov.ts";
 import type { ChipTone } from "../../widgets/chip.tsx";
 import type { Severity } from "../../widgets/severity-notice.tsx";
-import { asSentence, refusalSentence } from "./submit-answers.ts";
+import { asSentence } from "../as-sentence.ts";
+import { refusalSentence } from "./submit-answers.ts";
 
 export type OutboxListing = OutboxAnswer | { outcome: "unreadable"; reason: string };
 
@@ -111,7 +112,14 @@ function readOutboxRow(row: unknown): OutboxItemView | null {
     entryCount: Number(entryCount),
     nextAttemptAt: isText(nextAttemptAt) ? nextAttemptAt : null,
     lastFailure: isText(lastFailure) ? lastFailure : null,
+    ...(row["neverWaited"] === true && { neverWaited: true }),
   };
+}
+
+/** A proposal that leaves at once has no place in the outbox that people see. */
+export function withoutFirstSends(listing: OutboxListing | null): OutboxListing | null {
+  if (listing?.outcome !== "ok") return listing;
+  return { ...listing, items: listing.items.filter(({ neverWaited }) => !neverWaited) };
 }
 
 /** What stands in the place of the rows; null when there are some. */

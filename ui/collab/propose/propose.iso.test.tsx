@@ -8,16 +8,29 @@ import { pageOnCore } from "../../../test/page-on-core.ts";
 import { proposalsStandIn } from "../../../test/services/collaboration-proposals.ts";
 import { collaborationStandIn } from "../../../test/services/collaboration.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
-import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { type StandIns, startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signInAs } from "../../../test/signed-in.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { requestOf } from "./proposal-draft.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
+const FILES = {
+  "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n`,
+  "characters/mira.md": "---\nid: mira\nname: Mira\n---\nShe sails.",
+};
 const PATIENTLY = { timeout: 20_000 };
 
 const press = async (name: string, role = "button") =>
   fireEvent.click(await screen.findByRole(role, { name }, PATIENTLY));
 const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } });
 const textOf = (testId: string) => expect.poll(() => screen.queryByTestId(testId)?.textContent, PATIENTLY);
+
+async function hostForBram(standIns: StandIns) {
+  const service = await standIns.use(collaborationStandIn);
+  const world = service.host(WORLD_UID, standIns.accounts.byEmail(PEOPLE.ada.email)!);
+  service.grant(world, standIns.accounts.byEmail(PEOPLE.bram.email)!, "editor");
+  return { service, world };
+}
 
 async function writeProposal(name: string): Promise<void> {
   type(await screen.findByLabelText("What is this change for?", {}, PATIENTLY), `Add ${name}`);
@@ -32,15 +45,10 @@ test(
   { timeout: 90_000 },
   async () => {
     await using standIns = await startStandIns();
-    const service = await standIns.use(collaborationStandIn);
     const { proposals, verdicts } = await standIns.use(proposalsStandIn);
-    const world = service.host(WORLD_UID, standIns.accounts.byEmail(PEOPLE.ada.email)!);
-    service.grant(world, standIns.accounts.byEmail(PEOPLE.bram.email)!, "editor");
+    const { service, world } = await hostForBram(standIns);
     await using tavro = await pageOnCore({
-      files: {
-        "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n`,
-        "characters/mira.md": "She sails.",
-      },
+      files: FILES,
       env: standIns.env,
       prepare: signInAs(PEOPLE.bram),
       route: "/vodeziz-eviz?tab=propose",
@@ -102,3 +110,43 @@ test(
     await textOf("sent-change").toContain("could not find out whether the owner has decided");
   },
 );
+
+test("a draft whose send arrived just before Tavro was killed is not offered a second time", async () => {
+  await using standIns = await startStandIns();
+  const { proposals } = await standIns.use(proposalsStandIn);
+  await hostForBram(standIns);
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: standIns.env,
+    prepare: signInAs(PEOPLE.bram),
+    route: "/browser",
+  });
+  // What the page keeps and sends when Send is pressed. It never hears the answer.
+  const draft = {
+    intent: "Mend Mira",
+    aiAssisted: false,
+    entries: [
+      {
+        entryType: "character",
+        entryId: "mira",
+        fields: {},
+        body: "She rows.",
+        attachments: [],
+        create: false,
+      },
+    ],
+    sendingSince: new Date().toISOString(),
+  };
+  const { path, entries } = useDoverodizStore.getState();
+  localStorage.setItem(`halvek.collab.proposal-draft:${path}`, JSON.stringify(draft));
+  expect(await tavro.bridge.submitProposal(requestOf(draft, entries))).toMatchObject({
+    outcome: "delivered",
+  });
+
+  await tavro.go("/vodeziz-eviz?tab=propose");
+  await textOf("propose-answer").toContain("Sent to the owner");
+  expect(screen.queryByTestId("propose-entry")).toBeNull();
+  await press("Sent changes", "tab");
+  await textOf("sent-change").toContain("Mend Mira");
+  expect(proposals).toHaveLength(1);
+});

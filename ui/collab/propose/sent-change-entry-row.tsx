@@ -1,11 +1,10 @@
-import { BODY_FIELD } from "../../../common/collab/change-review.ts";
 import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
-import { humanizeLabel } from "../../widgets/labels.ts";
+import { fieldLabel } from "../field-label.ts";
 import type { SentChange } from "./sent-changes.ts";
 import { decisionOf, type EntryDecision, entryDecisionSentence } from "./sent-verdicts.ts";
 
@@ -15,11 +14,6 @@ const MARKS: Readonly<Record<EntryDecision, { text: string; tone: ChipTone }>> =
   rejected: { text: "○ Not taken", tone: "neutral" },
   undecided: { text: "◷ No ruling recorded", tone: "neutral" },
 };
-
-const FIELDS_OF_EVERY_ENTRY = new Map([
-  [BODY_FIELD, "Text"],
-  ["id", "File name"],
-]);
 
 interface Props {
   verdict: ObjectVerdict;
@@ -71,9 +65,6 @@ function useNamesOf({ objectUid, acceptedCreate: became }: ObjectVerdict, { newE
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row?.type ?? created?.entryType ?? ""));
   return {
     name: row ? (isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name) : created?.name,
-    fieldName: (field: string) =>
-      FIELDS_OF_EVERY_ENTRY.get(field) ||
-      schema?.fields.find(({ id }) => id === field)?.name ||
-      humanizeLabel(field),
+    fieldName: (field: string) => fieldLabel(field, schema),
   };
 }

@@ -9,11 +9,12 @@ import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
+import { asSentence } from "../as-sentence.ts";
 import { VodezizEvizCard } from "../vodeziz-eviz-card.tsx";
 import { SentChangeEntryRow } from "./sent-change-entry-row.tsx";
 import type { SentChange } from "./sent-changes.ts";
 import { mergeVerdictRecords } from "./sent-verdicts.ts";
-import { asSentence, refusalSentence } from "./submit-answers.ts";
+import { refusalSentence } from "./submit-answers.ts";
 import { useSentChanges, useVerdictOn } from "./use-sent-changes.ts";
 import "./propose.css";
 

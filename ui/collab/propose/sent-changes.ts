@@ -1,6 +1,6 @@
 /** The proposals that left from this window. The service is asked about each by its uid, so the uids are kept here. */
 import { isMapping, isText } from "../../../common/unknown-values.ts";
-import { readStored, store } from "./window-storage.ts";
+import { readStored, store } from "../window-storage.ts";
 
 const STORAGE_KEY = "halvek.collab.sent-changes";
 

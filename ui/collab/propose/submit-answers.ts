@@ -2,6 +2,7 @@
 import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
+import { asSentence } from "../as-sentence.ts";
 
 export interface SubmitNotice {
   severity: Severity;
@@ -32,12 +33,6 @@ export function readSubmitAnswer(answer: unknown): ProposalSubmissionOutcome {
   }
   if (outcome === "unreachable") return { outcome, reason: reasonOr("no reason was given") };
   return { outcome: "unreachable", reason: "Tavro could not read the answer." };
-}
-
-/** The core's reasons are mostly the middle of a sentence. */
-export function asSentence(reason: string): string {
-  const text = reason.charAt(0).toUpperCase() + reason.slice(1);
-  return text === "" || /[.!?]$/.test(text) ? text : `${text}.`;
 }
 
 export function refusalSentence(code: string, reason: string): string {
@@ -73,7 +68,7 @@ export function submitNotice(answer: ProposalSubmissionOutcome): SubmitNotice {
       return {
         severity: "warn",
         title: "Tavro does not know whether this arrived",
-        text: `${asSentence(answer.reason)} It is not in your outbox. ${kept}`,
+        text: `${asSentence(answer.reason)} ${kept} Look under Outbox and Sent changes before you send it again.`,
       };
     default:
       return answer satisfies never;

@@ -10,6 +10,7 @@ import {
   loadOutboxListing,
   type OutboxListing,
   type OutboxNotice,
+  withoutFirstSends,
 } from "./outbox-listing.ts";
 import { forgetSentChange } from "./sent-changes.ts";
 
@@ -64,5 +65,5 @@ export function useOutbox() {
     setNotice(discardResultNotice(answer));
     await reload();
   }
-  return { listing, reload, notice, discard };
+  return { listing: withoutFirstSends(listing), reload, notice, discard };
 }

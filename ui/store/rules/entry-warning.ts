@@ -15,6 +15,8 @@ export interface EntryWarning {
   source?:
     | { kind: "naming"; issueId: string; issueType: string; phrase: string }
     | { kind: "lore" | "rule"; findingId: string };
+  /** The other entries that a review's finding speaks of, and may quote. */
+  aboutEntryIds?: readonly string[];
 }
 
 /** Adds one finding about the entry at hand; it is a warning unless a severity is given. */

@@ -244,6 +244,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     accountStatus: () => ({ configured: false, canPersistSession: false, runtime: "desktop" }),
     accountRestoreSession: () => ({ status: "not-configured" }),
     openEntryLinkReady: () => ({ outcome: "ok" }),
+    discordTakeJoinIntents: async () => [],
 
     setDoverodizFolder: (path: string) => {
       if (!allWorlds.has(path)) allWorlds.set(path, worldOf([]));

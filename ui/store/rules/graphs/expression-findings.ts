@@ -1,6 +1,6 @@
 import type { ReportFinding } from "../entry-warning.ts";
 import { checkCondition, checkConsequence } from "./expression-checks.ts";
-import type { DeclaredVariable, ExpressionProblem } from "./expression-checks.ts";
+import type { ExpressionContext, ExpressionProblem } from "./expression-checks.ts";
 import { isConditionExpression, isConsequence } from "./expressions.ts";
 import type { ExpressionPath } from "./expressions.ts";
 import { listOrNone } from "../stored-values.ts";
@@ -12,11 +12,7 @@ export interface ExpressionReporter {
 }
 
 /** Checks stored expressions and reports each problem where it stands. What is not well formed yet is passed over. */
-export function expressionReporter(
-  variables: ReadonlyMap<string, DeclaredVariable>,
-  report: ReportFinding,
-): ExpressionReporter {
-  const context = { variables };
+export function expressionReporter(context: ExpressionContext, report: ReportFinding): ExpressionReporter {
   function reportAll(problems: readonly ExpressionProblem[]): void {
     for (const { path, rule, message } of problems) report(fieldAt(path), rule, message);
   }

@@ -1,5 +1,6 @@
 /** The rules for the graph of a quest or dialogue. */
 
+import { VARIABLE_SCOPES } from "../../../../common/world-settings.ts";
 import { displayWords } from "../display-words.ts";
 import { salvageEntryGraph, storedGraphLists } from "./entry-graph.ts";
 import type { ReportFinding } from "../entry-warning.ts";
@@ -25,12 +26,15 @@ export function checkGraphStructure(stored: unknown, report: ReportFinding): voi
   }
 }
 
+/** A run of a graph is about a character, a faction and a place, so its nodes may use variables of every scope. */
+const boundScopes = new Set(VARIABLE_SCOPES);
+
 export function checkGraphExpressions(
   stored: unknown,
   variables: ReadonlyMap<string, DeclaredVariable>,
   report: ReportFinding,
 ): void {
-  const { condition, consequence, consequences } = expressionReporter(variables, report);
+  const { condition, consequence, consequences } = expressionReporter({ variables, boundScopes }, report);
   for (const node of storedGraphLists(stored).nodes) {
     if (!isPlainRecord(node) || !isPlainRecord(node["data"]) || typeof node["id"] !== "string") continue;
     const { data } = node;

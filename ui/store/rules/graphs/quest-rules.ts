@@ -57,7 +57,7 @@ export function checkQuestExpressions(
   variables: ReadonlyMap<string, DeclaredVariable>,
   report: ReportFinding,
 ): void {
-  const { condition, consequences } = expressionReporter(variables, report);
+  const { condition, consequences } = expressionReporter({ variables }, report);
   listOrNone(quest["objectives"]).forEach((objective, index) => {
     if (isPlainRecord(objective)) {
       condition(objective["completion_condition"], ["objectives", index, "completion_condition"]);

@@ -1,0 +1,321 @@
+/** The pack studio. All of it is the owner's alone, except a pack's run log and the reading of a public text library. */
+import { isAbsolute } from "node:path";
+
+import { authoringMembers as members } from "../../common/bridge/authoring.ts";
+import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
+import { ARTWORK_IMPORT_EXTS } from "../../common/studio/artwork.ts";
+import { isMapping, isText, shown } from "../../common/unknown-values.ts";
+import type { Dialogs, OpenDialogOptions } from "../../runtime/index.ts";
+import { testSwitch } from "../base/development-switches.ts";
+import { confinedFullPath } from "../disk/world-file-access.ts";
+import { systemStatFields } from "../packs/format/world-system.ts";
+import type { ConvertPictureToWebp } from "../shell/picture-conversion.ts";
+import { isPackId } from "../singletons/pack-registry.ts";
+import { defaultExportFilename, runPackExport } from "../studio/export/pack-export.ts";
+import {
+  checkPackForPublish,
+  NOT_A_PACK,
+  readInstalledArchive,
+  reportPackArtwork,
+  reportPackEntries,
+} from "../studio/export/publish-checks.ts";
+import {
+  approveArtwork,
+  readArtworkApprovals,
+  revokeArtworkApproval,
+  setArtworkLeftOut,
+} from "../studio/files/artwork-approvals.ts";
+import {
+  addArtworkImports,
+  expandImportPaths,
+  importViews,
+  readArtworkImports,
+  updateArtworkImport,
+} from "../studio/files/artwork-imports.ts";
+import { ShapeError } from "../studio/files/author-files.ts";
+import { deleteBrief, listBriefs, parseBriefBatch, saveBrief } from "../studio/files/briefs.ts";
+import { readEntityListDraft, writeEntityListDraft } from "../studio/files/entity-list.ts";
+import { readEntryFacts, updateEntryFacts } from "../studio/files/entry-facts.ts";
+import {
+  listReviewQueue,
+  removeReviewQueueEntry,
+  upsertReviewQueueEntry,
+} from "../studio/files/review-queue.ts";
+import { appendRunRecord, readRunLog } from "../studio/files/run-log.ts";
+import { readStudioArchive, recordStudioArchive } from "../studio/files/studio-archive.ts";
+import { readWizardState, writeWizardState } from "../studio/files/wizard-state.ts";
+import {
+  addProposals,
+  addWritingCitations,
+  addWritingSpend,
+  readWriting,
+  saveWritingBrief,
+  saveWritingSources,
+  setProposalStatus,
+} from "../studio/files/writing-file.ts";
+import { readPickListImport, ZIP_OR_FOLDER } from "../studio/pick-list-import.ts";
+import { authorBase } from "../studio/registry/author-base.ts";
+import { readPackAuthorMarker, writePackAuthorMarker } from "../studio/registry/author-marker.ts";
+import { deletePack, deletePackAuthorMarker } from "../studio/registry/pack-deletion.ts";
+import { readManifestIn, worldFolder, writeManifestIn } from "../studio/registry/pack-folder.ts";
+import {
+  addPackMember,
+  createPack,
+  listPacks,
+  readPack,
+  setPackMembership,
+  setPackStatus,
+} from "../studio/registry/pack-operations.ts";
+import { ensurePackMembershipMigrated } from "../studio/registry/registry-migration.ts";
+import { scrapeUrl } from "../studio/research/scrape-url.ts";
+import {
+  deleteSource,
+  listSources,
+  loadExcerptText,
+  loadSourceText,
+  upsertSource,
+  writeSourceText,
+} from "../studio/research/source-library.ts";
+import type { DeviceBin } from "../world/bin/device-bin.ts";
+import type { BridgeRegistry } from "./registry.ts";
+import { requireDoverodizRoot as world } from "./world-helpers.ts";
+
+export interface StudioChannelServices {
+  dataFolder: string;
+  version: string;
+  dialogs: Dialogs;
+  deviceBin: DeviceBin;
+  convertPicture: ConvertPictureToWebp;
+}
+
+export function registerStudioChannels(registry: BridgeRegistry, services: StudioChannelServices): void {
+  registerPackList(registry, services);
+  registerDrafts(registry);
+  registerWriting(registry);
+  registerResearch(registry, services);
+  registerArtwork(registry, services);
+  registerPublishing(registry, services);
+}
+
+const baseOf = (packId: unknown) => authorBase(world(), packId);
+const now = () => new Date().toISOString();
+const listOrNone = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const textOrEmpty = (value: unknown): string => (isText(value) ? value : "");
+
+/** For `catch`: some refusals reach the screen with the field at fault in front. */
+function namingTheField(error: unknown): never {
+  throw error instanceof ShapeError ? new Error(`${error.field}: ${error.message}`) : error;
+}
+
+function registerPackList(registry: BridgeRegistry, { dialogs }: StudioChannelServices): void {
+  registry.registerOwnerOnly(members.packAuthorReadMarker, () => readPackAuthorMarker(worldFolder(world())));
+  registry.registerOwnerOnly(members.packAuthorWriteMarker, (_, marker) =>
+    writePackAuthorMarker(worldFolder(world()), marker),
+  );
+  registry.registerOwnerOnly(members.packAuthorDeleteMarker, () => deletePackAuthorMarker(world()));
+  registry.registerOwnerOnly(members.packRegistryList, async () => {
+    const root = world();
+    await ensurePackMembershipMigrated(root);
+    return listPacks(root);
+  });
+  registry.registerOwnerOnly(members.packRegistryRead, (_, packId) => readPack(world(), packId));
+  registry.registerOwnerOnly(members.packRegistryCreate, (_, marker, manifest, status) =>
+    createPack(world(), marker, manifest, status),
+  );
+  registry.registerOwnerOnly(members.packRegistrySetStatus, (_, packId, status) =>
+    setPackStatus(world(), packId, status),
+  );
+  registry.registerOwnerOnly(members.packRegistrySetMembership, (_, packId, entries) =>
+    setPackMembership(world(), packId, entries),
+  );
+  registry.registerOwnerOnly(members.packRegistryAddMember, (_, packId, entry) =>
+    addPackMember(world(), packId, entry),
+  );
+  registry.registerOwnerOnly(members.packRegistryDelete, (_, packId) => deletePack(world(), packId));
+  registry.registerOwnerOnly(members.studioArchiveRead, async (_, packId) =>
+    readStudioArchive(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.studioArchiveRecord, async (_, prior, packId) =>
+    recordStudioArchive(await baseOf(packId), prior, now()),
+  );
+
+  registry.registerOwnerOnly(members.pickListImportRead, async (sender, kind) => {
+    if (kind !== "zip" && kind !== "folder") return { ok: false, problem: ZIP_OR_FOLDER };
+    const wanted: OpenDialogOptions =
+      kind === "zip"
+        ? { choose: "file", filters: [{ name: "Zip file", extensions: ["zip"] }] }
+        : { choose: "folder" };
+    const picked =
+      testSwitch("HALVEK_PICK_LIST_IMPORT_PATH") ||
+      (await dialogs.showOpen({ title: "Import pick-list packs", ...wanted }, sender.window))[0];
+    return picked ? readPickListImport(picked) : { ok: false, cancelled: true };
+  });
+}
+
+function registerDrafts(registry: BridgeRegistry): void {
+  registry.registerOwnerOnly(members.entityListRead, async (_, packId) =>
+    readEntityListDraft(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.entityListWrite, async (_, draft, packId) =>
+    writeEntityListDraft(await baseOf(packId), draft).catch(namingTheField),
+  );
+  registry.registerOwnerOnly(members.wizardStateRead, async (_, packId) =>
+    readWizardState(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.wizardStateWrite, async (_, state, packId) =>
+    writeWizardState(await baseOf(packId), state).catch(namingTheField),
+  );
+  registry.registerOwnerOnly(members.entryFactsRead, async (_, packId) =>
+    readEntryFacts(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.entryFactsUpdate, async (_, change, packId) =>
+    updateEntryFacts(await baseOf(packId), change),
+  );
+  registry.registerOwnerOnly(members.briefsList, async (_, packId) => listBriefs(await baseOf(packId)));
+  registry.registerOwnerOnly(members.briefsSave, async (_, brief, packId) =>
+    saveBrief(await baseOf(packId), brief),
+  );
+  registry.registerOwnerOnly(members.briefsDelete, async (_, entryId, packId) =>
+    deleteBrief(await baseOf(packId), textOrEmpty(entryId)),
+  );
+  registry.registerOwnerOnly(members.briefsParseYamlBatch, (_, text) => parseBriefBatch(textOrEmpty(text)));
+  registry.registerOwnerOnly(members.reviewQueueList, async (_, packId) =>
+    listReviewQueue(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.reviewQueueSave, async (_, row, packId) =>
+    upsertReviewQueueEntry(await baseOf(packId), row),
+  );
+  registry.registerOwnerOnly(members.reviewQueueRemove, async (_, entryId, packId) =>
+    removeReviewQueueEntry(await baseOf(packId), entryId),
+  );
+
+  registry.handle(members.runLogList, (packId) => readRunLog(world(), packId));
+  registry.handle(members.runLogAppend, (packId, run) => appendRunRecord(world(), packId, run));
+}
+
+function registerWriting(registry: BridgeRegistry): void {
+  registry.registerOwnerOnly(members.writingRead, async (_, packId) => readWriting(await baseOf(packId)));
+  registry.registerOwnerOnly(members.writingSaveBrief, async (_, brief, packId) =>
+    saveWritingBrief(await baseOf(packId), brief),
+  );
+  registry.registerOwnerOnly(members.writingSaveSources, async (_, sources, packId) =>
+    saveWritingSources(await baseOf(packId), sources),
+  );
+  registry.registerOwnerOnly(members.writingAddCitations, async (_, citations, packId) =>
+    addWritingCitations(await baseOf(packId), citations),
+  );
+  registry.registerOwnerOnly(members.writingAddSpend, async (_, cost, packId) =>
+    addWritingSpend(await baseOf(packId), cost, now()),
+  );
+  registry.registerOwnerOnly(members.writingAddProposals, async (_, proposals, packId) =>
+    addProposals(await baseOf(packId), listOrNone(proposals)),
+  );
+  registry.registerOwnerOnly(members.writingSetStatus, async (_, id, status, packId) =>
+    setProposalStatus(await baseOf(packId), shown(id), status, now()),
+  );
+}
+
+function registerResearch(
+  registry: BridgeRegistry,
+  { dataFolder, deviceBin, version }: StudioChannelServices,
+): void {
+  registry.registerOwnerOnly(members.sourceLibraryList, () => listSources(dataFolder));
+  registry.registerOwnerOnly(members.sourceLibraryLoadContent, (_, id) => loadSourceText(dataFolder, id));
+  registry.registerOwnerOnly(members.sourceLibraryLoadExcerpt, (_, id) => loadExcerptText(dataFolder, id));
+  registry.registerOwnerOnly(members.sourceLibraryUpsert, (_, source) =>
+    upsertSource(dataFolder, source).catch(namingTheField),
+  );
+  registry.registerOwnerOnly(members.sourceLibraryWriteText, (_, file, text) =>
+    writeSourceText(dataFolder, file, text).catch(namingTheField),
+  );
+  registry.registerOwnerOnly(members.sourceLibraryDelete, (_, id) => deleteSource(dataFolder, deviceBin, id));
+
+  registry.handle(members.scrapersScrapeUrl, (address) => scrapeUrl(textOrEmpty(address), { version }));
+}
+
+function registerArtwork(registry: BridgeRegistry, { dialogs, convertPicture }: StudioChannelServices): void {
+  registry.registerOwnerOnly(members.artworkImportsChoose, async (sender, mode) => {
+    const filters = [{ name: "Pictures", extensions: ARTWORK_IMPORT_EXTS.map((ending) => ending.slice(1)) }];
+    const wanted: OpenDialogOptions =
+      mode === "folder"
+        ? { title: "Choose a folder of pictures", choose: "folder" }
+        : { title: "Choose pictures", choose: "file", many: true, filters };
+    return expandImportPaths(await dialogs.showOpen(wanted, sender.window));
+  });
+  registry.registerOwnerOnly(members.artworkImportsExpand, (_, paths) =>
+    expandImportPaths(
+      listOrNone(paths)
+        .filter(isText)
+        .filter((path) => isAbsolute(path)),
+    ),
+  );
+  registry.registerOwnerOnly(members.artworkImportsList, async (_, packId) => {
+    const base = await baseOf(packId);
+    return importViews(base, await readArtworkImports(base));
+  });
+  registry.registerOwnerOnly(members.artworkImportsAdd, async (_, requests, packId) => {
+    const base = await baseOf(packId);
+    const result = await addArtworkImports(base, listOrNone(requests), new Date(), convertPicture);
+    return { ...result, imports: importViews(base, result.imports) };
+  });
+  registry.registerOwnerOnly(members.artworkImportsUpdate, async (_, id, change, packId) => {
+    const base = await baseOf(packId);
+    if (!isText(id) || !isMapping(change)) throw new Error("no picture was named");
+    return importViews(base, await updateArtworkImport(base, id, change));
+  });
+  registry.registerOwnerOnly(members.artworkImportsWorldFile, (_, path) => {
+    const isPicture =
+      isText(path) && path.startsWith("images/") && !path.includes("\\") && !path.split("/").includes("..");
+    return isPicture ? confinedFullPath(world(), path) : null;
+  });
+
+  registry.registerOwnerOnly(members.artworkApprovalsList, async (_, packId) =>
+    readArtworkApprovals(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.artworkApprovalsApprove, async (_, approval, packId) =>
+    approveArtwork(await baseOf(packId), approval).catch(namingTheField),
+  );
+  registry.registerOwnerOnly(members.artworkApprovalsRevoke, async (_, pair, packId) =>
+    revokeArtworkApproval(await baseOf(packId), pair),
+  );
+  registry.registerOwnerOnly(members.artworkSetLeftOut, async (_, pair, leftOut, packId) => {
+    if (typeof leftOut !== "boolean") throw new Error("leftOut: must be true or false");
+    return setArtworkLeftOut(await baseOf(packId), pair, { leftOut });
+  });
+}
+
+function registerPublishing(registry: BridgeRegistry, { dataFolder, dialogs }: StudioChannelServices): void {
+  registry.registerOwnerOnly(members.packManifestRead, async (_, packId) =>
+    readManifestIn(await baseOf(packId)),
+  );
+  registry.registerOwnerOnly(members.packManifestWrite, async (_, manifest, packId) =>
+    writeManifestIn(await baseOf(packId), manifest),
+  );
+  registry.registerOwnerOnly(members.packSystemFields, (_, templateIds) => systemStatFields(templateIds));
+
+  registry.registerOwnerOnly(members.packExportPickDestination, async (sender, packId) => {
+    const fixed = testSwitch("DEVADIDOV_PACK_EXPORT_DEFAULT_PATH");
+    if (fixed) return fixed;
+    const proposedPath = defaultExportFilename(await readManifestIn(await baseOf(packId)));
+    const filters = [{ name: "Tavro pack", extensions: [PACK_EXTENSION] }];
+    return (await dialogs.showSave({ title: "Export pack", proposedPath, filters }, sender.window)) || null;
+  });
+  registry.registerOwnerOnly(members.packExportRun, (_, destination, packId) =>
+    runPackExport({ root: world(), dataFolder, destination: textOrEmpty(destination), packId }),
+  );
+
+  const pack = (packId: string) => ({ root: world(), dataFolder, packId });
+  const notAPack = { kind: "blocked", message: NOT_A_PACK } as const;
+  registry.registerOwnerOnly(members.packPublishChecks, (_, packId) =>
+    isPackId(packId) ? checkPackForPublish(pack(packId)) : { kind: "blocked", blockers: [NOT_A_PACK] },
+  );
+  registry.registerOwnerOnly(members.packEntryChecks, (_, packId) =>
+    isPackId(packId) ? reportPackEntries(pack(packId)) : notAPack,
+  );
+  registry.registerOwnerOnly(members.artworkReport, (_, packId) =>
+    isPackId(packId) ? reportPackArtwork(pack(packId)) : notAPack,
+  );
+  registry.registerOwnerOnly(members.packExportInstalledPreview, (_, packId) =>
+    isPackId(packId) ? readInstalledArchive(pack(packId)) : null,
+  );
+}

@@ -1,0 +1,270 @@
+/** Brings pictures to their entries and approves them. Each action answers the line that says what it did. */
+import type { FrontMatter } from "../../../common/entries.ts";
+import {
+  approvalKey,
+  type ArtworkApproval,
+  type ArtworkAttachment,
+  type ArtworkImportRequest,
+  type ArtworkImportStatus,
+  type ArtworkImportView,
+  type ArtworkPair,
+  waitsForApproval,
+} from "../../../common/studio/artwork.ts";
+import { isMapping, textsOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { ensureAssetEntryForFile, nameFromStem, slashedPath } from "../../editing/assets/asset-entries.ts";
+import { persistAssetImport } from "../../editing/assets/asset-import.ts";
+import { fileExtension, fileNameOf } from "../../editing/assets/asset-kinds.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
+import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { ENTRY_LEFT_PACK, entryNow, worldEntries } from "../shared/pack-saves.ts";
+import { idFromName, nameOfRow } from "../shared/studio-entries.ts";
+import { artworkMatcher, type MatchCandidate } from "./artwork-match.ts";
+
+export type ArtworkRow =
+  | { kind: "import"; key: string; file: string; path: string; picture: ArtworkImportView }
+  | {
+      kind: "pair";
+      key: string;
+      file: string;
+      path: string;
+      pair: ArtworkPair;
+      picture: ArtworkImportView | undefined;
+    };
+
+/** An approved picture is shown as the pair that it became. */
+export function artworkRows(
+  imports: readonly ArtworkImportView[],
+  pairs: readonly ArtworkPair[],
+): ArtworkRow[] {
+  const became = new Map(
+    imports.flatMap((one) => (one.attached ? [[approvalKey(one.attached), one] as const] : [])),
+  );
+  const waiting = (status: ArtworkImportStatus) =>
+    imports
+      .filter((picture) => picture.status === status)
+      .map((picture) => ({
+        kind: "import" as const,
+        key: picture.id,
+        file: picture.original_filename,
+        path: picture.world_path,
+        picture,
+      }));
+  const attached = pairs.map((pair) => {
+    const key = approvalKey(pair);
+    return {
+      kind: "pair" as const,
+      key,
+      file: fileNameOf(pair.image_path),
+      path: pair.image_path,
+      pair,
+      picture: became.get(key),
+    };
+  });
+  return [...waiting("pending"), ...attached, ...waiting("rejected")];
+}
+
+export async function importPictures(
+  packId: string,
+  paths: readonly string[],
+  candidates: readonly MatchCandidate[],
+): Promise<string> {
+  const match = artworkMatcher(candidates);
+  const requests: ArtworkImportRequest[] = [];
+  for (const path of paths) {
+    requests.push(match(path));
+    // Against a large pack each name takes a moment, and the window must draw in between.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  const { imports, added, skipped } = await bridge().artworkImportsAdd(requests, packId);
+  const matched = imports.slice(imports.length - added).filter((picture) => picture.match).length;
+  const who = matched < added ? `${matched} of them` : added === 1 ? "it" : "each";
+  const done =
+    added === 0
+      ? "No images were imported."
+      : `${counted(added, "image")} imported. Tavro suggested a match for ${who}.`;
+  return skipped.length === 0
+    ? done
+    : `${done} Skipped: ${skipped.map(({ file, reason }) => `${file} (${reason})`).join("; ")}`;
+}
+
+async function importAsAsset(
+  sourcePath: string,
+  fileName: string,
+  name?: string,
+): Promise<{ id: string; path: string }> {
+  const stem = fileName.replace(/\.[^.]+$/, "");
+  const fields = {
+    id: null,
+    name: name ?? nameFromStem(stem),
+    spoiler_level: "public",
+    file_path: null,
+    filename: null,
+    dimensions: null,
+  };
+  const landed = await persistAssetImport({
+    lane: "image",
+    sourcePath,
+    destSubfolder: "assets",
+    preferredFilename: fileName,
+    entry: { type: "asset", idBase: idFromName(stem) || "asset", fields },
+  });
+  if (!landed.entry) throw new Error("The picture was imported but its asset entry was not made.");
+  return { id: landed.entry.id, path: landed.relativePath };
+}
+
+function existingEntry(type: string, id: string): LoadedEntry {
+  const row = entryNow(type, id);
+  if (!row) throw new Error(ENTRY_LEFT_PACK);
+  return row;
+}
+
+/** Reads the entry at the last moment: copying a picture takes long enough for it to change. */
+async function changeEntry(
+  type: string,
+  id: string,
+  change: (entry: EntryRecord) => FrontMatter,
+): Promise<void> {
+  const row = existingEntry(type, id);
+  await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, ...change(row.entry) } });
+}
+
+function primaryPictureOf({ entry }: LoadedEntry): string {
+  const asset = findEntryById(worldEntries(), wikiLinkTarget(entry["hero_image"]) ?? "", "asset");
+  return slashedPath(asset?.entry["file_path"]);
+}
+
+const galleryItem = (path: string) => ({ path, caption: "", spoiler_level: "public" });
+
+/** An entry's first picture becomes its primary image. */
+async function attachPicture({
+  match,
+  file,
+  abs_path: source,
+}: ArtworkImportView): Promise<ArtworkAttachment> {
+  if (!match) throw new Error("Choose an entry for this picture first.");
+  const { entry_type, entry_id } = match;
+  const row = existingEntry(entry_type, entry_id);
+  const fileName = `${entry_id}${fileExtension(file)}`;
+  if (primaryPictureOf(row) === "") {
+    const asset = await importAsAsset(source, fileName, nameOfRow(row));
+    await changeEntry(entry_type, entry_id, () => ({ hero_image: wikiLink(asset.id) }));
+    return { entry_type, entry_id, image_path: asset.path, role: "hero" };
+  }
+  const folder = schemaOf(useSchemasStore.getState().schemas, entry_type)?.folder ?? entry_type;
+  const copy = textsOf(
+    await bridge().importImageFromPath(source, folder, fileName),
+    "relativePath",
+    "assetUid",
+    "error",
+  );
+  if (copy.relativePath === "")
+    throw new Error(copy.error || "The picture could not be copied into your world.");
+  const item = { ...galleryItem(copy.relativePath), ...(copy.assetUid && { asset_uid: copy.assetUid }) };
+  await changeEntry(entry_type, entry_id, ({ images }) => ({ images: [...listOrNone(images), item] }));
+  return { entry_type, entry_id, image_path: copy.relativePath, role: "gallery" };
+}
+
+/** The former primary picture joins the gallery, so that nothing is lost. */
+export async function makePrimary({
+  entry_type: type,
+  entry_id: id,
+  image_path: path,
+}: ArtworkPair): Promise<string> {
+  const former = primaryPictureOf(existingEntry(type, id));
+  if ((await bridge().artworkImportsWorldFile(path)) === null)
+    throw new Error("That picture is not inside your world.");
+  const assetId = await ensureAssetEntryForFile(path);
+  await changeEntry(type, id, ({ images }) => ({
+    hero_image: wikiLink(assetId),
+    images: [
+      ...listOrNone(images).filter((item) => (isMapping(item) ? item["path"] : item) !== path),
+      ...(former ? [galleryItem(former)] : []),
+    ],
+  }));
+  return `${fileNameOf(path)} is the primary image now.`;
+}
+
+export function manualArtworkApproval(pair: ArtworkPair | undefined, now: Date): ArtworkApproval | undefined {
+  if (!pair?.image_sha256) return undefined;
+  const { image_path, image_sha256, entry_type, entry_id, entry_identity, role } = pair;
+  const how = {
+    match_method: "manual" as const,
+    match_score: null,
+    original_filename: fileNameOf(image_path),
+    approved_at: now.toISOString(),
+  };
+  return { image_path, image_sha256, entry_type, entry_id, entry_identity, role, ...how };
+}
+
+export const mayBeApproved = (row: ArtworkRow): boolean =>
+  row.kind === "pair"
+    ? waitsForApproval(row.pair)
+    : row.picture.status === "pending" && row.picture.match !== null;
+
+async function approvePicture(packId: string, picture: ArtworkImportView): Promise<string> {
+  const attached = await attachPicture(picture);
+  await bridge().artworkImportsUpdate(picture.id, { status: "approved", attached }, packId);
+  const name = nameOfRow(existingEntry(attached.entry_type, attached.entry_id));
+  const report = await bridge().artworkReport(packId);
+  const pair =
+    report.kind === "ok" ? report.pairs.find((one) => approvalKey(one) === approvalKey(attached)) : undefined;
+  const approval = manualArtworkApproval(pair, new Date());
+  const { original_filename, match } = picture;
+  if (!approval)
+    throw new Error(
+      `${original_filename} was attached to ${name} but is not approved yet. Approve it in the list.`,
+    );
+  await bridge().artworkApprovalsApprove(
+    {
+      ...approval,
+      original_filename,
+      match_method: match?.method ?? "manual",
+      match_score: match?.score ?? null,
+    },
+    packId,
+  );
+  return `${name} as ${attached.role === "hero" ? "its primary image" : "an additional image"}`;
+}
+
+export async function approveRows(
+  packId: string,
+  rows: readonly ArtworkRow[],
+  goesOn: (done: number, of: number) => boolean,
+): Promise<string> {
+  // The pairs first: attaching a picture may change what the pack carries.
+  const open = rows
+    .filter(mayBeApproved)
+    .toSorted((one, other) => Number(one.kind === "import") - Number(other.kind === "import"));
+  const done: string[] = [];
+  for (const row of open) {
+    if (!goesOn(done.length, open.length)) return `Stopped. ${counted(done.length, "image")} approved.`;
+    const approval = row.kind === "pair" ? manualArtworkApproval(row.pair, new Date()) : undefined;
+    if (approval) await bridge().artworkApprovalsApprove(approval, packId);
+    done.push(row.kind === "pair" ? row.pair.entry_name : await approvePicture(packId, row.picture));
+  }
+  const skipped = rows.length - open.length;
+  if (done.length === 1) return `Approved for ${done[0]}.`;
+  return `${done.length} images approved.${skipped > 0 ? ` ${skipped} skipped: no entry chosen or already approved.` : ""}`;
+}
+
+export async function setLeftOut(
+  packId: string,
+  rows: readonly ArtworkRow[],
+  { leftOut }: { leftOut: boolean },
+): Promise<string> {
+  const pairs = rows.flatMap((row) =>
+    row.kind === "pair" && (row.pair.status === "left-out") !== leftOut ? row.pair : [],
+  );
+  for (const { image_path, entry_type, entry_id } of pairs)
+    await bridge().artworkSetLeftOut({ image_path, entry_type, entry_id }, leftOut, packId);
+  if (!leftOut) return "Set to ship. Each still needs approval.";
+  return pairs.length === 1
+    ? `${fileNameOf(pairs[0]!.image_path)} left out of this release. It stays attached in your world.`
+    : `${pairs.length} images left out of this release.`;
+}

@@ -1,0 +1,176 @@
+/** Duplicating, archiving and deleting a pack. Each answers the line that says what happened, and what did not. */
+import { collectWikiLinkIdsDeep } from "../../../common/packs/manifest-validator.ts";
+import { packWorldId } from "../../../common/packs/vocabulary.ts";
+import { factFor } from "../../../common/studio/entry-facts.ts";
+import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import { runOwnerOperation } from "../../account/owner-operation.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
+import type { NewEntry } from "../../store/world-state.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { listingDraftOf, setListingDraft } from "../shared/listing-drafts.ts";
+import { addEntriesToPack, packTitleOf, worldEntries } from "../shared/pack-saves.ts";
+import {
+  freePackId,
+  idMaker,
+  type IdMaker,
+  keysInUse,
+  membersIn,
+  nameOfRow,
+  refOf,
+} from "../shared/studio-entries.ts";
+import { failure, type WorkNote } from "../shared/use-work.tsx";
+
+const registry = () => usePackRegistryStore.getState();
+
+export interface PackCopy extends NewEntry {
+  from: PackEntryRef;
+}
+
+/** An id that two of the copied entries share is ambiguous, so links to it are left alone. */
+export function duplicatePackEntries(rows: readonly LoadedEntry[], newId: IdMaker): PackCopy[] {
+  const ids = rows.map((row) => newId(row.type, row.entry.id));
+  const renamed = new Map<string, string | null>();
+  rows.forEach(({ entry }, place) => renamed.set(entry.id, renamed.has(entry.id) ? null : ids[place]!));
+  return rows.map((row, place) => {
+    // With the first pack's stamp, the copy would ship in that pack too.
+    const { world: _stamp, ...fields } = copiedFields(row.entry);
+    let content = { fields, body: row.body };
+    for (const id of new Set(collectWikiLinkIdsDeep(content))) {
+      const to = renamed.get(id);
+      if (to) content = rewriteWikiLinks(content, id, to).value;
+    }
+    const base = { ...content.fields, id: ids[place]!, name: nameOfRow(row) };
+    return { from: refOf(row), type: row.type, base, body: content.body };
+  });
+}
+
+export async function duplicatePack(pack: PackSummary): Promise<WorkNote | string> {
+  const name = `${packTitleOf(pack)} copy`;
+  let id: string;
+  try {
+    const manifest = await bridge().packManifestRead(pack.pack_id);
+    if (!manifest) throw new Error("This pack has no manifest.");
+    id = freePackId(name, await bridge().packRegistryList());
+    const own = { pack_id: id, world_id: packWorldId(id), pack_archetype: manifest.pack_archetype };
+    await registry().createPack(
+      { ...own, pack_subject: pack.marker?.pack_subject ?? name },
+      { ...manifest, ...own, pack_title: name },
+    );
+  } catch {
+    return failure(`${packTitleOf(pack)} was not duplicated. Nothing was saved. Try again.`);
+  }
+  const category = listingDraftOf(pack.pack_id)?.category;
+  if (category) setListingDraft(id, { category });
+  try {
+    await copyContents(pack, id);
+    return `Duplicated as “${name}”. Artwork approvals and release history were not copied.`;
+  } catch {
+    return failure(
+      `“${name}” was made, but its entries were not all copied. Open it to check, or move it to the Bin and try again.`,
+    );
+  }
+}
+
+async function copyContents({ pack_id: from, entry_ids: members }: PackSummary, to: string): Promise<void> {
+  const copies = duplicatePackEntries(membersIn(worldEntries(), members), idMaker(keysInUse(worldEntries())));
+  const keyOf = (copy: PackCopy) => entryFactsKey({ type: copy.type, id: copy.base.id });
+  if (copies.length > 0) await addEntriesToPack(to, copies, `Duplicate pack ${from} as ${to}`);
+  // Copying must not be a way round the review of AI drafts.
+  const facts = await bridge().entryFactsRead(from);
+  const drafts = copies
+    .filter((copy) => factFor(facts, entryFactsKey(copy.from)).writing === "draft")
+    .map(keyOf);
+  if (drafts.length > 0) await bridge().entryFactsUpdate({ kind: "set", keys: drafts, writing: "draft" }, to);
+  const { brief, sources, citations } = await bridge().writingRead(from);
+  await bridge().writingSaveBrief(brief, to);
+  if (sources.length > 0) await bridge().writingSaveSources(sources, to);
+  const cited = copies
+    .map((copy) => [keyOf(copy), citations[entryFactsKey(copy.from)] ?? []] as const)
+    .filter(([, ids]) => ids.length > 0);
+  if (cited.length > 0) await bridge().writingAddCitations(Object.fromEntries(cited), to);
+}
+
+export async function archivePack(
+  pack: PackSummary,
+  liveUid: string | undefined,
+  undo: () => void,
+): Promise<WorkNote> {
+  const name = packTitleOf(pack);
+  if (liveUid) {
+    const answer = await runOwnerOperation({ op: "offers-set-pack-listed", packUid: liveUid, listed: false });
+    if (!answer.ok) {
+      return failure(
+        `${name} was not archived: it could not be unlisted from the Marketplace (${answer.message}). Nothing changed.`,
+      );
+    }
+  }
+  try {
+    if (pack.status !== "archived") await bridge().studioArchiveRecord(pack.status, pack.pack_id);
+    await registry().setStatus(pack.pack_id, "archived");
+  } catch {
+    const rest = liveUid
+      ? "It was unlisted from the Marketplace; list it again from its Publish tab."
+      : "Nothing changed.";
+    return failure(`${name} was not archived. ${rest}`);
+  }
+  return {
+    severity: "ok",
+    text: `${name} archived.${liveUid ? " It is unlisted; its owners keep it." : ""}`,
+    undo,
+  };
+}
+
+export async function restorePack(pack: PackSummary): Promise<string> {
+  const record = await bridge().studioArchiveRead(pack.pack_id);
+  await registry().setStatus(pack.pack_id, record?.prior_status ?? "in-progress");
+  return `${packTitleOf(pack)} is back from the archive.`;
+}
+
+export async function movePackToBin(
+  pack: PackSummary,
+  { withEntries }: { withEntries: boolean },
+): Promise<WorkNote | string> {
+  const name = packTitleOf(pack);
+  const rows = withEntries ? membersIn(worldEntries(), pack.entry_ids) : [];
+  const count = counted(rows.length, "entry", "entries");
+  try {
+    await registry().deletePack(pack.pack_id);
+  } catch {
+    return failure(`${name} was not deleted. Nothing changed.`);
+  }
+  if (rows.length === 0) return `${name} moved to the Bin. Restore it from the Bin.`;
+  try {
+    await useDoverodizStore
+      .getState()
+      .trashEntries(rows, `Roviviz Arezor: move the ${count} of deleted pack ${pack.pack_id} to the Bin`);
+  } catch {
+    return failure(
+      `${name} is in the Bin, but its entries could not be moved there. They are still in your world. Restore it from the Bin.`,
+    );
+  }
+  return `${name} moved to the Bin. Its ${count} ${rows.length === 1 ? "is" : "are"} in the Bin too. Restore it from the Bin.`;
+}
+
+export function packDeletionWords(
+  title: string,
+  count: number,
+  { withEntries, shared }: { withEntries: boolean; shared: number },
+): string[] {
+  const [its, s] = [`Its ${counted(count, "entry", "entries")}`, count === 1 ? "s" : ""];
+  const others =
+    shared > 0
+      ? ` ${shared} of them ${shared === 1 ? "is" : "are"} also in another pack and will leave it.`
+      : "";
+  const entries = withEntries
+    ? `${its} move${s} to the Bin too, and can be restored.${others}`
+    : `${its} stay${s} in your world.`;
+  return [
+    `${title} moves to the Bin, with its writing, sources and artwork decisions. Restore it from the Bin.`,
+    ...(count > 0 ? [entries] : []),
+    "Nothing on the Marketplace changes.",
+  ];
+}

@@ -1,0 +1,88 @@
+/** Suggestions for a pack's fields, from the request to the accepted value. */
+import type { PackSummary } from "../../../common/studio/registry.ts";
+import type { WritingProposal, WritingState } from "../../../common/studio/writing.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { applyFieldEdits, IDENTITY_KEYS } from "../shared/field-groups.ts";
+import {
+  ENTRY_LEFT_PACK,
+  entryNow,
+  isWritten,
+  markOpenWorld,
+  saveMember,
+  tryFactsChange,
+} from "../shared/pack-saves.ts";
+import { contentOf, fieldValueOf, haveSameContent, memberKeyOf } from "../shared/studio-entries.ts";
+import {
+  regenerateField,
+  type RegenerationProgress,
+  type RegenerationTarget,
+  runFieldRegeneration,
+} from "./field-regeneration.ts";
+import { composeFieldInstruction, detailBudget, groundingRules, sourcesInUse } from "./grounding.ts";
+import { createAuthorBrokerDispatcher, type PipelineRunContext } from "./run-context.ts";
+
+export interface SuggestionRun {
+  pack: PackSummary;
+  context: PipelineRunContext;
+  writing: WritingState;
+  targets: readonly RegenerationTarget[];
+  ask?: string;
+  stopped: () => boolean;
+  onProgress: (progress: RegenerationProgress) => void;
+  onWriting?: (writing: WritingState) => void;
+}
+
+export async function suggestFields(
+  run: SuggestionRun,
+): Promise<RegenerationProgress & { isCostLost: boolean }> {
+  const { pack, context, writing } = run;
+  const isSameWorld = markOpenWorld();
+  const sources = sourcesInUse(writing.sources);
+  const instruction = composeFieldInstruction(run.ask ?? "", writing.brief, groundingRules(sources));
+  const maxTokens = detailBudget(writing.brief.detail);
+  const progress = await runFieldRegeneration(run.targets, {
+    async regenerate({ entryType, entryId, field }) {
+      const row = entryNow(entryType, entryId);
+      if (!row) return { ok: false, message: ENTRY_LEFT_PACK };
+      const dispatch = createAuthorBrokerDispatcher(entryId);
+      return regenerateField(contentOf(row), field, { instruction, dispatch, context, maxTokens });
+    },
+    async record(proposal) {
+      if (!isSameWorld()) throw new Error("Another world was opened.");
+      const state = await bridge().writingAddProposals([proposal], pack.pack_id);
+      run.onWriting?.(state);
+    },
+    stopped: () => run.stopped() || !isSameWorld(),
+    onProgress: run.onProgress,
+    sourceIds: sources.map(({ id }) => id),
+  });
+  if (progress.spent.calls === 0 || !isSameWorld())
+    return { ...progress, isCostLost: progress.spent.calls > 0 };
+  const total = await bridge()
+    .writingAddSpend(progress.spent, pack.pack_id)
+    .catch(() => null);
+  if (total) run.onWriting?.(total);
+  return { ...progress, isCostLost: total === null };
+}
+
+/** Saves the proposed value, unless the field was changed since it was asked for. Answers why not, or null. */
+export async function acceptFieldProposal(packId: string, proposal: WritingProposal): Promise<string | null> {
+  const { entry_type: type, entry_id: id, field } = proposal;
+  const row = entryNow(type, id);
+  if (!row) return `${id} is no longer in this world. Nothing was changed.`;
+  // The writing file lies in the world, where anybody may have edited it.
+  if (IDENTITY_KEYS.has(field)) return `"${field}" says who the entry is, so it is never regenerated.`;
+  const entry = contentOf(row);
+  if (!haveSameContent(fieldValueOf(entry, field), proposal.before)) {
+    return `"${field}" was changed while the AI was working. Your edit is kept; regenerate again if you still want a new version.`;
+  }
+  try {
+    await saveMember(packId, row, applyFieldEdits(entry, [[field, proposal.proposed]]), "ai");
+  } catch (error) {
+    return `${messageOf(error)} Nothing was changed.`;
+  }
+  if (!isWritten(row))
+    await tryFactsChange(packId, { kind: "set", keys: [memberKeyOf(row)], writing: "draft" });
+  return null;
+}

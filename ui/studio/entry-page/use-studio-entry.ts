@@ -1,0 +1,172 @@
+/** One entry being written in the studio: its unsaved edits, and the AI's suggestions for it. */
+import { useRef, useState } from "react";
+
+import { factFor, type WritingStatus } from "../../../common/studio/entry-facts.ts";
+import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import type { RunCost, WritingProposal, WritingProposalStatus } from "../../../common/studio/writing.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import { inWords } from "../../store/rules/display-words.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { targetOf } from "../drafting/field-regeneration.ts";
+import { buildPipelineRunContext } from "../drafting/run-context.ts";
+import { acceptFieldProposal, suggestFields } from "../drafting/suggestions.ts";
+import { useFillRunStep } from "../pack-page/fill/fill-runs.tsx";
+import { applyFieldEdits, type EntryFieldRow, valueAtKey } from "../shared/field-groups.ts";
+import { entryNow, isWritten, saveMember, tryFactsChange } from "../shared/pack-saves.ts";
+import { contentOf, haveSameContent } from "../shared/studio-entries.ts";
+import { readFieldText, type TypedValue } from "../shared/typed-values.ts";
+import { usePackAnswer } from "../shared/use-answer.ts";
+import { useSaveOnLeave } from "../shared/use-save-on-leave.ts";
+import { failure, useWork } from "../shared/use-work.tsx";
+
+/** What was typed into a box, or what a control gave; and what the field held before. */
+type Edit = { field: EntryFieldRow; before: unknown } & ({ text: string } | { value: unknown });
+
+export const readEdit = (edit: Edit): TypedValue =>
+  "text" in edit ? readFieldText(edit.field, edit.text, edit.before) : edit;
+
+export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
+  const packId = pack.pack_id;
+  const key = entryFactsKey({ type, id });
+  const row = useDoverodizStore(() => entryNow(type, id));
+  const writing = usePackAnswer("writingRead", packId, useFillRunStep());
+  const facts = usePackAnswer("entryFactsRead", packId);
+  const work = useWork();
+  const [edits, setEdits] = useState<ReadonlyMap<string, Edit>>(new Map());
+  const [waitingFields, setWaitingFields] = useState<readonly string[]>([]);
+  const [cost, setCost] = useState<RunCost | null>(null);
+  const isStopped = useRef(false);
+
+  function edit(field: EntryFieldRow, given: { text: string } | { value: unknown }): void {
+    const stored = row && valueAtKey(contentOf(row), field.key);
+    setEdits((all) =>
+      new Map(all).set(field.key, {
+        field,
+        before: all.has(field.key) ? all.get(field.key)?.before : stored,
+        ...given,
+      }),
+    );
+  }
+
+  /** Throws a sentence when the edits cannot be saved; they are then still there. */
+  async function settle(): Promise<void> {
+    if (edits.size === 0) return;
+    const now = entryNow(type, id);
+    if (!now) throw new Error("This entry is no longer in the world. Nothing was saved.");
+    const values = [...edits].map(([field, one]) => {
+      const read = readEdit(one);
+      if ("problem" in read) throw new Error(`${read.problem} Nothing was saved.`);
+      return [field, read.value] as const;
+    });
+    const changed = [...edits.values()].filter(
+      ({ field, before }) => !haveSameContent(valueAtKey(contentOf(now), field.key), before),
+    );
+    const question = {
+      title: "Replace the other change?",
+      okLabel: "Replace it",
+      cancelLabel: "Not now",
+      danger: true,
+    };
+    const names = inWords(changed.map(({ field }) => field.name));
+    if (
+      changed.length > 0 &&
+      !(await confirmDialog(`${names} changed elsewhere while you were typing.`, question))
+    )
+      throw new Error("Nothing was saved.");
+    await saveMember(packId, now, applyFieldEdits(contentOf(now), values), "human");
+    const saved = entryNow(type, id) ?? now;
+    // What was typed during the save stays, and now builds on what was saved.
+    setEdits((all) => {
+      const later = [...all].filter(([field, one]) => edits.get(field) !== one);
+      return new Map(
+        later.map(([field, one]) => [field, { ...one, before: valueAtKey(contentOf(saved), field) }]),
+      );
+    });
+    if (isWritten(saved))
+      await tryFactsChange(packId, {
+        kind: "set",
+        keys: [key],
+        writing: "written",
+        onlyIf: ["empty", "draft"],
+      });
+    facts.reload();
+  }
+
+  useSaveOnLeave(edits.size > 0, () =>
+    settle().then(
+      () => true,
+      (error: unknown) => {
+        work.setNote(failure(messageOf(error)));
+        return false;
+      },
+    ),
+  );
+
+  const suggest = (fields: readonly EntryFieldRow[], ask: string) =>
+    work.start(async () => {
+      if (!row) return undefined;
+      await settle();
+      const context = await buildPipelineRunContext(pack);
+      const run = {
+        pack,
+        context,
+        ask,
+        writing: await bridge().writingRead(packId),
+        targets: fields.map((field) => targetOf(row, field)),
+      };
+      const keys = fields.map((field) => field.key);
+      isStopped.current = false;
+      setWaitingFields(keys);
+      const { problems, spent, isCostLost } = await suggestFields({
+        ...run,
+        stopped: () => isStopped.current,
+        onProgress: ({ done, failed }) => setWaitingFields(keys.slice(done + failed)),
+        onWriting: writing.take,
+      }).finally(() => setWaitingFields([]));
+      if (spent.calls > 0) setCost(spent);
+      const lines = isCostLost
+        ? [...problems, "The suggestion’s cost could not be added to the pack’s total."]
+        : problems;
+      return lines.length > 0 ? failure(lines.join(" ")) : undefined;
+    });
+
+  const decide = (proposal: WritingProposal, status: WritingProposalStatus) =>
+    work.start(async () => {
+      if (status === "accepted") {
+        await settle();
+        const refusal = await acceptFieldProposal(packId, proposal);
+        if (refusal !== null) throw new Error(refusal);
+        facts.reload();
+      }
+      writing.take(await bridge().writingSetStatus(proposal.id, status, packId));
+    });
+
+  const mark = (status: WritingStatus) =>
+    work.start(async () => {
+      await settle();
+      facts.take(await bridge().entryFactsUpdate({ kind: "set", keys: [key], writing: status }, packId));
+    });
+
+  return {
+    row,
+    writing,
+    facts,
+    work,
+    edits,
+    waitingFields,
+    cost,
+    edit,
+    suggest,
+    decide,
+    mark,
+    status: facts.value && factFor(facts.value, key).writing,
+    proposals: writing.value?.proposals.filter((one) => one.entry_type === type && one.entry_id === id) ?? [],
+    save: () => work.start(settle),
+    discard: () => setEdits(new Map()),
+    stop: () => (isStopped.current = true),
+  };
+}
+
+export type StudioEntry = ReturnType<typeof useStudioEntry>;

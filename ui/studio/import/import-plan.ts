@@ -1,0 +1,169 @@
+/** Which entries an import would make, and what it would leave out. */
+import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { hasText, isText, shown } from "../../../common/unknown-values.ts";
+import { nameKey } from "../../ai/extraction/name-keys.ts";
+import { canFillField, coerceCsvCell } from "../../editing/file-offers/csv-to-stubs.ts";
+import { readNumber } from "../../editing/form/fields/number-field.tsx";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { isFiniteNumber, withDateAsText } from "../../store/rules/stored-values.ts";
+import { parseWikiLink } from "../../store/rules/wiki-links.ts";
+import type { NewEntry } from "../../store/world-state.ts";
+import { addEntriesToPack } from "../shared/pack-saves.ts";
+import { idMaker, isEmptyValue, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
+import { holdsList, wordsBetweenCommas } from "../shared/typed-values.ts";
+import type { ImportRead, ImportRecord } from "./import-readers.ts";
+
+const keysOf = (...names: string[]) => new Set(names.map(nameKey));
+
+// Pictures stay in the world they came from, and identities belong to the entries there.
+const IGNORED = keysOf("", "object_uid", "pack_origin", "updated", "world", "images", "hero_image");
+const NAME_KEYS = keysOf("name", "title", "entry name");
+const TYPE_KEYS = keysOf("entry_type", "kind of entry");
+const BODY_KEYS = keysOf("body", "body text", "text", "content", "description", "notes");
+
+/** What every entry may have, whatever its type. */
+const COMMON_FIELDS: readonly SchemaFieldDef[] = [
+  { id: "aliases", name: "Other names", type: "tags" },
+  { id: "tags", name: "Tags", type: "tags" },
+  { id: "summary", name: "Summary", type: "long_text" },
+  { id: "designer_notes", name: "Designer's notes", type: "long_text" },
+  { id: "spoiler_level", name: "Spoiler level", type: "text" },
+];
+
+export type ColumnRole =
+  | { kind: "unused" | "name" | "id" | "type" | "body" }
+  | { kind: "field"; field: SchemaFieldDef };
+
+export function importColumnRole(column: string, schema: Schema): ColumnRole {
+  const key = nameKey(column);
+  const named = (fields: readonly SchemaFieldDef[]) =>
+    fields.find(({ id, name }) => nameKey(id) === key || nameKey(name) === key);
+  if (IGNORED.has(key)) return { kind: "unused" };
+  if (NAME_KEYS.has(key)) return { kind: "name" };
+  if (key === "id" || key === "slug") return { kind: "id" };
+  if (TYPE_KEYS.has(key)) return { kind: "type" };
+  const field = named(schema.fields.filter(({ type }) => type !== "image_asset"));
+  if (field) return { kind: "field", field };
+  if (BODY_KEYS.has(key)) return { kind: "body" };
+  const common = named(COMMON_FIELDS);
+  return common ? { kind: "field", field: common } : { kind: "unused" };
+}
+
+function plainValue(field: SchemaFieldDef, text: string): unknown {
+  if (field.type === "number") return readNumber(text) ?? undefined;
+  if (field.type === "link" && parseWikiLink(text.trim())) return text.trim();
+  if (field.type !== "choice") return coerceCsvCell(field, text);
+  return field.options.find((option) => nameKey(option) === nameKey(text)) ?? text.trim();
+}
+
+export function importedValue(field: SchemaFieldDef, given: unknown): { value?: unknown; leftOut?: string } {
+  const value = withDateAsText(given);
+  if (isEmptyValue(value)) return {};
+  if (!canFillField(field)) {
+    const isKept = typeof value === "object" && isStorable(value);
+    return isKept
+      ? { value: structuredClone(value) }
+      : { leftOut: `${field.name}: not written as a list, so it was left out` };
+  }
+  if (!holdsList(field)) {
+    const plain = typeof value === "object" ? undefined : plainValue(field, shown(value));
+    return plain === undefined
+      ? { leftOut: `${field.name}: the value does not fit, so it was left out` }
+      : { value: plain };
+  }
+  const items: readonly unknown[] = Array.isArray(value)
+    ? value
+    : isText(value)
+      ? wordsBetweenCommas(value)
+      : [value];
+  const itemField: SchemaFieldDef =
+    field.type === "choice"
+      ? field
+      : { id: field.id, name: field.name, type: field.type === "link_list" ? "link" : "text" };
+  const kept = items
+    .map((item) => (isText(item) || isFiniteNumber(item) ? plainValue(itemField, String(item)) : undefined))
+    .filter(isText);
+  const lost = items.length - kept.length;
+  const why =
+    lost === 1
+      ? "one item is not plain words, so it was left out"
+      : `${lost} items are not plain words, so they were left out`;
+  return { ...(kept.length > 0 && { value: kept }), ...(lost > 0 && { leftOut: `${field.name}: ${why}` }) };
+}
+
+export interface ImportPlanRow {
+  row: string;
+  name: string;
+  /** Null for a record that is skipped. */
+  entry: NewEntry | null;
+  notes: string[];
+}
+
+export interface ImportTarget {
+  /** The types that the pack allows. */
+  types: readonly Schema[];
+  defaultType: Schema;
+  members: readonly LoadedEntry[];
+  entries: readonly LoadedEntry[];
+}
+
+/** The type that a record names; null when the pack does not allow it. */
+function typeOfRecord({ values, folder }: ImportRecord, { types, defaultType }: ImportTarget): Schema | null {
+  const named = (word: unknown) =>
+    types.find((one) => hasText(word) && [one.id, one.name, one.folder].map(nameKey).includes(nameKey(word)));
+  const cell = (isMeant: (key: string) => boolean) =>
+    Object.entries(values).find(([key]) => isMeant(nameKey(key)))?.[1];
+  const declared = cell((key) => TYPE_KEYS.has(key));
+  if (hasText(declared)) return named(declared) ?? null;
+  // A column "type" names the entry type in one sheet, and the kind of place in the next.
+  return named(folder) ?? named(cell((key) => key === "type")) ?? defaultType;
+}
+
+export function buildImportPlan({ records }: ImportRead, target: ImportTarget): ImportPlanRow[] {
+  const newId = idMaker(keysInUse(target.entries));
+  const names = new Set(target.members.map((row) => `${row.type}/${nameKey(nameOfRow(row))}`));
+  return records.map((record) => {
+    const schema = typeOfRecord(record, target);
+    const [fields, notes] = [new Map<string, unknown>(), [] as string[]];
+    const own = { name: "", id: "", body: record.body ?? "" };
+    for (const [column, value] of Object.entries(record.values)) {
+      const role = importColumnRole(column, schema ?? target.defaultType);
+      const namesItsType =
+        nameKey(column) === "type" &&
+        schema &&
+        [schema.id, schema.name].map(nameKey).includes(nameKey(shown(value)));
+      if (namesItsType || role.kind === "type" || isEmptyValue(value)) continue;
+      const isPlain = isText(value) || isFiniteNumber(value);
+      if (role.kind === "field") {
+        const read = importedValue(role.field, value);
+        if (read.value !== undefined) fields.set(role.field.id, read.value);
+        if (read.leftOut) notes.push(read.leftOut);
+      } else if (role.kind !== "unused" && isPlain && own[role.kind] === "")
+        own[role.kind] = String(value).trim();
+      else if (IGNORED.has(nameKey(column))) continue;
+      // An entry file keeps the keys that its type does not know, as it does in any world.
+      else if (record.structured && column !== "__proto__" && isStorable(value)) fields.set(column, value);
+      else notes.push(`${column}: no field has this name, so it was left out`);
+    }
+    const skipped = (why: string) => ({ row: record.row, name: own.name, entry: null, notes: [why] });
+    if (own.name === "") return skipped("It has no name");
+    if (!schema) return skipped("Its entry type is not one of this pack’s");
+    const key = `${schema.id}/${nameKey(own.name)}`;
+    if (names.has(key)) return skipped("The pack has an entry of this name already");
+    names.add(key);
+    const base = { ...Object.fromEntries(fields), id: newId(schema.id, own.id || own.name), name: own.name };
+    return { row: record.row, name: own.name, entry: { type: schema.id, base, body: own.body }, notes };
+  });
+}
+
+export async function landImportPlan(
+  plan: readonly ImportPlanRow[],
+  packId: string,
+  label: string,
+): Promise<string> {
+  const entries = plan.flatMap(({ entry }) => entry ?? []);
+  if (entries.length > 0) await addEntriesToPack(packId, entries, `Import ${label} into pack ${packId}`);
+  const skipped = plan.length - entries.length;
+  return `${counted(entries.length, "entry", "entries")} imported from ${label}.${skipped > 0 ? ` ${skipped} skipped.` : ""}`;
+}

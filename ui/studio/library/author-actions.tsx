@@ -1,0 +1,125 @@
+/** What the owner can do with chosen entries of the library: put them into a pack that is authored here, or take them out. */
+import { useState } from "react";
+
+import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { useLoaded } from "../../store/world-data.ts";
+import { Button } from "../../widgets/button.tsx";
+import { FormDialog } from "../../widgets/form-dialog.tsx";
+import { SelectField } from "../../widgets/select-field.tsx";
+import { memberOf } from "../../../common/readers.ts";
+import { packWorldId } from "../../../common/packs/vocabulary.ts";
+
+const refOf = (row: LoadedEntry): PackEntryRef => ({ type: row.type, id: fileIdOf(row) });
+const titleOf = ({ manifest, pack_id }: PackSummary) => manifest?.pack_title ?? pack_id;
+
+function packsListingAny(packs: readonly PackSummary[], rows: readonly LoadedEntry[]): PackSummary[] {
+  const chosen = new Set(rows.map(refOf).map(entryFactsKey));
+  return packs.filter(({ entry_ids }) => entry_ids.some((member) => chosen.has(entryFactsKey(member))));
+}
+
+/** For the small line of the selection bar; nothing for whoever has not read the registry. */
+export function usePacksOfSelection(rows: readonly LoadedEntry[]): string | undefined {
+  const packs = packsListingAny(
+    usePackRegistryStore((state) => state.packs),
+    rows,
+  );
+  if (packs.length === 0) return undefined;
+  return `in ${packs.length === 1 ? titleOf(packs[0]!) : counted(packs.length, "pack")}`;
+}
+
+async function addToPack(packId: string, rows: readonly LoadedEntry[]): Promise<void> {
+  const pack = await bridge().packRegistryRead(packId);
+  const types = pack?.manifest?.entry_type_allowlist ?? [];
+  const newTypes = [...new Set(rows.map(({ type }) => type))].filter(
+    (type) => type !== "asset" && !types.includes(type),
+  );
+  // An entry of a type that the pack does not allow would stop its export.
+  if (pack?.manifest && newTypes.length > 0)
+    await bridge().packManifestWrite(
+      { ...pack.manifest, entry_type_allowlist: [...types, ...newTypes] },
+      packId,
+    );
+  await usePackRegistryStore
+    .getState()
+    .setMembership(packId, [...(pack?.entry_ids ?? []), ...rows.map(refOf)]);
+}
+
+async function removeFromPack(packId: string, rows: readonly LoadedEntry[]): Promise<void> {
+  // An entry that carries the pack's stamp ships whether it is listed or not.
+  await useDoverodizStore.getState().bulkUpdateEntries(
+    rows,
+    (entry) => ({
+      ...(memberOf(entry["pack_origin"], "pack_id") === packId && { pack_origin: undefined }),
+      ...(entry["world"] === packWorldId(packId) && { world: undefined }),
+    }),
+    `Take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`,
+  );
+  const leaving = new Set(rows.map(refOf).map(entryFactsKey));
+  const members = (await bridge().packRegistryRead(packId))?.entry_ids ?? [];
+  await usePackRegistryStore.getState().setMembership(
+    packId,
+    members.filter((member) => !leaving.has(entryFactsKey(member))),
+  );
+}
+
+const ACTIONS = {
+  add: {
+    label: "Add to pack",
+    text: "They are part of the pack’s next release. An entry can be in several packs.",
+    run: addToPack,
+  },
+  remove: {
+    label: "Remove from pack",
+    text: "They stay in this world, and are no longer part of the pack’s releases.",
+    run: removeFromPack,
+  },
+} as const;
+
+export function AuthorActions({ rows }: { rows: readonly LoadedEntry[] }) {
+  useLoaded(usePackRegistryStore);
+  const packs = usePackRegistryStore((state) => state.packs);
+  const [asked, setAsked] = useState<{ action: keyof typeof ACTIONS; packId: string }>();
+  const offered = {
+    add: packs.filter(({ status }) => status !== "archived"),
+    remove: packsListingAny(packs, rows),
+  };
+
+  return (
+    <>
+      {(["add", "remove"] as const).map((action) => {
+        const [first] = offered[action];
+        return (
+          first && (
+            <Button key={action} look="quiet" onClick={() => setAsked({ action, packId: first.pack_id })}>
+              {ACTIONS[action].label}…
+            </Button>
+          )
+        );
+      })}
+      {asked && (
+        <FormDialog
+          title={`${ACTIONS[asked.action].label}: ${counted(rows.length, "entry", "entries")}`}
+          text={ACTIONS[asked.action].text}
+          actLabel={ACTIONS[asked.action].label}
+          busyLabel="Saving…"
+          onAct={() => ACTIONS[asked.action].run(asked.packId, rows).then(() => setAsked(undefined))}
+          onDismiss={() => setAsked(undefined)}
+          testId="selection-pack"
+        >
+          <SelectField
+            label="Pack"
+            value={asked.packId}
+            allowEmpty={false}
+            options={offered[asked.action].map((pack) => ({ value: pack.pack_id, label: titleOf(pack) }))}
+            onChange={(packId) => packId && setAsked({ ...asked, packId })}
+          />
+        </FormDialog>
+      )}
+    </>
+  );
+}

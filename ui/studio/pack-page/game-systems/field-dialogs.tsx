@@ -1,0 +1,163 @@
+import { useState } from "react";
+
+import type { Schema } from "../../../../common/schemas.ts";
+import { hasText, isOneOf, messageOf } from "../../../../common/unknown-values.ts";
+import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
+import { FIELD_TYPES } from "../../../editing/entry-types/field-types.ts";
+import { counted } from "../../../store/rules/display-words.ts";
+import { AppDialog, DialogText } from "../../../widgets/app-dialog.tsx";
+import { Button } from "../../../widgets/button.tsx";
+import { SelectField } from "../../../widgets/select-field.tsx";
+import { TextField } from "../../../widgets/text-field.tsx";
+import type { StatisticsProfile } from "../../shared/field-groups.ts";
+import { isEmptyValue } from "../../shared/studio-entries.ts";
+import { failure, type Work } from "../../shared/use-work.tsx";
+import {
+  ADDABLE_FIELD_TYPES,
+  addField,
+  fieldNameProblem,
+  type FieldRemoval,
+  removeField,
+  undoFieldRemoval,
+} from "./system-actions.ts";
+
+export function AddFieldDialog({
+  type,
+  group,
+  work,
+  onClose,
+}: {
+  type: Schema;
+  group: StatisticsProfile;
+  work: Work;
+  onClose: () => void;
+}) {
+  const [name, setName] = useState("");
+  const [kind, setKind] = useState<(typeof ADDABLE_FIELD_TYPES)[number]>("text");
+  const problem = fieldNameProblem(name, type);
+  const add = () =>
+    problem === undefined &&
+    work.start(
+      () => addField(type, group, name.trim(), kind).finally(onClose),
+      (reason) => `The field was not added: ${reason}`,
+    );
+  return (
+    <AppDialog
+      eyebrow={group.name}
+      title="Add a field"
+      onClose={work.isBusy ? undefined : onClose}
+      actions={
+        <>
+          <Button look="quiet" disabled={work.isBusy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            look="primary"
+            disabled={problem !== undefined}
+            busy={work.isBusy}
+            busyLabel="Adding…"
+            onClick={add}
+          >
+            Add field
+          </Button>
+        </>
+      }
+    >
+      <div className="hvk-dialog__form">
+        <TextField
+          label="Field name"
+          autoFocus
+          placeholder="e.g. Lifespan"
+          value={name}
+          onChange={setName}
+          error={hasText(name) && problem}
+          onKeyDown={({ key }) => key === "Enter" && add()}
+        />
+        <SelectField
+          label="Type"
+          allowEmpty={false}
+          value={kind}
+          options={ADDABLE_FIELD_TYPES.map((value) => ({ value, label: FIELD_TYPES[value].label }))}
+          onChange={(chosen) => isOneOf(ADDABLE_FIELD_TYPES, chosen) && setKind(chosen)}
+        />
+        <p className="hvk-note">
+          {`Added to every ${type.name.toLowerCase()} in this pack, empty. Fields belong to the ${type.name} entry type, so ${pluralNameOf(type).toLowerCase()} elsewhere in this world get it too, empty.`}
+        </p>
+      </div>
+    </AppDialog>
+  );
+}
+
+function consequencesOf({ type, field, holders, outside }: FieldRemoval): string[] {
+  const one = type.name.toLowerCase();
+  const filled = holders.filter(({ entry }) => !isEmptyValue(entry[field.id])).length;
+  const values = filled === 0 ? "" : `: ${counted(filled, "entry holds", "entries hold")} one`;
+  const [who, them] =
+    outside === 1
+      ? [`1 ${one} outside this pack uses`, "it"]
+      : [`${outside} ${pluralNameOf(type).toLowerCase()} outside this pack use`, "them"];
+  return [
+    `Removes the field from every ${one} in this pack, with its values${values}. You can undo it straight after.`,
+    outside === 0
+      ? `No entry outside this pack uses it, so it also leaves the ${type.name} entry type.`
+      : `${who} it, so the field stays on the ${type.name} entry type for ${them}. They are not touched.`,
+    "Customers who already installed an earlier version keep their copy until they update.",
+    "Hiding is different: changing a group’s visibility keeps every value.",
+  ];
+}
+
+export function RemoveFieldDialog({
+  packId,
+  removal,
+  work,
+  onClose,
+}: {
+  packId: string;
+  removal: FieldRemoval;
+  work: Work;
+  onClose: () => void;
+}) {
+  const undo = () =>
+    work.start(() =>
+      undoFieldRemoval(packId, removal).catch((error: unknown) => ({
+        ...failure(`Undo did not work: ${messageOf(error)}`),
+        undo,
+      })),
+    );
+  const remove = () =>
+    work.start(
+      async () => ({ severity: "ok", text: await removeField(packId, removal).finally(onClose), undo }),
+      (reason) => `Nothing was removed: ${reason}`,
+    );
+  function hide(): void {
+    onClose();
+    work.setNote({
+      severity: "info",
+      text: "To hide a field without losing data, set its group to Optional or Not offered for a profile.",
+    });
+  }
+  return (
+    <AppDialog
+      eyebrow="Remove field"
+      title={`Remove “${removal.field.name}”?`}
+      onClose={work.isBusy ? undefined : onClose}
+      actions={
+        <>
+          <Button look="quiet" disabled={work.isBusy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button disabled={work.isBusy} onClick={hide}>
+            Hide it instead
+          </Button>
+          <Button look="danger-primary" busy={work.isBusy} busyLabel="Removing…" onClick={remove}>
+            Remove from schema
+          </Button>
+        </>
+      }
+    >
+      {consequencesOf(removal).map((sentence) => (
+        <DialogText key={sentence}>{sentence}</DialogText>
+      ))}
+    </AppDialog>
+  );
+}

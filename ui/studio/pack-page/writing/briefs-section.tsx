@@ -1,0 +1,119 @@
+import { useCallback, useState } from "react";
+
+import type { BriefInput } from "../../../../common/studio/drafting.ts";
+import type { PackSummary } from "../../../../common/studio/registry.ts";
+import { hasText } from "../../../../common/unknown-values.ts";
+import { bridge } from "../../../bridge/devadidov.ts";
+import { counted, inWords } from "../../../store/rules/display-words.ts";
+import { Button } from "../../../widgets/button.tsx";
+import { FormDialog } from "../../../widgets/form-dialog.tsx";
+import { SeverityNotice } from "../../../widgets/severity-notice.tsx";
+import { TextAreaField } from "../../../widgets/text-area-field.tsx";
+import { StudioSection } from "../../shared/studio-parts.tsx";
+import { useAnswer, usePackAnswer } from "../../shared/use-answer.ts";
+import { ReadProblem, useWork, WorkNotice } from "../../shared/use-work.tsx";
+import { BriefDialog, BriefTable, DraftButton, useUnwritten } from "./brief-dialog.tsx";
+
+export function BriefsSection({ pack }: { pack: PackSummary }) {
+  const packId = pack.pack_id;
+  const list = usePackAnswer("briefsList", packId);
+  const briefs = list.value ?? [];
+  const work = useWork();
+  const [dialog, setDialog] = useState<BriefInput | "new" | "paste" | null>(null);
+  const close = () => setDialog(null);
+  const save = async (brief: BriefInput) => list.take(await bridge().briefsSave(brief, packId));
+  const remove = ({ entry_id, name }: BriefInput) =>
+    work.start(async () => {
+      list.take(await bridge().briefsDelete(entry_id, packId));
+      return `The brief for ${name} is in the Bin.`;
+    });
+  return (
+    <StudioSection
+      title="Entries’ briefs"
+      about="One instruction for each entry that Tavro AI is to draft."
+      actions={
+        <>
+          <Button onClick={() => setDialog("paste")}>Paste YAML…</Button>
+          <Button onClick={() => setDialog("new")}>Add brief…</Button>
+          <DraftButton pack={pack} briefs={useUnwritten(pack, briefs)} />
+        </>
+      }
+    >
+      <ReadProblem of={[list]} />
+      <WorkNotice work={work} />
+      <BriefTable
+        label="Briefs"
+        briefs={briefs}
+        disabled={work.isBusy}
+        onEdit={setDialog}
+        onRemove={remove}
+      />
+      {dialog === "paste" && <PasteDialog known={briefs} onSave={save} onClose={close} />}
+      {dialog !== null && dialog !== "paste" && (
+        <BriefDialog
+          pack={pack}
+          brief={dialog === "new" ? null : dialog}
+          others={briefs}
+          onSave={save}
+          onClose={close}
+        />
+      )}
+    </StudioSection>
+  );
+}
+
+const EXAMPLE =
+  "- entry_id: salt-mother\n  entry_type: character\n  name: The Salt Mother\n  brief: Her cult, and why sailors fear her.";
+
+function PasteDialog(props: {
+  known: readonly BriefInput[];
+  onSave: (brief: BriefInput) => Promise<void>;
+  onClose: () => void;
+}) {
+  const [text, setText] = useState("");
+  const { value: batch } = useAnswer(
+    useCallback(async () => ({ text, ...(await bridge().briefsParseYamlBatch(text)) }), [text]),
+  );
+  const rows = batch?.rows ?? [];
+  const sound = rows.flatMap((row) => (row.status === "ok" ? row.brief : []));
+  const replaced = sound.filter(({ entry_id }) => props.known.some((one) => one.entry_id === entry_id));
+  async function saveAll(): Promise<void> {
+    for (const brief of sound) await props.onSave(brief);
+    props.onClose();
+  }
+  return (
+    <FormDialog
+      wide
+      title="Paste briefs"
+      actLabel={`Save ${counted(sound.length, "brief")}`}
+      busyLabel="Saving…"
+      canAct={sound.length > 0 && batch?.text === text}
+      onAct={saveAll}
+      onDismiss={props.onClose}
+      testId="cs-paste-briefs"
+    >
+      <TextAreaField
+        label="Briefs as YAML"
+        autoFocus
+        rows={10}
+        placeholder={EXAMPLE}
+        value={text}
+        onChange={setText}
+        error={hasText(text) && batch?.parseError}
+      />
+      {rows.map(
+        (row, place) =>
+          row.status === "error" && (
+            <SeverityNotice key={place} severity="warn">
+              Row {place + 1} is left out: {row.reason}
+            </SeverityNotice>
+          ),
+      )}
+      {replaced.length > 0 && (
+        <SeverityNotice severity="warn">
+          This replaces the brief for {inWords(replaced.map(({ name }) => name))}.
+        </SeverityNotice>
+      )}
+    </FormDialog>
+  );
+}

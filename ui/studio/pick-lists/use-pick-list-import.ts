@@ -1,0 +1,104 @@
+import { useState } from "react";
+import { useNavigate } from "react-router";
+
+import { bridge } from "../../bridge/devadidov.ts";
+import { newDraft } from "../../store/edit-drafts.ts";
+import { useEnumListsStore } from "../../store/enum-lists-store.ts";
+import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { STUDIO_ROUTE } from "../studio-routes.ts";
+import { buildPacksDraft, kept, type PacksDraft, withRemoved } from "./pack-draft.ts";
+import { canCreate, listsToSave, packToCreate, problemsOf, type StudioWorld } from "./pack-plan.ts";
+
+interface Picked {
+  label: string;
+  draft: PacksDraft;
+  world: StudioWorld;
+}
+
+async function readStudioWorld(): Promise<StudioWorld> {
+  const [lists, packs] = await Promise.all([bridge().enumListsList(), bridge().packRegistryList()]);
+  return { lists, packs };
+}
+
+export function usePickListImport() {
+  const navigate = useNavigate();
+  const [picked, setPicked] = useState<Picked>();
+  const [busy, setBusy] = useState<"zip" | "folder" | "create">();
+  const [progress, setProgress] = useState("");
+  const [problem, setProblem] = useState<string>();
+  const change = (edit: (draft: PacksDraft) => PacksDraft) =>
+    setPicked((now) => now && { ...now, draft: edit(now.draft) });
+
+  async function whileBusy(
+    what: NonNullable<typeof busy>,
+    work: () => Promise<string | undefined>,
+  ): Promise<void> {
+    setBusy(what);
+    setProblem(undefined);
+    setProblem(await work());
+    setBusy(undefined);
+  }
+
+  async function read(kind: "zip" | "folder"): Promise<string | undefined> {
+    try {
+      const answer = await bridge().pickListImportRead(kind);
+      if (!answer.ok) return "problem" in answer ? answer.problem : undefined;
+      const draft = buildPacksDraft(answer.files);
+      if (draft.packs.length === 0)
+        return `No pack folders were found in ${answer.label}. Each pack needs a folder with a pack.yaml file and an _enums folder.`;
+      setPicked({ label: answer.label, draft, world: await readStudioWorld() });
+      return undefined;
+    } catch {
+      return "The files could not be read. Nothing was saved. Try again.";
+    }
+  }
+
+  async function create({ label, draft }: Picked): Promise<string | undefined> {
+    const titles: string[] = [];
+    const { path } = useDoverodizStore.getState();
+    const asNew = newDraft();
+    try {
+      setProgress("Creating…");
+      const world = await readStudioWorld();
+      setPicked({ label, draft, world });
+      if (!canCreate(draft, world))
+        return "Something changed in the studio world since the files were read. Check the problems below.";
+
+      const lists = listsToSave(draft, world, new Date().toISOString());
+      for (const [index, list] of lists.entries()) {
+        setProgress(`Saving list ${index + 1} of ${lists.length}…`);
+        await useEnumListsStore.getState().upsert(list, asNew);
+      }
+      for (const pack of kept(draft.packs)) {
+        if (useDoverodizStore.getState().path !== path) throw new Error("another world was opened");
+        await usePackRegistryStore.getState().createPack(...packToCreate(pack));
+        titles.push(pack.name);
+        // So that another try is for the others.
+        change((now) => withRemoved(now, pack.key, { removed: true }));
+      }
+      void navigate(STUDIO_ROUTE, {
+        state: { importNote: `Created ${counted(titles.length, "pick-list pack")}: ${titles.join(", ")}.` },
+      });
+      return undefined;
+    } catch (error) {
+      console.warn("[devadidov] pick-list packs were not all created:", error);
+      return titles.length === 0
+        ? "The packs were not created. Pick lists saved before the problem stay in the studio world. Try again."
+        : `Created ${titles.join(", ")}, then stopped. The rest were not created. Try again for the others.`;
+    }
+  }
+
+  return {
+    picked,
+    busy,
+    progress,
+    problem,
+    change,
+    problems: picked ? problemsOf(picked.draft, picked.world) : [],
+    canCreate: picked !== undefined && canCreate(picked.draft, picked.world),
+    pick: (kind: "zip" | "folder") => void whileBusy(kind, () => read(kind)),
+    create: () => void (picked && whileBusy("create", () => create(picked))),
+  };
+}

@@ -1,0 +1,97 @@
+import { useState } from "react";
+
+import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useSourceLibraryStore } from "../../store/source-library-store.ts";
+import type { Severity } from "../../widgets/severity-notice.tsx";
+import {
+  formOf,
+  missingFrom,
+  pedigreeRequestFor,
+  type SourceForm,
+  sourceOf,
+  withPedigree,
+  withScrape,
+} from "./source-form.ts";
+
+type Work = "fetch" | "pedigree" | "save";
+type Said = { severity: Severity; text: string };
+
+/** Without `stored` it makes a new source. */
+export function useSourceForm(
+  stored: SourcePedigreeMeta | undefined,
+  storedText: string,
+  onSaved: () => void,
+) {
+  const library = useSourceLibraryStore((state) => state.sources);
+  const others = library.filter(({ id }) => id !== stored?.id);
+  const [opened] = useState(() => formOf(stored, storedText));
+  const [form, setForm] = useState(opened);
+  const [busy, setBusy] = useState<Work>();
+  const [said, setSaid] = useState<Said & { about: Work }>();
+  const isChanged = form !== opened;
+  useLeaveQuestion(isChanged, "The source you are working on is not saved.");
+
+  async function attempt(about: Work, work: () => Promise<Said | undefined>): Promise<void> {
+    if (busy) return;
+    setBusy(about);
+    setSaid(undefined);
+    const outcome = await work().catch((error: unknown): Said => ({
+      severity: "danger",
+      text: `${about === "save" ? "The source was not saved. " : ""}${messageOf(error)}`,
+    }));
+    setSaid(outcome && { ...outcome, about });
+    setBusy(undefined);
+  }
+
+  return {
+    form,
+    others,
+    busy,
+    said,
+    isChanged,
+    missing: missingFrom(form, { isNew: !stored }),
+    change: (part: Partial<SourceForm>) => setForm((before) => ({ ...before, ...part })),
+
+    fetchText: () =>
+      attempt("fetch", async () => {
+        const address = form.address.trim();
+        const found = await bridge().scrapersScrapeUrl(
+          /^[a-z]+:\/\//i.test(address) ? address : `https://${address}`,
+        );
+        if (!found.ok) return { severity: "danger", text: found.error.message };
+        setForm((before) => withScrape(before, found));
+        const { detected_license: licence = "none is stated", license_uncertain } = found.metadata;
+        return license_uncertain
+          ? {
+              severity: "warn",
+              text: `The text is here, but check its rights before you use it. Licence: ${licence}`,
+            }
+          : { severity: "ok", text: `The text is here. Licence: ${licence}` };
+      }),
+
+    proposePedigree: () =>
+      attempt("pedigree", async () => {
+        const answer = await bridge().pedigreePropose(pedigreeRequestFor(form, others));
+        if (!answer.ok)
+          return { severity: "danger", text: `No pedigree was proposed. ${answer.error.message}` };
+        setForm((before) => withPedigree(before, answer.proposal));
+        return {
+          severity: "info",
+          text: `Tavro AI’s proposal is filled in for you to check. ${answer.proposal.reasoning ?? ""}`,
+        };
+      }),
+
+    save: () =>
+      attempt("save", async () => {
+        const source = sourceOf(form, stored, library, new Date());
+        await useSourceLibraryStore
+          .getState()
+          .save(source, form.text === opened.text ? undefined : form.text);
+        onSaved();
+        return undefined;
+      }),
+  };
+}

@@ -1,0 +1,28 @@
+/** What the owner has chosen and typed for a pack's first listing. It lasts until the world is closed. */
+import { create } from "zustand";
+
+import { resetWithWorld } from "../../store/world-reset.ts";
+
+export const LISTING_CATEGORIES = ["Starter sets", "Mythology", "Creatures", "Cultures", "History", "Places"];
+
+export interface ListingForm {
+  title: string;
+  short: string;
+  long: string;
+  category: string;
+  notes: string;
+}
+
+export const useListingDrafts = create<Record<string, Partial<ListingForm>>>()(() => ({}));
+resetWithWorld(() => useListingDrafts.setState({}, true));
+
+export function listingDraftOf(
+  packId: string,
+  drafts = useListingDrafts.getState(),
+): Partial<ListingForm> | undefined {
+  return Object.hasOwn(drafts, packId) ? drafts[packId] : undefined;
+}
+
+export function setListingDraft(packId: string, part: Partial<ListingForm>): void {
+  useListingDrafts.setState({ [packId]: { ...listingDraftOf(packId), ...part } });
+}

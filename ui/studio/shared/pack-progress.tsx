@@ -1,0 +1,45 @@
+import {
+  type EntryFacts,
+  factFor,
+  WRITING_STATUSES,
+  type WritingStatus,
+} from "../../../common/studio/entry-facts.ts";
+import { entryFactsKey, type PackEntryRef } from "../../../common/studio/registry.ts";
+
+export type WritingCounts = Record<WritingStatus | "total", number>;
+
+export function writingCounts(members: readonly PackEntryRef[], facts: EntryFacts): WritingCounts {
+  const counts = { total: 0, reviewed: 0, written: 0, draft: 0, empty: 0 };
+  for (const member of members.filter(({ type }) => type !== "asset")) {
+    counts.total += 1;
+    counts[factFor(facts, entryFactsKey(member)).writing] += 1;
+  }
+  return counts;
+}
+
+export function PackProgressBar({ counts, legend }: { counts: WritingCounts; legend?: boolean }) {
+  const { total, reviewed, written, draft, empty } = counts;
+  const words = `${reviewed} reviewed · ${written} written · ${draft} AI drafts · ${empty} empty`;
+  return (
+    <div className="studio-progress">
+      <div className="studio-progress__bar" role="img" aria-label={words} title={words}>
+        {(["reviewed", "written", "draft"] as const).map((status) => (
+          <span
+            key={status}
+            data-status={status}
+            style={{ width: `${(100 * counts[status]) / (total || 1)}%` }}
+          />
+        ))}
+      </div>
+      {legend && (
+        <p className="hvk-actions hvk-note">
+          {WRITING_STATUSES.toReversed().map((status) => (
+            <span key={status} className="studio-progress__key">
+              <i data-status={status} /> {counts[status]} {status === "draft" ? "drafts" : status}
+            </span>
+          ))}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+/** Entries as the studio reads, compares and names them. */
+import type { FrontMatter } from "../../../common/entries.ts";
+import type { Schema } from "../../../common/schemas.ts";
+import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import { hasText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
+import { slugify } from "../../store/entry-paths.ts";
+import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { ownValue } from "../../store/rules/stored-values.ts";
+import { schemaOf } from "../../store/schemas-store.ts";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import { IDS_TAKEN_BY_ROUTES } from "../studio-routes.ts";
+
+export const BODY = "body";
+
+export interface EntryContent {
+  type: string;
+  frontmatter: FrontMatter;
+  body: string;
+}
+
+/** A pack knows its entries by their file names. */
+export const refOf = (row: LoadedEntry): PackEntryRef => ({ type: row.type, id: fileIdOf(row) });
+export const memberKeyOf = (row: LoadedEntry): string => entryFactsKey(refOf(row));
+export const nameOfRow = ({ entry }: LoadedEntry): string =>
+  hasText(entry.name) ? entry.name.trim() : entry.id;
+
+export function contentOf({ type, entry, body }: LoadedEntry): EntryContent {
+  const { entry_type: _type, ...frontmatter } = entry;
+  return { type, frontmatter, body };
+}
+
+export function fieldValueOf(entry: EntryContent, field: string): unknown {
+  return field === BODY ? entry.body : ownValue(entry.frontmatter, field);
+}
+
+/** The loaded entries that a pack lists, in the world's order. */
+export function membersIn(
+  entries: readonly LoadedEntry[],
+  members: readonly { type: string; id: string }[],
+): LoadedEntry[] {
+  const keys = new Set(members.map(entryFactsKey));
+  return entries.filter((row) => keys.has(memberKeyOf(row)));
+}
+
+export function isEmptyValue(value: unknown): boolean {
+  if (Array.isArray(value)) return value.length === 0;
+  return value === undefined || value === null || (isText(value) && value.trim() === "");
+}
+
+/** By content. A proposal stores a missing value as an empty text, so those two are the same. */
+export function haveSameContent(one: unknown, other: unknown): boolean {
+  const ordered = (_key: string, value: unknown) =>
+    isMapping(value)
+      ? Object.fromEntries(Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1)))
+      : value;
+  return JSON.stringify(one ?? "", ordered) === JSON.stringify(other ?? "", ordered);
+}
+
+/** What a file can hold and a form can show: not nested without end, and no key that reaches a prototype. */
+export function isStorable(value: unknown, levelsLeft = 8): boolean {
+  if (typeof value !== "object" || value === null) return true;
+  if (levelsLeft === 0 || Object.hasOwn(value, "__proto__")) return false;
+  return Object.values(value).every((inner) => isStorable(inner, levelsLeft - 1));
+}
+
+const LONGEST_ID = 80;
+
+export const idFromName = (name: string): string => slugify(name).slice(0, LONGEST_ID).replace(/-$/, "");
+
+/** Gives a type and a name an id that neither the world nor an earlier call has. */
+export type IdMaker = (type: string, name: string) => string;
+
+export function idMaker(taken: Iterable<string>): IdMaker {
+  // Without case, as on the disks of two systems out of three.
+  const keys = new Set(Array.from(taken, (key) => key.toLowerCase()));
+  return (type, name) => {
+    const id = freeStubId(idFromName(name), (one) => keys.has(`${type}/${one}`));
+    keys.add(`${type}/${id}`);
+    return id;
+  };
+}
+
+export const keysInUse = (entries: readonly LoadedEntry[]): string[] =>
+  entries.flatMap((row) => [memberKeyOf(row), `${row.type}/${row.entry.id}`]);
+
+export function freePackId(name: string, packs: readonly { pack_id: string }[]): string {
+  return freeStubId(
+    idFromName(name) || "pack",
+    (id) => IDS_TAKEN_BY_ROUTES.includes(id) || packs.some((pack) => pack.pack_id === id),
+  );
+}
+
+export const typeNameOf = (schemas: readonly Schema[], type: string): string =>
+  schemaOf(schemas, type)?.name ?? humanizeLabel(type);
+
+/** Assets are the pictures themselves; a map is drawn, not written. */
+export const isWritableType = ({ id }: Schema): boolean => id !== "asset" && id !== "map";
+
+/** The types that a pack's entries may have, in the world's order. */
+export function typesOfPack(pack: Pick<PackSummary, "manifest">, schemas: readonly Schema[]): Schema[] {
+  const allowed = pack.manifest?.entry_type_allowlist ?? [];
+  return schemas.filter((one) => isWritableType(one) && (allowed.length === 0 || allowed.includes(one.id)));
+}

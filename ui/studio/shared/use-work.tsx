@@ -1,0 +1,82 @@
+/** One action at a time, and the line that says how it ended. */
+import { useRef, useState } from "react";
+import { useLocation } from "react-router";
+
+import { isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
+import { Button } from "../../widgets/button.tsx";
+import { type Severity, SeverityNotice } from "../../widgets/severity-notice.tsx";
+import type { Answer } from "./use-answer.ts";
+
+export interface WorkNote {
+  text: string;
+  severity: Severity;
+  undo?: () => void;
+}
+
+export const failure = (text: string): WorkNote => ({ text, severity: "danger" });
+
+export function useWork(opening?: string) {
+  const [isBusy, setBusy] = useState(false);
+  const isAtWork = useRef(false);
+  const [note, setNote] = useState<WorkNote | null>(opening ? { text: opening, severity: "info" } : null);
+
+  /** A text that the work answers tells of its success. What it throws is shown, in the words of `failed` if given. */
+  async function run(
+    work: () => Promise<WorkNote | string | void>,
+    failed = (reason: string) => reason,
+  ): Promise<void> {
+    if (isAtWork.current) return;
+    isAtWork.current = true;
+    setBusy(true);
+    setNote(null);
+    try {
+      const ending = await work();
+      if (ending) setNote(isText(ending) ? { text: ending, severity: "ok" } : ending);
+    } catch (error) {
+      setNote(failure(failed(messageOf(error))));
+    } finally {
+      isAtWork.current = false;
+      setBusy(false);
+    }
+  }
+
+  return { isBusy, note, setNote, start: (...how: Parameters<typeof run>) => void run(...how) };
+}
+
+export type Work = ReturnType<typeof useWork>;
+
+export function WorkNotice({ work: { note, isBusy } }: { work: Work }) {
+  if (!note) return null;
+  const undo = note.undo && (
+    <Button size="small" disabled={isBusy} onClick={note.undo}>
+      Undo
+    </Button>
+  );
+  return (
+    <SeverityNotice severity={note.severity} actions={undo} live data-testid="cs-notice">
+      {note.text}
+    </SeverityNotice>
+  );
+}
+
+export function ReadProblem({ of }: { of: readonly Pick<Answer<unknown>, "problem" | "reload">[] }) {
+  const failed = of.find(({ problem }) => problem !== null);
+  if (!failed) return null;
+  return (
+    <SeverityNotice
+      severity="danger"
+      actions={
+        <Button size="small" onClick={failed.reload}>
+          Try again
+        </Button>
+      }
+    >
+      {failed.problem}
+    </SeverityNotice>
+  );
+}
+
+/** What the screen before this one has to tell. */
+export function useArrivalNote(): string {
+  return textsOf(useLocation().state, "importNote").importNote;
+}

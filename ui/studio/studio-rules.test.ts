@@ -1,0 +1,127 @@
+import { expect, test } from "vitest";
+
+import type { Schema } from "../../common/schemas.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { artworkMatcher } from "./artwork/artwork-match.ts";
+import { duplicatePackEntries } from "./dashboard/pack-actions.ts";
+import { applyReviewRenames, selectEntitiesToDraft, worldEntryMatcher } from "./drafting/entity-listing.ts";
+import { buildImportPlan } from "./import/import-plan.ts";
+import { readJsonImport, readMarkdownFolderImport } from "./import/import-readers.ts";
+import { applyFieldEdits } from "./shared/field-groups.ts";
+import { idMaker, keysInUse } from "./shared/studio-entries.ts";
+import { readFieldText } from "./shared/typed-values.ts";
+
+const row = (type: string, id: string, body = "", more = {}): LoadedEntry => ({
+  type,
+  relativePath: `${type}s/${id}.md`,
+  entry: { id, name: id, entry_type: type, ...more },
+  body,
+  rawFrontmatter: {},
+  parseErrors: [],
+  byteHash: "absent",
+});
+const PLACE: Schema = {
+  id: "place",
+  name: "Place",
+  folder: "places",
+  sort_order: 1,
+  custom: false,
+  fields: [
+    { id: "souls", name: "Souls", type: "number" },
+    { id: "type", name: "Type", type: "choice", options: ["city"] },
+  ],
+};
+const target = {
+  types: [PLACE],
+  defaultType: PLACE,
+  members: [row("place", "mill")],
+  entries: [row("place", "mill"), row("place", "ford")],
+};
+
+test("an import reads what people type, takes no id that is in use, and says what it leaves out", () => {
+  const items = [
+    7,
+    {
+      name: "Ford",
+      fields: { name: "Lost", Souls: "12,000", Type: "City", tags: ["wet", {}, 3] },
+      object_uid: "x",
+    },
+    { name: "Mill" },
+    { name: "Ada", entry_type: "spell" },
+  ];
+  const read = readJsonImport("a.json", JSON.stringify({ entries: items }));
+  expect(read.problems).toEqual(["Item 1 is not an object, so it was left out."]);
+  expect(buildImportPlan(read, target).map(({ entry, notes }) => [entry?.base, notes])).toEqual([
+    [
+      { id: "ford-2", name: "Ford", souls: 12_000, type: "city", tags: ["wet", "3"] },
+      ["Tags: one item is not plain words, so it was left out"],
+    ],
+    [undefined, ["The pack has an entry of this name already"]],
+    [undefined, ["Its entry type is not one of this pack’s"]],
+  ]);
+});
+
+test("a folder's system files and unreadable files stay out, and an id cannot lead out of the world", () => {
+  const read = readMarkdownFolderImport("world", [
+    { path: "_author/x.md", text: "x" },
+    { path: "places/bad.md", text: "---\nname: [\n---\n" },
+    { path: "places/Weir.md", text: "---\nid: ../../.git/x\n---\n\nWet." },
+  ]);
+  expect(read.problems).toEqual([
+    "places/bad.md: its settings at the top could not be read, so it was left out.",
+  ]);
+  expect(buildImportPlan(read, target).map(({ entry }) => entry)).toEqual([
+    { type: "place", base: { id: "git-x", name: "Weir" }, body: "Wet." },
+  ]);
+});
+
+test.each([
+  ["/art/SaltMother_final.png", { entry_id: "salt-mother", band: "high" }],
+  ["C:\\art\\brinewife02.jpg", { entry_id: "salt-mother", method: "alias" }],
+  ["pike.png", { ambiguous: true, band: "medium" }],
+  ["holiday.png", null],
+])("the picture %s is matched", (path, match) => {
+  const matcher = artworkMatcher([
+    { type: "character", id: "salt-mother", name: "Salt Mother", aliases: ["Brine Wife"] },
+    { type: "character", id: "pike", name: "Pike", aliases: [] },
+    { type: "species", id: "pike", name: "Pike", aliases: [] },
+  ]);
+  expect(matcher(path)).toMatchObject({ match });
+});
+
+test("copies link to each other, except by an id that two of them share", () => {
+  const rows = [
+    row("place", "mill", "[[ada|Ada]], [[pike]]", { object_uid: "x" }),
+    row("character", "ada"),
+    row("character", "pike"),
+    row("species", "pike"),
+  ];
+  const [mill] = duplicatePackEntries(rows, idMaker(keysInUse(rows)));
+  expect([mill?.base, mill?.body]).toEqual([{ id: "mill-2", name: "mill" }, "[[ada-2|Ada]], [[pike]]"]);
+});
+
+test("a proposal that the world has is drafted only under a name that nothing else has", () => {
+  const matcher = worldEntryMatcher([row("place", "old-mill", "", { aliases: ["Mølle"] })]);
+  const listed = ["Mølle", "Weir", " weir", "Ford"].map((name) => ({
+    name,
+    entry_type: "place",
+    tier: "major" as const,
+    rationale: "x",
+  }));
+  const rows = selectEntitiesToDraft(listed, 2, idMaker([]), matcher);
+  const idsAfter = (name: string) =>
+    applyReviewRenames(rows, new Map([[rows[0]!, name]]), [], matcher).map(({ entryId }) => entryId);
+  expect(["Weir", "Old Mill", "New Mill"].map(idsAfter)).toEqual([
+    ["", "weir"],
+    ["", "weir"],
+    ["new-mill", "weir"],
+  ]);
+});
+
+test("the last statistic takes its section with it, and a list shown as JSON is never saved as text", () => {
+  const entry = { type: "place", frontmatter: { id: "a", system_stats: { other: { hp: 3 } } }, body: "" };
+  expect(applyFieldEdits(entry, [["other:hp", undefined]]).frontmatter).toEqual({ id: "a" });
+  expect(readFieldText({ key: "notes", name: "Notes", kind: "long" }, '["a", ', ["a"])).toEqual({
+    problem: "Notes must stay readable JSON.",
+  });
+});

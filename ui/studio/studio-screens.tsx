@@ -1,0 +1,83 @@
+/** Every screen of the studio stands behind the gate. That only decides what is drawn: the core refuses for itself. */
+import { type ComponentType, type ReactNode, useCallback } from "react";
+import { Link, useParams } from "react-router";
+
+import { useAccountStore } from "../account/account-store.ts";
+import { TwoStepPanel } from "../account/two-step-panel.tsx";
+import { bridge } from "../bridge/devadidov.ts";
+import { EmptyState } from "../widgets/empty-state.tsx";
+import { Page } from "../widgets/page.tsx";
+import { RouteHero } from "../widgets/route-hero.tsx";
+import { ServiceNotice } from "../widgets/service-notice.tsx";
+import { Spinner } from "../widgets/spinner.tsx";
+import { Dashboard } from "./dashboard/dashboard.tsx";
+import { StudioEntryPage } from "./entry-page/studio-entry-page.tsx";
+import { NewPackScreen } from "./new-pack/new-pack-screen.tsx";
+import { PackPage } from "./pack-page/pack-page.tsx";
+import { PickListImport } from "./pick-lists/pick-list-import.tsx";
+import { InstalledPreview } from "./preview/installed-preview.tsx";
+import { useAnswer } from "./shared/use-answer.ts";
+import { STUDIO_ROUTE, studioPackRoute } from "./studio-routes.ts";
+
+function OwnerGate({ children }: { children: ReactNode }) {
+  const account = useAccountStore(({ identity }) => identity?.email);
+  const gate = useAnswer(
+    useCallback(() => bridge().ownerGateCheck(), []),
+    account ?? "",
+  );
+  if (gate.value?.ok) return children;
+  const reason = gate.value?.reason ?? (gate.problem === null ? undefined : "unavailable");
+  return (
+    <Page narrow data-testid="cs-gate">
+      {reason === undefined && <Spinner>Checking platform access…</Spinner>}
+      {reason === "two-step-required" && <TwoStepPanel onDone={gate.reload} />}
+      {reason === "unavailable" && (
+        <ServiceNotice
+          why="unreachable"
+          stillWorks="Your packs are in your world as before."
+          onRetry={gate.reload}
+        >
+          Your access could not be checked.
+        </ServiceNotice>
+      )}
+      {(reason === "signed-out" || reason === "not-owner") && (
+        <EmptyState icon="lock" title="Not available" body="This is only available to the Tavro owner." />
+      )}
+    </Page>
+  );
+}
+
+const gated = (Inside: ComponentType) =>
+  function Gated() {
+    return (
+      <OwnerGate>
+        <Inside />
+      </OwnerGate>
+    );
+  };
+
+export const GatedDashboard = gated(Dashboard);
+export const GatedNewPack = gated(NewPackScreen);
+export const GatedPackPage = gated(PackPage);
+export const GatedEntryPage = gated(StudioEntryPage);
+export const GatedPickListImport = gated(() => (
+  <Page>
+    <Link className="hvk-note" to={STUDIO_ROUTE}>
+      All packs
+    </Link>
+    <RouteHero title="Import pick-list packs" />
+    <PickListImport />
+  </Page>
+));
+export const GatedPreview = gated(function Preview() {
+  const { packId = "" } = useParams();
+  return (
+    <Page>
+      <Link className="hvk-note" to={studioPackRoute(packId, "publishing")}>
+        Back to the pack
+      </Link>
+      <RouteHero title="As installed" />
+      <InstalledPreview packId={packId} />
+    </Page>
+  );
+});

@@ -1,0 +1,260 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { gate } from "../../test/ai-page.ts";
+import { pageOnCore } from "../../test/page-on-core.ts";
+import { brokerStandIn } from "../../test/services/broker.ts";
+import { startStandIns } from "../../test/services/frame/stand-ins.ts";
+import { ownerStandIn } from "../../test/services/owner.ts";
+import { storeStandIn } from "../../test/services/store.ts";
+import { signInOwner } from "../../test/signed-in-owner.ts";
+import { STUDIO_SCREENS } from "./screens.ts";
+import { newManifest } from "./shared/archetypes.ts";
+
+const press = async (name: string | RegExp) =>
+  fireEvent.click((await screen.findAllByRole("button", { name })).at(-1)!);
+const choose = async (name: string) => fireEvent.click(await screen.findByRole("menuitem", { name }));
+const type = async (name: string, value: string) =>
+  fireEvent.change(await screen.findByRole("textbox", { name }), { target: { value } });
+const AS_OWNER = { HALVEK_OWNER_GATE_STUB: "owner" };
+const FILES = { "places/mill.md": "---\nid: mill\nname: Mill\ncoordinates: north\n---\nIt grinds.\n" };
+
+async function makePack(bridge: NonNullable<typeof devadidov>): Promise<void> {
+  const manifest = newManifest(
+    "fen",
+    { name: "Fen", description: "", version: "1.0.0", audience: "Everyone", archetype: "place", systems: [] },
+    ["place"],
+  );
+  await bridge.packRegistryCreate(
+    { pack_id: "fen", pack_archetype: "place", world_id: "pack/fen" },
+    manifest,
+    "finalised",
+  );
+  await bridge.packRegistryAddMember("fen", { type: "place", id: "mill" });
+}
+
+test("no studio screen opens without the owner's role", async () => {
+  await using tavro = await pageOnCore({ env: { HALVEK_OWNER_GATE_STUB: "refuse" } });
+  for (const { path } of STUDIO_SCREENS) {
+    await tavro.go("/trash");
+    await tavro.go(path.replaceAll(/:\w+\??/g, "fen"));
+    const refusal = await screen.findByText("This is only available to the Tavro owner.");
+    expect(screen.getByTestId("cs-gate").contains(refusal)).toBe(true);
+  }
+});
+
+test(
+  "a draft run shows how far it is, stops when asked, and keeps what it wrote when the broker gives out",
+  { timeout: 90_000 },
+  async () => {
+    await using standIns = await startStandIns();
+    await standIns.use(ownerStandIn);
+    const broker = await standIns.use(brokerStandIn);
+    await using tavro = await pageOnCore({
+      files: FILES,
+      env: standIns.env,
+      prepare: signInOwner,
+      route: "/owner/content/new",
+    });
+    const names = ["Mill", "Weir", "Ford", "Sluice"];
+    const second = gate();
+    const draft = JSON.stringify({ name: "Any", body: "Wet." });
+    const entities = names.map((name) => ({
+      name,
+      entry_type: "place",
+      tier: "major",
+      rationale: "It is wet.",
+    }));
+    broker.script(
+      "author-draft",
+      JSON.stringify({ entities }),
+      draft,
+      "[]",
+      () => second.passed.then(() => draft),
+      "[]",
+    );
+    await type("Pack name", "Fen");
+    fireEvent.click(screen.getByText("Draft with AI"));
+    await press("Create pack");
+    // The world's own mill is offered, but not ticked.
+    await press("Draft 3 entries");
+    await screen.findByText(/Drafting with AI: 1 of 3 drafted/);
+    await expect.poll(() => broker.calls.length, { timeout: 15_000 }).toBe(4);
+    await press("Stop");
+    await act(async () => second.open());
+    await screen.findByText("Stopped. 2 entries drafted and saved.");
+    expect(screen.getByTestId("cs-draft-run-cost").textContent).toMatch(/£.* tokens/);
+
+    for (const name of ["Dyke", "Holm", "Marsh", "Mill"]) {
+      await tavro.bridge.briefsSave(
+        { entry_id: name.toLowerCase(), entry_type: "place", name, brief: "Low." },
+        "fen",
+      );
+    }
+    broker.script("author-draft", draft, "[]", { refuse: "rate_limited" });
+    await tavro.go("/owner/content/fen/writing");
+    await press("Draft 4 entries");
+    await press("Leave them out");
+    await screen.findByText("Draft with AI stopped.");
+    await tavro.go("/owner/content/fen/review-queue");
+    await press("Retry");
+    await screen.findByText("Nothing waits for you");
+    await screen.findByText("1 entry drafted and saved.");
+
+    const written = ["dyke", "ford", "holm", "weir"];
+    expect((await tavro.bridge.packRegistryRead("fen"))?.entry_ids.map(({ id }) => id).toSorted()).toEqual(
+      written,
+    );
+    expect(
+      Object.values((await tavro.bridge.entryFactsRead("fen")).entries).map(({ writing }) => writing),
+    ).toEqual(written.map(() => "draft"));
+    expect(
+      (await tavro.bridge.runLogList("fen")).map(
+        ({ status, entries_generated }) => `${status} ${entries_generated}`,
+      ),
+    ).toEqual(["aborted 2", "errored 1", "complete 1"]);
+    expect((await tavro.bridge.writingRead("fen")).spend.calls).toBe(broker.calls.length - 1);
+
+    // A draft carries the pack's stamp, with which it would ship even when it is no member.
+    await tavro.go("/owner/content/fen");
+    fireEvent.click(await screen.findByRole("checkbox", { name: "Select Weir" }));
+    await press("More");
+    await choose("Take out of the pack");
+    await screen.findByText(/1 entry taken out of the pack/);
+    expect(await tavro.read("places/weir.md")).toMatch(/^(?!.*pack_origin).*name: Weir.*Wet\./s);
+  },
+);
+
+test("a suggestion never replaces what was typed after it was asked for", async () => {
+  const env = { ...AS_OWNER, DEVADIDOV_AUTHOR_PIPELINE_STUB: "1" };
+  await using tavro = await pageOnCore({ files: FILES, env, prepare: makePack, route: "/owner/content/fen" });
+  await screen.findByRole("link", { name: "Mill" });
+  await press("Fill with AI…");
+  fireEvent.click(await screen.findByText("Regenerate fields"));
+  fireEvent.click(screen.getByRole("checkbox", { name: "Coordinates" }));
+  await press("Suggest 1 field");
+  await screen.findByText(/1 of 1 suggested/);
+  await tavro.go("/owner/content/fen/entry/place/mill");
+  await type("Body text", "My own words.");
+  await press("Accept");
+  await screen.findByText(/was changed while the AI was working/);
+  expect(await tavro.read("places/mill.md")).toContain("My own words.");
+});
+
+test("a removed field comes back with its values", async () => {
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: AS_OWNER,
+    prepare: makePack,
+    route: "/owner/content/fen/game-systems",
+  });
+  const before = await tavro.read("_schemas/place.yaml");
+  await press("Remove the field Coordinates");
+  await press("Remove from schema");
+  await screen.findByText("“Coordinates” removed from 1 place in this pack, and from the Place entry type.");
+  expect((await tavro.read("places/mill.md")) + (await tavro.read("_schemas/place.yaml"))).not.toMatch(
+    /coordinates:|id: coordinates/,
+  );
+  await press("Undo");
+  await screen.findByText("“Coordinates” is back, with every value it had.");
+  expect(await tavro.read("places/mill.md")).toContain("coordinates: north");
+  expect((await tavro.read("_schemas/place.yaml")).match(/- id: \w+/g)).toEqual(before.match(/- id: \w+/g));
+});
+
+test("a pack is duplicated, archived and restored as it was, and binned with its entries", async () => {
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: AS_OWNER,
+    prepare: makePack,
+    route: "/owner/content",
+  });
+  async function doWith(pack: string, line: string): Promise<void> {
+    await press(`Actions for ${pack}`);
+    await choose(line);
+  }
+  await doWith("Fen", "Duplicate");
+  await screen.findByText(/Duplicated as “Fen copy”/);
+  expect(await tavro.read("places/mill-2.md")).toContain("It grinds.");
+
+  await doWith("Fen", "Archive…");
+  await screen.findByText(/The Marketplace could not be asked/);
+  await press("Archive");
+  await screen.findByText("Fen archived.");
+  await doWith("Fen", "Restore from the archive");
+  await within(screen.getByRole("table")).findByText("Finalised");
+
+  await doWith("Fen copy", "Move to Bin…");
+  fireEvent.click(await screen.findByRole("checkbox"));
+  await press("Move to Bin");
+  await screen.findByText(
+    "Fen copy moved to the Bin. Its 1 entry is in the Bin too. Restore it from the Bin.",
+  );
+  await expect(tavro.read("places/mill-2.md")).rejects.toThrow("ENOENT");
+});
+
+test("a release whose answer is lost is looked up and not sent again, and a blocker holds an update back", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  const store = await standIns.use(storeStandIn);
+  const prepare = (bridge: NonNullable<typeof devadidov>) => signInOwner(bridge).then(() => makePack(bridge));
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: standIns.env,
+    prepare,
+    route: "/owner/content/fen/publishing",
+  });
+  await screen.findByText("Fen 1.0.0 is ready to publish.");
+  await screen.findByRole("button", { name: "Publish to the Marketplace" });
+  store.server.fault({ kind: "lose-answer", times: 1 });
+  await press("Publish to the Marketplace");
+  await screen.findByText(/could not confirm it at first, then found it live/);
+
+  const mark = (writing: "draft" | "reviewed") =>
+    tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing }, "fen");
+  await mark("draft");
+  await type("New version", "1.1.0");
+  await press("Publish update");
+  await screen.findByText("The checks found a blocker. Nothing was published. Open validation to see it.");
+  await mark("reviewed");
+  await press("Publish update");
+  await screen.findByText("1.1.0 is live. Owners will see an update prompt.");
+  expect(
+    store.products
+      .get("fen")
+      ?.releases.map(({ version }) => version)
+      .toSorted(),
+  ).toEqual(["1.0.0", "1.1.0"]);
+
+  tavro.choose(`${tavro.folder}/fen.halvekpack`);
+  await press("Export pack…");
+  await screen.findByText(/1 entry and 0 pictures exported to/);
+});
+
+test("a core that is killed in a draft run leaves the finished entry, marked as a draft and paid for", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  const broker = await standIns.use(brokerStandIn);
+  async function prepare(bridge: NonNullable<typeof devadidov>): Promise<void> {
+    await signInOwner(bridge);
+    await makePack(bridge);
+    for (const name of ["dyke", "holm"])
+      await bridge.briefsSave({ entry_id: name, entry_type: "place", name, brief: "Low." }, "fen");
+  }
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: standIns.env,
+    prepare,
+    route: "/owner/content/fen/writing",
+  });
+  broker.script("author-draft", JSON.stringify({ name: "Dyke", body: "Wet." }), "[]", () =>
+    gate().passed.then(() => ""),
+  );
+  await press("Draft 2 entries");
+  await expect.poll(() => broker.calls.length, { timeout: 15_000 }).toBe(3);
+  await tavro.kill();
+  expect(await tavro.read("places/dyke.md")).toContain("Wet.");
+  expect(await tavro.read("_packs/fen/_author/entry-facts.yaml")).toMatch(/place\/dyke:\s+writing: draft/);
+  expect(await tavro.read("_packs/fen/_author/writing.yaml")).toContain("calls: 2");
+});
