@@ -1,0 +1,51 @@
+/** Text that a game master shared. It loads nothing and runs nothing, and its only links lead to the web. */
+import { Fragment, memo, type ReactNode } from "react";
+
+import { inlinePieces, markdownBlocks } from "../../../entries/entry-body-blocks.ts";
+
+const DEEPEST = 6;
+
+function inline(markdown: string, depth = 0): ReactNode {
+  if (depth > DEEPEST) return markdown;
+  return inlinePieces(markdown).map((piece, index) => {
+    if (piece.kind === "bold") return <strong key={index}>{inline(piece.text, depth + 1)}</strong>;
+    if (piece.kind === "italic") return <em key={index}>{inline(piece.text, depth + 1)}</em>;
+    if (piece.kind === "code") return <code key={index}>{piece.text}</code>;
+    if (piece.kind !== "link" || !/^https?:\/\//i.test(piece.href))
+      return <Fragment key={index}>{piece.text}</Fragment>;
+    return (
+      <a key={index} href={piece.href} target="_blank" rel="noreferrer">
+        {piece.text}
+      </a>
+    );
+  });
+}
+
+function blocks(markdown: string): ReactNode {
+  return markdownBlocks(markdown).map((block, index) => {
+    if (block.kind === "hr") return <hr key={index} />;
+    if ("items" in block)
+      return (
+        <block.kind key={index}>
+          {block.items.map((item, at) => (
+            <li key={at}>{inline(item)}</li>
+          ))}
+        </block.kind>
+      );
+    const Tag = block.kind === "p" || block.kind === "blockquote" ? block.kind : "h3";
+    return <Tag key={index}>{inline(block.text)}</Tag>;
+  });
+}
+
+function drawn(markdown: string): ReactNode {
+  try {
+    return blocks(markdown);
+  } catch {
+    // Nested too deeply to be read as markdown. The words are shown all the same.
+    return <p>{markdown}</p>;
+  }
+}
+
+export const SharedProse = memo(function SharedProse({ markdown }: { markdown: string }) {
+  return <div className="hvk-prose companion-prose">{drawn(markdown)}</div>;
+});
