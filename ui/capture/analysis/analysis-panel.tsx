@@ -1,0 +1,147 @@
+import { type ReactNode, useCallback } from "react";
+
+import type { SessionTranscript } from "../../../common/capture/transcript.ts";
+import { SignInLink } from "../../account/account-links.tsx";
+import type { Excerpt } from "../../ai/extraction/extraction-run.ts";
+import { ExtractionReview } from "../../ai/import-review/extraction-review.tsx";
+import { Button } from "../../widgets/button.tsx";
+import { ProgressBar } from "../../widgets/progress-bar.tsx";
+import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
+import { wordingOf } from "../capture-wording.ts";
+import { speakerName, timeOffset } from "../transcripts/transcript-rows.ts";
+import type { AnalysisOutcome, SummaryPoint } from "./transcript-analysis.ts";
+import type { QuoteMatch } from "./transcript-rendering.ts";
+import { useTranscriptAnalysis } from "./use-transcript-analysis.ts";
+
+export function TranscriptAnalysis({ transcript }: { transcript: SessionTranscript }) {
+  const { analysis, isReady, start, stop } = useTranscriptAnalysis(transcript);
+  const button = (label: string) => (
+    <Button icon="sparkles" disabled={!isReady} onClick={start}>
+      {label}
+    </Button>
+  );
+  if (analysis.kind === "idle") {
+    return (
+      <div className="hvk-actions">
+        {button("Analyse")}
+        <span className="hvk-note">
+          Sends this text to Tavro AI, for a summary and for entries to suggest. Nothing is saved until you
+          say so.
+        </span>
+      </div>
+    );
+  }
+  if (analysis.kind === "running") {
+    const { done, total, isStopping } = analysis;
+    return (
+      <>
+        {total > 1 && <ProgressBar value={done / total} label="Passages read" />}
+        <div className="hvk-actions">
+          <Spinner>
+            {done < total ? `Reading passage ${done + 1} of ${total}…` : "Reading the transcript…"}
+          </Spinner>
+          <Button size="small" disabled={isStopping} onClick={stop}>
+            {isStopping ? "Stopping after this passage…" : "Stop"}
+          </Button>
+        </div>
+      </>
+    );
+  }
+  const { outcome } = analysis;
+  if (!outcome.failure)
+    return <Findings transcript={transcript} outcome={outcome} again={button("Analyse again")} />;
+  const { kind, sentence } = outcome.failure;
+  return (
+    <SeverityNotice
+      severity="warn"
+      live
+      actions={kind === "sign-in" ? <SignInLink /> : kind !== "not-available" && button("Try again")}
+    >
+      {sentence}
+    </SeverityNotice>
+  );
+}
+
+function Findings({
+  transcript,
+  outcome,
+  again,
+}: {
+  transcript: SessionTranscript;
+  outcome: AnalysisOutcome & { failure: null };
+  again: ReactNode;
+}) {
+  const { notes, summary, entities, locate } = outcome;
+  const attribution = useCallback(
+    (excerpt: Excerpt) => <CaptureEvidence match={locate(excerpt)} transcript={transcript} />,
+    [locate, transcript],
+  );
+  return (
+    <>
+      {notes.map((note) => (
+        <SeverityNotice key={note} severity="warn">
+          {note}
+        </SeverityNotice>
+      ))}
+      <CaptureAnalysisSummary points={summary} noun={wordingOf(transcript.product).noun} />
+      {entities.length > 0 ? (
+        <ExtractionReview entities={entities} attribution={attribution} afterwards={again} />
+      ) : (
+        <div className="hvk-actions">
+          <span className="hvk-note">Tavro found no entries to suggest.</span>
+          {again}
+        </div>
+      )}
+    </>
+  );
+}
+
+const EVIDENCE_HEADINGS = {
+  none: "Tavro could not find these exact words in the transcript, so it cannot say who said them.",
+  exact: "Said in the transcript by",
+  ambiguous:
+    "These words were said more than once. Tavro can’t tell which time it meant, so here is every one:",
+};
+
+function CaptureEvidence({
+  match: { kind, readings },
+  transcript,
+}: {
+  match: QuoteMatch;
+  transcript: SessionTranscript;
+}) {
+  return (
+    <div className="capture-evidence" data-kind={kind}>
+      {EVIDENCE_HEADINGS[kind]}
+      {readings.map((reading, at) => (
+        <ul key={at}>
+          {reading.map(({ segment }) => (
+            <li
+              key={segment.segmentId}
+            >{`${speakerName(transcript, segment.speakerKey)}, at ${timeOffset(segment.startedAtMs)}`}</li>
+          ))}
+        </ul>
+      ))}
+    </div>
+  );
+}
+
+function CaptureAnalysisSummary({ points, noun }: { points: readonly SummaryPoint[]; noun: string }) {
+  if (points.length === 0) return null;
+  return (
+    <section className="capture-summary hvk-stack">
+      <h3 className="hvk-heading hvk-heading--small">What happened this {noun}</h3>
+      <p className="hvk-note">For reading only. The summary is not saved to your world.</p>
+      <ul>
+        {points.map(({ key, text, warning, saidBy }) => (
+          <li key={key}>
+            {text}
+            {warning && <p className="hvk-field__warning">{warning}</p>}
+            {saidBy.length > 0 && <p className="hvk-note">Said by {saidBy.join("; ")}</p>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

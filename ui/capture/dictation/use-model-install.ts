@@ -1,0 +1,85 @@
+import { useEffect, useState } from "react";
+
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { confirmDialog } from "../../services/dialogs.tsx";
+import type { Severity } from "../../widgets/severity-notice.tsx";
+import { hearModelStatus, readModelStatus, useSpeechModel } from "../speech/speech-model-store.ts";
+import { unloadSpeechModel } from "../speech/speech-transcriber.ts";
+import { INSTALL_FAILURES } from "./install-words.ts";
+
+type Said = { tone: Severity; text: string } | null;
+type Work = "install" | "check" | "remove";
+
+export function useModelInstall() {
+  const status = useSpeechModel((model) => model.status);
+  const [offeredBytes, setOfferedBytes] = useState<number | null>(null);
+  const [work, setWork] = useState<Work | null>(null);
+  const [said, setSaid] = useState<Said>(null);
+
+  useEffect(() => {
+    void readModelStatus()
+      .then(({ state }) => (state === "not-installed" ? bridge().dictationOffer() : null))
+      .then(setOfferedBytes, () => undefined);
+  }, []);
+
+  async function run(what: Work, failure: string, act: () => Promise<Said>): Promise<void> {
+    setWork(what);
+    setSaid(null);
+    setSaid(
+      await act().catch((error: unknown): Said => ({
+        tone: "danger",
+        text: `${failure} ${messageOf(error)}`,
+      })),
+    );
+    setWork(null);
+  }
+
+  const install = () =>
+    run("install", "The speech model was not installed.", async () => {
+      const result = await bridge().dictationInstall();
+      hearModelStatus(result.status);
+      return result.ok
+        ? null
+        : { tone: result.error === "cancelled" ? "info" : "warn", text: INSTALL_FAILURES[result.error] };
+    });
+
+  const check = () =>
+    run("check", "Tavro could not check for an update.", async () => {
+      const after = hearModelStatus(await bridge().dictationCheckUpdate());
+      if (after.state !== "installed" || status?.state !== "installed") return null;
+      // A check that reached nobody leaves the status as it was.
+      if (after.lastCheckedAt === status.lastCheckedAt)
+        return { tone: "warn", text: "Tavro couldn’t check for an update just now. Try again later." };
+      return after.update ? null : { tone: "ok", text: "The speech model is up to date." };
+    });
+
+  async function remove(): Promise<void> {
+    const isWanted = await confirmDialog(
+      "Dictation and capturing won’t work until you install it again. Your transcripts stay.",
+      {
+        title: "Remove the speech model?",
+        okLabel: "Remove it",
+        cancelLabel: "Keep it",
+        danger: true,
+      },
+    );
+    if (!isWanted) return;
+    await run("remove", "The speech model was not removed.", async () => {
+      hearModelStatus(await bridge().dictationRemove());
+      unloadSpeechModel();
+      return null;
+    });
+  }
+
+  return {
+    status,
+    offeredBytes,
+    work,
+    said,
+    install,
+    check,
+    remove,
+    cancel: () => bridge().dictationCancel(),
+  };
+}

@@ -1,0 +1,206 @@
+/**
+ * Records this computer's microphone and sound at the core's command. Its inputs are opened by a press on Start, and
+ * closed when the core says stop. Of a stream that is switched off, nothing is kept and nothing is sent.
+ */
+import type { Devadidov } from "../../../common/bridge/devadidov.ts";
+import { CAPTURE_SAMPLE_RATE } from "../../../common/capture/capture-wire.ts";
+import {
+  LOCAL_COMPUTER_SOUND_STREAM,
+  LOCAL_MICROPHONE_STREAM,
+  type LocalRecorderGap,
+  type LocalStream,
+  type RecorderCommand,
+} from "../../../common/capture/local-capture-wire.ts";
+import { SAMPLES_PER_MS } from "../speech/samples.ts";
+import type { AudioInput, RecorderAudioEnvironment } from "./audio-environment.ts";
+import { AudioResampler } from "./audio-resampler.ts";
+import { type ChunkLimits, type SpeechChunk, SpeechChunker } from "./speech-chunker.ts";
+
+export type ComputerSoundOutcome = "ok" | "not-asked" | "refused" | "failed";
+type Core = Pick<
+  Devadidov,
+  "localCapturePrepare" | "localCaptureChunk" | "localCaptureState" | "localCaptureGap"
+>;
+
+/** When the sound is this far behind the clock, the browser has lost some of it: the page was busy, or the computer slept. */
+const LOST_AFTER_MS = 1500;
+
+interface Track {
+  chunker: SpeechChunker;
+  resampler?: AudioResampler;
+  isOn: boolean;
+  /** Since when it is wanted but gone. */
+  missedFromMs?: number | undefined;
+  hasEnded?: true;
+}
+
+interface Recording {
+  captureId: string;
+  startedAt: number;
+  /** One count for both streams. */
+  seq: number;
+  tracks: Map<LocalStream, Track>;
+}
+
+export class LocalRecorder {
+  private readonly core: Core;
+  private readonly audio: RecorderAudioEnvironment;
+  private readonly inputs = new Map<LocalStream, AudioInput>();
+  private recording: Recording | null = null;
+
+  constructor(core: Core, audio: RecorderAudioEnvironment) {
+    this.core = core;
+    this.audio = audio;
+  }
+
+  /** Fails when the microphone does. Without the computer's sound the recording goes on. */
+  async openInputs({
+    deviceId,
+    withComputerSound,
+  }: {
+    deviceId: string;
+    withComputerSound: boolean;
+  }): Promise<ComputerSoundOutcome> {
+    this.closeInputs();
+    // First, for the browser wants a recent click, and the microphone need not be open while it asks.
+    const outcome = withComputerSound ? await this.openComputerSound() : "not-asked";
+    try {
+      this.inputs.set(LOCAL_MICROPHONE_STREAM, await this.audio.openMicrophone(deviceId));
+    } catch (error) {
+      this.closeInputs();
+      throw error;
+    }
+    return outcome;
+  }
+
+  closeInputs(): void {
+    for (const input of this.inputs.values()) input.close();
+    this.inputs.clear();
+    this.recording = null;
+  }
+
+  obey(command: RecorderCommand): void {
+    if (command.kind === "start") return this.start(command.captureId, command);
+    const { recording } = this;
+    if (recording?.captureId !== command.captureId) {
+      if (command.kind === "stop") this.core.localCaptureState(command.captureId, "stopped");
+    } else if (command.kind === "stream") this.switchStream(recording, command.stream, command.on);
+    else {
+      for (const [stream, track] of recording.tracks) {
+        this.send(recording, stream, track.chunker.flush());
+        this.switchStream(recording, stream, false);
+      }
+      this.end(recording, "stopped");
+    }
+  }
+
+  private async openComputerSound(): Promise<ComputerSoundOutcome> {
+    try {
+      if (!(await this.core.localCapturePrepare())) return "failed";
+      this.inputs.set(LOCAL_COMPUTER_SOUND_STREAM, await this.audio.openComputerSound());
+      return "ok";
+    } catch (error) {
+      // The browser gives the same name to a person who closes its question.
+      const isSystem =
+        error instanceof Error && error.name === "NotAllowedError" && /system/i.test(error.message);
+      return isSystem ? "refused" : "failed";
+    }
+  }
+
+  private start(captureId: string, limits: ChunkLimits): void {
+    const recording: Recording = { captureId, startedAt: this.audio.now(), seq: 0, tracks: new Map() };
+    if (this.recording || !this.inputs.has(LOCAL_MICROPHONE_STREAM)) return this.end(recording, "failed");
+    this.recording = recording;
+    try {
+      for (const [stream, input] of this.inputs) {
+        const track: Track = { chunker: new SpeechChunker(limits), isOn: false };
+        recording.tracks.set(stream, track);
+        input.tap(
+          (block, rate) => this.hear(recording, stream, track, block, rate),
+          () => this.lose(recording, stream, track),
+        );
+      }
+    } catch {
+      return this.end(recording, "failed");
+    }
+    this.core.localCaptureState(captureId, "active");
+  }
+
+  private end({ captureId }: Recording, state: "stopped" | "failed"): void {
+    this.closeInputs();
+    this.core.localCaptureState(captureId, state);
+  }
+
+  private elapsed({ startedAt }: Recording): number {
+    return this.audio.now() - startedAt;
+  }
+
+  private switchStream(recording: Recording, stream: LocalStream, isOn: boolean): void {
+    const track = recording.tracks.get(stream);
+    if (!track || track.isOn === isOn) return;
+    track.isOn = isOn;
+    track.chunker.discard();
+    const now = this.elapsed(recording);
+    if (track.missedFromMs !== undefined) this.sendGap(recording, stream, track.missedFromMs, now, "error");
+    track.missedFromMs = isOn && track.hasEnded ? now : undefined;
+  }
+
+  private hear(
+    recording: Recording,
+    stream: LocalStream,
+    track: Track,
+    block: Float32Array,
+    rate: number,
+  ): void {
+    const { chunker } = track;
+    const isFirst = !track.resampler;
+    try {
+      track.resampler ??= new AudioResampler(rate);
+    } catch {
+      return this.end(recording, "failed");
+    }
+    const samples = track.resampler.push(block);
+    const behindMs = this.elapsed(recording) - samples.length / SAMPLES_PER_MS - chunker.heardMs;
+    // After a stall the browser catches up with blocks whose sound it has overwritten.
+    if (behindMs < -LOST_AFTER_MS / 2) return;
+    if (isFirst) chunker.discard(Math.max(0, behindMs));
+    else if (behindMs > LOST_AFTER_MS) {
+      this.send(recording, stream, chunker.flush());
+      if (track.isOn)
+        this.sendGap(recording, stream, chunker.heardMs, chunker.heardMs + behindMs, "overload");
+      chunker.discard(behindMs);
+    }
+    // A stream that is off keeps its time all the same, so that both stay on one clock.
+    if (track.isOn) this.send(recording, stream, chunker.push(samples));
+    else chunker.discard(samples.length / SAMPLES_PER_MS);
+  }
+
+  private lose(recording: Recording, stream: LocalStream, track: Track): void {
+    this.send(recording, stream, track.chunker.flush());
+    if (stream === LOCAL_MICROPHONE_STREAM) return this.end(recording, "failed");
+    track.hasEnded = true;
+    if (track.isOn) track.missedFromMs = this.elapsed(recording);
+  }
+
+  private send(recording: Recording, stream: LocalStream, chunks: readonly SpeechChunk[]): void {
+    for (const chunk of chunks) {
+      this.core.localCaptureChunk({
+        ...chunk,
+        captureId: recording.captureId,
+        stream,
+        seq: ++recording.seq,
+        sampleRate: CAPTURE_SAMPLE_RATE,
+      });
+    }
+  }
+
+  private sendGap(
+    { captureId }: Recording,
+    stream: LocalStream,
+    startedAtMs: number,
+    endedAtMs: number,
+    reason: LocalRecorderGap["reason"],
+  ): void {
+    this.core.localCaptureGap({ captureId, stream, startedAtMs, endedAtMs, reason });
+  }
+}

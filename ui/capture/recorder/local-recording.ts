@@ -1,0 +1,85 @@
+/** Starting a recording on this computer. One that does not start leaves no input open and nothing armed. */
+import { create } from "zustand";
+
+import type { Devadidov } from "../../../common/bridge/devadidov.ts";
+import { isListening } from "../../../common/capture/capture-states.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
+import { startCapture, stopCapture, useCaptureStatus } from "../capture-stores.ts";
+import { browserAudio } from "./audio-environment.ts";
+import { type ComputerSoundOutcome, LocalRecorder } from "./local-recorder.ts";
+
+interface LocalRecordingState {
+  isStarting: boolean;
+  error: string | null;
+  computerSound: ComputerSoundOutcome;
+}
+
+export const useLocalRecording = create<LocalRecordingState>(() => ({
+  isStarting: false,
+  error: null,
+  computerSound: "not-asked",
+}));
+
+const NO_RECORDER = "The recorder isn’t ready in this window yet. Wait a moment, then try again.";
+const NOT_STARTED = "Tavro couldn’t start recording, so nothing was started. Try again.";
+
+let recorder: LocalRecorder | null = null;
+let starting: AbortController | null = null;
+
+export async function startRecorderHost(core: Devadidov): Promise<void> {
+  const attached = new LocalRecorder(core, browserAudio);
+  core.onLocalCaptureCommand((command) => attached.obey(command));
+  await core.localCaptureAttachRecorder();
+  recorder = attached;
+}
+
+/** Only after the host has confirmed that everyone agreed. */
+export async function startLocalRecording(
+  campaignUid: string,
+  { withComputerSound }: { withComputerSound: boolean },
+): Promise<void> {
+  if (starting) return;
+  if (!recorder) return useLocalRecording.setState({ error: NO_RECORDER });
+  const inputs = recorder;
+  const { signal } = (starting = new AbortController());
+  useLocalRecording.setState({ isStarting: true, error: null, computerSound: "not-asked" });
+  const deviceId = useSettingsStore.getState().accessibility.voiceDeviceId;
+  const outcome = await inputs.openInputs({ deviceId, withComputerSound }).then(
+    (computerSound) => {
+      useLocalRecording.setState({ computerSound });
+      return armAndStart(campaignUid, signal).catch(() => ({ error: NOT_STARTED }));
+    },
+    (error: unknown) => ({ error: messageOf(error) }),
+  );
+  if (outcome !== "started") {
+    inputs.closeInputs();
+    await bridge()
+      .localCaptureDisarm()
+      .catch(() => undefined);
+    useLocalRecording.setState({ ...outcome, computerSound: "not-asked" });
+  } else if (signal.aborted) void stopCapture();
+  starting = null;
+  useLocalRecording.setState({ isStarting: false });
+}
+
+/** The core's own refusal shows through the capture's status, and needs no sentence here. */
+async function armAndStart(
+  campaignUid: string,
+  signal: AbortSignal,
+): Promise<"started" | { error: string | null }> {
+  if (signal.aborted) return { error: null };
+  const opened = await bridge().localCaptureOpen(campaignUid);
+  const armed = opened.ok ? await bridge().localCaptureArm(true) : opened;
+  if (!armed.ok) return { error: armed.message };
+  const outcome = await startCapture();
+  return outcome === "started" ? outcome : { error: outcome === "unreachable" ? NOT_STARTED : null };
+}
+
+/** The frame goes, with its world. Nothing would say any more that the microphone is open. */
+export function endLocalRecording(): void {
+  starting?.abort();
+  const { state, product } = useCaptureStatus.getState().status;
+  if (product === "campaign" && isListening(state)) void stopCapture();
+}

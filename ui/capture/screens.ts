@@ -1,0 +1,4 @@
+import "./capture.css";
+import type { Screen } from "../services/screen.ts";
+
+export const CAPTURE_SCREENS: readonly Screen[] = [];

@@ -1,0 +1,113 @@
+/** The voice call as the core last told of it, and the one command that is under way. */
+import { create } from "zustand";
+
+import type { Devadidov } from "../../../common/bridge/devadidov.ts";
+import type { DiscordEnableVoiceFailure } from "../../../common/discord/link.ts";
+import {
+  type DiscordVoiceProduct,
+  type DiscordVoiceSnapshot,
+  VOICE_COMMAND_ERRORS,
+  VOICE_END_REASONS,
+  VOICE_FAILURE_REASONS,
+  VOICE_PRODUCTS,
+  VOICE_STATES,
+  type VoiceCommandError,
+  type VoiceCommandResult,
+} from "../../../common/discord/voice.ts";
+import {
+  anyText,
+  finiteNumber,
+  isTrue,
+  memberOf,
+  oneOf,
+  orElse,
+  record,
+  rowsOrNone,
+} from "../../../common/readers.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+
+const RESTING_VOICE: DiscordVoiceSnapshot = {
+  state: "idle",
+  product: null,
+  role: null,
+  failure: null,
+  ended: null,
+  host: "unknown",
+  self: { muted: false, deafened: false },
+  attempt: null,
+  participants: [],
+};
+
+const parseVoiceSnapshot = orElse(
+  record({
+    state: oneOf(...VOICE_STATES),
+    product: orElse(oneOf(...VOICE_PRODUCTS), null),
+    role: orElse(oneOf("host", "participant"), null),
+    failure: orElse(oneOf(...VOICE_FAILURE_REASONS), null),
+    ended: orElse(oneOf(...VOICE_END_REASONS), null),
+    host: orElse(oneOf("self", "present", "left", "not-joined"), "unknown"),
+    self: orElse(record({ muted: isTrue, deafened: isTrue }), RESTING_VOICE.self),
+    attempt: orElse(finiteNumber, null),
+    participants: rowsOrNone(
+      record({
+        discordUserId: anyText,
+        displayName: orElse(anyText, null),
+        isSelf: isTrue,
+        isHost: isTrue,
+        muted: isTrue,
+        deafened: isTrue,
+        speaking: isTrue,
+      }),
+    ),
+  }),
+  RESTING_VOICE,
+);
+
+interface VoiceState {
+  voice: DiscordVoiceSnapshot;
+  pending: boolean;
+  lastError: VoiceCommandError | null;
+  accessError: DiscordEnableVoiceFailure | null;
+}
+
+export const useVoiceStore = create<VoiceState>(() => ({
+  voice: RESTING_VOICE,
+  pending: false,
+  lastError: null,
+  accessError: null,
+}));
+
+const hear = (raw: unknown) => useVoiceStore.setState({ voice: parseVoiceSnapshot(raw) });
+const begin = () => useVoiceStore.setState({ pending: true, lastError: null, accessError: null });
+
+/** Answers the way to stop following. */
+export function followVoice(): () => void {
+  useVoiceStore.setState({ lastError: null, accessError: null });
+  bridge()
+    .discordVoiceStatus()
+    .then(hear, () => undefined);
+  return bridge().onDiscordVoiceStatus(hear);
+}
+
+export async function runVoiceCommand(
+  command: (core: Devadidov) => Promise<VoiceCommandResult>,
+): Promise<void> {
+  begin();
+  const answer = await command(bridge()).catch(() => null);
+  if (answer?.voice) hear(answer.voice);
+  const error = oneOf(...VOICE_COMMAND_ERRORS)(memberOf(answer, "error")) ?? "command-failed";
+  useVoiceStore.setState({ pending: false, lastError: answer?.ok ? null : error });
+}
+
+export const joinVoice = (product: DiscordVoiceProduct) =>
+  runVoiceCommand((core) => core.discordVoiceJoin(product));
+
+/** They asked for it in order to join, so the join follows. */
+export async function allowVoiceAndJoin(product: DiscordVoiceProduct): Promise<void> {
+  begin();
+  const answer = await bridge()
+    .discordEnableVoice()
+    .catch(() => ({ ok: false, reason: "voice-access-failed" }) as const);
+  if (answer.ok) await joinVoice(product);
+  else useVoiceStore.setState({ pending: false, accessError: answer.reason });
+}
