@@ -1,0 +1,149 @@
+/** Changes to a drawing. What a change does not touch keeps its identity, and so is not painted again. */
+import {
+  freshTag,
+  isLine,
+  type KnownItem,
+  type LineItem,
+  type MapDrawing,
+  type MapItem,
+  type MapLayer,
+  type Point,
+} from "./drawing.ts";
+
+interface Found {
+  item: MapItem;
+  layer: MapLayer;
+  place: number;
+}
+const indexes = new WeakMap<MapDrawing["layers"], Map<string, Found>>();
+
+export function findItem({ layers }: MapDrawing, tag: string | undefined): Found | undefined {
+  let index = indexes.get(layers);
+  if (!index) {
+    const made = new Map<string, Found>();
+    for (const layer of layers)
+      layer.items.forEach((item, place) => made.set(item.id, { item, layer, place }));
+    indexes.set(layers, (index = made));
+  }
+  return tag === undefined ? undefined : index.get(tag);
+}
+
+export function knownItems(drawing: MapDrawing, tags: readonly string[]): KnownItem[] {
+  return tags.flatMap((tag) => findItem(drawing, tag)?.item ?? []).filter((item) => item.kind !== "unknown");
+}
+
+export function newTag(drawing: MapDrawing, prefix: string): string {
+  return freshTag(prefix, {
+    has: (tag) => findItem(drawing, tag) !== undefined || drawing.layers.some(({ id }) => id === tag),
+  });
+}
+
+export function guideOf(drawing: MapDrawing, item: MapItem): LineItem | undefined {
+  const guide = item.kind === "label" ? findItem(drawing, item.pathId)?.item : undefined;
+  return isLine(guide) ? guide : undefined;
+}
+
+/** A line that nobody sees is there for its label alone, and goes where that goes. */
+export const isBareGuide = (item: MapItem | undefined): boolean =>
+  item?.kind === "path" && item.opacity === 0;
+
+function withBareGuides(drawing: MapDrawing, tags: readonly string[]): string[] {
+  const guides = knownItems(drawing, tags)
+    .flatMap((item) => guideOf(drawing, item) ?? [])
+    .filter(isBareGuide);
+  return [...new Set([...tags, ...guides.map(({ id }) => id)])];
+}
+
+export function changeLayer(drawing: MapDrawing, tag: string, change: Partial<MapLayer>): MapDrawing {
+  return {
+    ...drawing,
+    layers: drawing.layers.map((layer) => (layer.id === tag ? { ...layer, ...change } : layer)),
+  };
+}
+
+function replaceItems(
+  drawing: MapDrawing,
+  tags: readonly string[],
+  replace: (item: KnownItem) => KnownItem | KnownItem[],
+): MapDrawing {
+  const meant = new Set(tags);
+  const layers = drawing.layers.map((layer) =>
+    layer.items.some(({ id }) => meant.has(id))
+      ? {
+          ...layer,
+          items: layer.items.flatMap<MapItem>((item) =>
+            item.kind !== "unknown" && meant.has(item.id) ? replace(item) : item,
+          ),
+        }
+      : layer,
+  );
+  return { ...drawing, layers };
+}
+
+export function changeItems<Item extends KnownItem = KnownItem>(
+  drawing: MapDrawing,
+  tags: readonly string[],
+  change: Partial<Item>,
+): MapDrawing {
+  return replaceItems(drawing, tags, (item) => ({ ...item, ...change }));
+}
+
+/** On top, unless a place is given. */
+export function addItem(
+  drawing: MapDrawing,
+  layerTag: string,
+  item: KnownItem,
+  place = Infinity,
+): MapDrawing {
+  const layer = drawing.layers.find(({ id }) => id === layerTag);
+  return layer ? changeLayer(drawing, layerTag, { items: layer.items.toSpliced(place, 0, item) }) : drawing;
+}
+
+export function moveItems(drawing: MapDrawing, tags: readonly string[], [dx, dy]: Point): MapDrawing {
+  return replaceItems(drawing, withBareGuides(drawing, tags), (item) => ({
+    ...item,
+    x: item.x + dx,
+    y: item.y + dy,
+  }));
+}
+
+export function deleteItems(drawing: MapDrawing, tags: readonly string[]): MapDrawing {
+  return replaceItems(drawing, withBareGuides(drawing, tags), () => []);
+}
+
+export function moveItemsToLayer(drawing: MapDrawing, tags: readonly string[], layerTag: string): MapDrawing {
+  return knownItems(drawing, withBareGuides(drawing, tags)).reduce(
+    (next, item) => addItem(next, layerTag, item),
+    deleteItems(drawing, tags),
+  );
+}
+
+export function duplicateItems(
+  drawing: MapDrawing,
+  tags: readonly string[],
+  offset = 24,
+): { drawing: MapDrawing; copies: string[] } {
+  const all = withBareGuides(drawing, tags);
+  const copyTags = new Map(knownItems(drawing, all).map(({ id, kind }) => [id, newTag(drawing, kind)]));
+  const next = replaceItems(drawing, all, (item) => {
+    const copy = { ...item, id: copyTags.get(item.id) ?? item.id, x: item.x + offset, y: item.y + offset };
+    const guide = copy.kind === "label" && copy.pathId !== undefined && copyTags.get(copy.pathId);
+    return [item, { ...copy, ...(guide && { pathId: guide }) }];
+  });
+  return { drawing: next, copies: tags.flatMap((tag) => copyTags.get(tag) ?? []) };
+}
+
+export type StackMove = "back" | "backward" | "forward" | "front";
+
+export function moveItemInStack(drawing: MapDrawing, tag: string, move: StackMove): MapDrawing {
+  const found = findItem(drawing, tag);
+  if (!found) return drawing;
+  const { item, layer, place } = found;
+  const top = layer.items.length - 1;
+  const target = { back: 0, backward: Math.max(0, place - 1), forward: Math.min(top, place + 1), front: top }[
+    move
+  ];
+  return target === place
+    ? drawing
+    : changeLayer(drawing, layer.id, { items: layer.items.toSpliced(place, 1).toSpliced(target, 0, item) });
+}

@@ -1,0 +1,34 @@
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
+import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+
+export interface ImportedPicture {
+  path: string;
+  asset_uid?: string;
+}
+
+/** Asks for a picture and brings it into the maps' folder; null when nothing came. */
+export async function importMapPicture(): Promise<ImportedPicture | null> {
+  const answer = await bridge().importImage("maps");
+  if (!isPlainRecord(answer)) return null;
+  if ("error" in answer) {
+    void alertDialog(`Image import failed: ${textOrEmpty(answer["error"])}`, {
+      title: "Image import failed",
+    });
+    return null;
+  }
+  void useAssetManifestStore.getState().refresh();
+  const uid = textOrEmpty(answer["assetUid"]);
+  return { path: textOrEmpty(answer["relativePath"]), ...(uid && { asset_uid: uid }) };
+}
+
+/** Caption and spoiler level stay. The old `asset_uid` must go, or the old file would still be found by it. */
+export function withBackingPicture(images: unknown, picture: ImportedPicture): unknown[] {
+  const [first, ...rest] = listOrNone(images);
+  if (!isPlainRecord(first))
+    return [{ ...picture, caption: "", spoiler_level: "public" }, ...listOrNone(images)];
+  const { asset_uid: _old, ...kept } = first;
+  return [{ ...kept, ...picture }, ...rest];
+}

@@ -1,0 +1,148 @@
+/** The painted ground of a map's layers: each layer's file, with the strokes since the last save on top. */
+import { isMapPaintPath, paintPathFor } from "../../../common/maps/map-paths.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import type { LayerPaint, MapDrawing, Size } from "../drawing/drawing.ts";
+import type { MapWork, PaintStroke } from "../maker/map-editor.ts";
+import { canvasOf, heldSize, pngOf } from "./map-picture.ts";
+
+const LONGEST_EDGE = 4096;
+
+interface Surface {
+  context: CanvasRenderingContext2D;
+  /** What its file holds. */
+  saved: CanvasImageSource | null;
+  paint: LayerPaint | undefined;
+  /** Its file is there and could not be read, so it is never written over. */
+  isUnread: boolean;
+  drawn: readonly PaintStroke[];
+}
+
+export function traceStroke(
+  context: CanvasRenderingContext2D,
+  points: PaintStroke["points"],
+  width: number,
+): void {
+  Object.assign(context, { lineWidth: width, lineCap: "round", lineJoin: "round" });
+  context.beginPath();
+  // A line of no length would leave no dot.
+  points.forEach(([x, y], place) =>
+    place === 0 ? (context.moveTo(x, y), context.lineTo(x + 0.01, y)) : context.lineTo(x, y),
+  );
+  context.stroke();
+}
+
+function drawStroke(context: CanvasRenderingContext2D, { colour, size, points, sheet }: PaintStroke): void {
+  context.save();
+  context.scale(context.canvas.width / sheet.width, context.canvas.height / sheet.height);
+  if (colour === null) context.globalCompositeOperation = "destination-out";
+  else context.strokeStyle = colour;
+  traceStroke(context, points, size);
+  context.restore();
+}
+
+function redraw(surface: Surface): void {
+  const { context, saved } = surface;
+  context.clearRect(0, 0, context.canvas.width, context.canvas.height);
+  if (saved) context.drawImage(saved, 0, 0, context.canvas.width, context.canvas.height);
+  surface.drawn = [];
+}
+
+export type LayerPaints = ReturnType<typeof createLayerPaints>;
+
+export function createLayerPaints() {
+  const surfaces = new Map<string, Surface>();
+
+  function addSurface(layer: string, size: Size, paint?: LayerPaint): Surface {
+    const surface = {
+      context: canvasOf(heldSize(size, 1, LONGEST_EDGE)),
+      saved: null,
+      paint,
+      isUnread: false,
+      drawn: [],
+    };
+    surfaces.set(layer, surface);
+    return surface;
+  }
+
+  function surfaceOf(layer: string, allStrokes: readonly PaintStroke[]): Surface | undefined {
+    const strokes = allStrokes.filter((stroke) => stroke.layer === layer);
+    const surface = surfaces.get(layer) ?? (strokes[0] && addSurface(layer, strokes[0].sheet));
+    if (!surface) return undefined;
+    if (surface.drawn.some((stroke, place) => stroke !== strokes[place])) redraw(surface);
+    for (const stroke of strokes.slice(surface.drawn.length)) drawStroke(surface.context, stroke);
+    surface.drawn = strokes;
+    return surface;
+  }
+
+  const canvasFor = (layer: string, strokes: readonly PaintStroke[]) =>
+    surfaceOf(layer, strokes)?.context.canvas;
+
+  return {
+    canvasFor,
+
+    /** False when the file could not be read. */
+    async loadLayerPaint(layer: string, paint: LayerPaint): Promise<boolean> {
+      const surface = addSurface(layer, paint, paint);
+      try {
+        const bytes = isMapPaintPath(paint.file) ? await bridge().readAttachmentBytes(paint.file) : null;
+        if (!bytes?.length) return true;
+        surface.saved = await createImageBitmap(new Blob([bytes.slice()], { type: "image/png" })).catch(
+          (cause: unknown) => {
+            throw new Error("paint could not be read", { cause });
+          },
+        );
+        redraw(surface);
+        return true;
+      } catch (error) {
+        console.warn("[tavro] map paint not loaded", error);
+        surface.isUnread = true;
+        return false;
+      }
+    },
+
+    /** For a picture: the drawing with a paint record on every painted layer, and their `data:` addresses. */
+    embedded({ drawing, strokes }: MapWork) {
+      const hrefs = new Map(drawing.layers.map(({ id }) => [id, canvasFor(id, strokes)?.toDataURL()]));
+      const layers = drawing.layers.map((layer) => ({ ...layer, paint: { file: "", width: 1, height: 1 } }));
+      return { drawing: { ...drawing, layers }, paintHref: (layer: string) => hrefs.get(layer) };
+    },
+
+    /**
+     * Writes each layer that has new strokes, and answers the drawing that names the files. `settle` takes the strokes
+     * as saved; until it is called, another try paints them anew on the ground as it was.
+     */
+    async saveLayerPaint(
+      { drawing, strokes }: MapWork,
+      drawingPath: string,
+      write: (path: string, bytes: Uint8Array) => Promise<void>,
+    ) {
+      // Copied before the first wait: the person paints on.
+      const copies = drawing.layers.flatMap(({ id }) => {
+        const surface = surfaceOf(id, strokes);
+        if (!surface?.drawn.length) return [];
+        const copy = canvasOf(surface.context.canvas);
+        copy.drawImage(surface.context.canvas, 0, 0);
+        const file = paintPathFor(drawingPath, surface.isUnread ? `${id}-${Date.now()}` : id);
+        return [
+          {
+            id,
+            surface,
+            canvas: copy.canvas,
+            paint: { ...surface.paint, file, width: copy.canvas.width, height: copy.canvas.height },
+          },
+        ];
+      });
+      await Promise.all(copies.map(async ({ canvas, paint }) => write(paint.file, await pngOf(canvas))));
+      const paintOf = (id: string) => copies.find((copy) => copy.id === id)?.paint ?? surfaces.get(id)?.paint;
+      const painted: MapDrawing = {
+        ...drawing,
+        layers: drawing.layers.map((layer) => ({ ...layer, paint: paintOf(layer.id) ?? layer.paint })),
+      };
+      function settle(): void {
+        for (const { surface, canvas, paint } of copies)
+          redraw(Object.assign(surface, { saved: canvas, paint, isUnread: false }));
+      }
+      return { painted, settle };
+    },
+  };
+}

@@ -1,0 +1,135 @@
+import { expect, test } from "vitest";
+
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
+import { resolveDateValue } from "../../store/rules/calendar.ts";
+import { changeItems, changeLayer } from "../drawing/drawing-edits.ts";
+import { newDrawing, type LabelItem, type Point } from "../drawing/drawing.ts";
+import { outOfTime, timeExtent } from "../drawing/map-time.ts";
+import { createMapEditor } from "../maker/map-editor.ts";
+import { curveLabel, deleteSelection, duplicateSelection } from "../maker/selection-edits.ts";
+import type { ToolId } from "../maker/tools.ts";
+import { finishPenDraft } from "./pen.ts";
+import { press } from "./press.ts";
+
+/** `draw("line", "0,0 50,0>60,10")` clicks at the first place, then drags from the second to the third. */
+function mapMaker(width = 2000) {
+  const editor = createMapEditor(newDrawing({ width, height: 1000 }));
+  function draw(tool: ToolId, strokes: string, keys = {}): void {
+    editor.setTool(tool);
+    for (const stroke of strokes.split(" ")) {
+      const [first, ...rest] = stroke.split(">").map((pair) => {
+        const at = pair.split(",").map(Number) as unknown as Point;
+        return { sheet: at, screen: at, shift: false, alt: false, ...keys };
+      });
+      const gesture = press(editor, first!);
+      for (const pointer of rest) gesture.move(pointer);
+      gesture.release();
+    }
+    finishPenDraft(editor, { close: false });
+  }
+  return { editor, draw, items: () => editor.get().drawing.layers.flatMap(({ items }) => items) };
+}
+
+test.each<[ToolId, string]>([
+  ["line", "0,0 50,0>80,0>120,9"],
+  ["region", "0,0 90,0 0,90 1,1"],
+  ["stamp", "9,9>30,30>50,50"],
+  ["rect", "9,9>30,30>50,50"],
+  ["brush", "9,9>30,30>50,50"],
+  ["pin", "9,9>30,30>50,50"],
+  ["label", "9,9"],
+])("what the %s tool makes is one step of the history", (tool, strokes) => {
+  const { editor, draw } = mapMaker();
+  const work = () => [editor.get().drawing, editor.get().pins, editor.get().strokes];
+  const before = work();
+  draw(tool, strokes);
+  const after = work();
+  expect(after).not.toEqual(before);
+  editor.undo();
+  expect(work()).toEqual(before);
+  editor.redo();
+  expect(work()).toEqual(after);
+});
+
+test.each([
+  [6000, 360],
+  [500, 60],
+])("a stamp on a sheet %i wide is %i wide, and stands behind lower ones", (sheet, width) => {
+  const { draw, items } = mapMaker(sheet);
+  draw("stamp", "0,200 0,100");
+  expect(items()).toMatchObject([{ y: 100, width }, { y: 200 }]);
+});
+
+test.each<[ToolId, string, boolean, object]>([
+  ["stamp", "100,100>150,150", false, { scaleX: 2, scaleY: 2 }],
+  ["stamp", "100,100>150,150", true, { scaleX: 2, scaleY: 1 }],
+  ["rect", "50,50>150,150", false, { scaleX: 2, scaleY: 1 }],
+  ["rect", "50,50>150,150", true, { scaleX: 2, scaleY: 2 }],
+])("the corner of a %s (%s), Shift %s", (tool, made, shift, scale) => {
+  const { draw, items } = mapMaker();
+  draw(tool, made);
+  draw("select", "150,150>200,150", { shift });
+  expect(items()).toMatchObject([scale]);
+});
+
+test("items are turned, gathered and moved; a locked layer is left alone", () => {
+  const { editor, draw, items } = mapMaker();
+  draw("rect", "50,50>150,150");
+  draw("select", "100,32>200,104", { shift: true });
+  draw("stamp", "300,100 900,900");
+  draw("select", "0,0>400,200 100,100>110,130");
+  const moved = items();
+  expect(moved).toMatchObject([{ rotation: 90, x: 110, y: 130 }, { x: 310 }, { x: 900 }]);
+  editor.commit({ drawing: changeLayer(editor.get().drawing, "layer-1", { locked: true }) });
+  draw("stamp", "5,5");
+  expect(editor.get().refusal).toContain("locked");
+  draw("select", "900,900>950,950");
+  expect(items()).toEqual(moved);
+});
+
+test("the pen adds, moves and removes the points of a selected line", () => {
+  const { draw, items } = mapMaker();
+  draw("line", "0,0 100,0");
+  draw("line", "50,1>50,40");
+  expect(items()).toMatchObject([
+    {
+      points: [
+        [-50, 0],
+        [0, 40],
+        [50, 0],
+      ],
+    },
+  ]);
+  draw("line", "0,0 100,0", { alt: true });
+  expect(items()).toMatchObject([
+    {
+      points: [
+        [0, 40],
+        [50, 0],
+      ],
+    },
+  ]);
+});
+
+test("a curved label takes its curve along when it is copied and deleted", () => {
+  const { editor, draw, items } = mapMaker();
+  draw("label", "500,500");
+  curveLabel(editor, items()[0] as LabelItem);
+  const original = items();
+  duplicateSelection(editor);
+  expect(items()[1]).toMatchObject({ pathId: items()[3]?.id });
+  deleteSelection(editor);
+  expect(items()).toEqual(original);
+});
+
+test("a thing exists through the whole of its last year; what is no date hides nothing", () => {
+  const { editor, draw, items } = mapMaker();
+  draw("stamp", "0,0");
+  const drawing = changeItems(editor.get().drawing, [items()[0]!.id], { from: "once", to: "754" });
+  const resolve = (date: unknown) => resolveDateValue(date, GREGORIAN_DEFINITION);
+  const { low, high } = timeExtent(drawing, resolve)!;
+  expect([
+    high - low,
+    ...[low - 1, high - 1, high].map((day) => outOfTime(drawing, day, resolve).size),
+  ]).toEqual([365, 0, 0, 1]);
+});

@@ -1,0 +1,82 @@
+import { useEffect, useLayoutEffect, useRef } from "react";
+
+import { useMapPictures } from "./use-map-pictures.ts";
+import { FileBar, MapToolsBar, TimeBar, ViewBar } from "./canvas-bars.tsx";
+import { MapSheet } from "./map-sheet.tsx";
+import { CanvasPins, SelectionOverlay, WetStroke } from "./overlays.tsx";
+import { SettledZoom } from "./plane.tsx";
+import { useMapEditor, useMapMakerStore } from "./session-context.ts";
+import { useCanvasInput } from "./use-canvas-input.ts";
+import { fitted, zoomedAt } from "./viewport.ts";
+
+export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
+  const editor = useMapEditor();
+  const surface = useRef<HTMLDivElement>(null);
+  const input = useCanvasInput(surface, isReadOnly);
+  const tool = useMapMakerStore((state) => state.tool);
+  const refusal = useMapMakerStore((state) => state.refusal);
+  const sheetSize = useMapMakerStore(({ drawing }) => `${drawing.width} ${drawing.height}`);
+  const pictures = useMapPictures();
+  const settled = useMapMakerStore((state) => state.settledZoom);
+
+  const canvasSize = () => ({
+    width: surface.current?.clientWidth ?? 0,
+    height: surface.current?.clientHeight ?? 0,
+  });
+  const fit = () => editor.set({ viewport: fitted(editor.get().drawing, canvasSize()) });
+  function zoomBy(factor: number): void {
+    const { width, height } = canvasSize();
+    editor.set({ viewport: zoomedAt(editor.get().viewport, [width / 2, height / 2], factor) });
+  }
+
+  useLayoutEffect(() => {
+    const { clientWidth: width = 0, clientHeight: height = 0 } = surface.current ?? {};
+    const viewport = fitted(editor.get().drawing, { width, height });
+    editor.set({ viewport, settledZoom: viewport.zoom });
+  }, [editor, sheetSize]);
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = editor.store.subscribe(({ viewport }, before) => {
+      if (viewport.zoom === before.viewport.zoom) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => editor.set({ settledZoom: viewport.zoom }), 150);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [editor]);
+
+  return (
+    <div className="hvk-room__work hvk-canvas hvk-map__canvas">
+      <div
+        ref={surface}
+        className="map-surface"
+        role="application"
+        aria-label="Map"
+        tabIndex={-1}
+        data-tool={isReadOnly ? "pan" : tool}
+        {...input}
+      >
+        {settled !== null && (
+          <SettledZoom value={settled}>
+            <MapSheet backing={pictures.backing} />
+          </SettledZoom>
+        )}
+        <WetStroke />
+        <SelectionOverlay />
+        <CanvasPins />
+      </div>
+      {!isReadOnly && <MapToolsBar />}
+      <FileBar pictures={pictures} isReadOnly={isReadOnly} />
+      <ViewBar onZoom={zoomBy} onFit={fit} />
+      <TimeBar />
+      {(refusal ?? pictures.outcome) && (
+        <p className="hvk-canvas__panel map-word" role="status">
+          {refusal ?? pictures.outcome}
+        </p>
+      )}
+    </div>
+  );
+}

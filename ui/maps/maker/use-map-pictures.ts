@@ -1,0 +1,72 @@
+/** The picture under a map, and the picture of it. */
+import { useEffect, useMemo, useState } from "react";
+
+import { messageOf } from "../../../common/unknown-values.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+import type { MapPin } from "../../store/rules/map-pins.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { withoutItems } from "../drawing/map-time.ts";
+import { importMapPicture, withBackingPicture } from "../files/import-picture.ts";
+import { heldSize, renderMapPng } from "../files/map-picture.ts";
+import { backingPictureOf, naturalSize } from "../files/world-pictures.ts";
+import { useMapSession } from "./session-context.ts";
+
+/** Twice the sheet, which is sharp enough to print. */
+const EXPORT_SCALE = 2;
+const EXPORT_EDGE = 12_000;
+
+export type MapPictures = ReturnType<typeof useMapPictures>;
+
+export function useMapPictures() {
+  const { editor, paints, hasOwnDrawing } = useMapSession();
+  const controller = useEditController();
+  const images = useEditState(controller, (state) => state.draft["images"]);
+  const threshold = useSpoilerThreshold();
+  const backing = useMemo(() => backingPictureOf({ images }, threshold), [images, threshold]);
+  const [isExporting, setExporting] = useState(false);
+  const [outcome, setOutcome] = useState<string | null>(null);
+  useEffect(() => {
+    const timer = outcome === null ? undefined : setTimeout(() => setOutcome(null), 6000);
+    return () => clearTimeout(timer);
+  }, [outcome]);
+
+  async function importBackingImage(): Promise<void> {
+    const picture = await importMapPicture();
+    if (!picture) return;
+    const size = await naturalSize(picture.path);
+    controller.patch("images", withBackingPicture(controller.draft["images"], picture));
+    if (!size)
+      return void alertDialog(
+        "The file is in your world now, but it is no picture that can lie under a map.",
+        { title: "This picture cannot be shown" },
+      );
+    if (!hasOwnDrawing()) return editor.setTool("pin");
+    const { drawing } = editor.get();
+    const isEmpty = drawing.layers.every(({ items }) => items.length === 0);
+    editor.commit({ drawing: { ...drawing, ...(isEmpty && size), base: { kind: "image" } } });
+  }
+
+  async function exportPicture(pins: readonly MapPin[]): Promise<void> {
+    setExporting(true);
+    try {
+      const { drawing, paintHref } = paints.embedded(editor.get());
+      const size = heldSize(drawing, EXPORT_SCALE, EXPORT_EDGE);
+      const bytes = await renderMapPng(withoutItems(drawing, editor.get().hiddenItems), size, {
+        backingPath: backing?.path,
+        paintHref,
+        pins,
+      });
+      const answer = await bridge().exportMapPicture(`${controller.draft.name || controller.id}.png`, bytes);
+      if (answer.saved) setOutcome(`The picture is saved as ${answer.path}`);
+      else if (answer.reason) throw new Error(answer.reason);
+    } catch (error) {
+      void alertDialog(messageOf(error), { title: "The picture was not exported" });
+    } finally {
+      setExporting(false);
+    }
+  }
+
+  return { backing, importBackingImage, exportPicture, isExporting, outcome };
+}

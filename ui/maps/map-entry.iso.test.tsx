@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import { readdir, rm } from "node:fs/promises";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { turnHistoryOn } from "../../test/history-on.ts";
+import { pageOnCore, type PageOnCore, type PageOptions } from "../../test/page-on-core.ts";
+import { useUiStore } from "../services/frame-state.ts";
+import { useEntryModeStore } from "../store/editing-stores.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
+import { newDrawing } from "./drawing/drawing.ts";
+import { parseMapDrawing, serialiseMapDrawing } from "./files/drawing-file.ts";
+import { withBackingPicture } from "./files/import-picture.ts";
+
+const DRAWING = "images/maps/isle.map.svg";
+const GOOD = serialiseMapDrawing(newDrawing());
+const mapFile = (more = `drawing: ${DRAWING}\n`) => `---\nid: isle\nname: Isle\n${more}---\n`;
+const button = (name: string) => screen.findByRole("button", { name });
+const press = async (name: string) => fireEvent.click(await button(name));
+const save = () => act(async () => useUiStore.getState().saveHandler?.());
+const layersIn = async (tavro: PageOnCore, path: string) =>
+  parseMapDrawing(await tavro.read(path)).drawing?.layers.length;
+
+async function editing(files: Record<string, string>, options: PageOptions = {}) {
+  const tavro = await pageOnCore({
+    files: { "maps/isle.md": mapFile(), ...files },
+    route: "/entries/isle",
+    ...options,
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  await button("Add a layer");
+  return tavro;
+}
+
+test.each([
+  ["damaged", '<svg data-tavro-map="1">half a kingdom', undefined],
+  ["replaced", GOOD, "what a friend drew meanwhile"],
+])(
+  "a %s drawing is kept beside the new one, and only once something is changed",
+  async (why, opened, meanwhile) => {
+    await using tavro = await editing({ [DRAWING]: opened });
+    await save();
+    expect(await tavro.read(DRAWING)).toBe(opened);
+    if (meanwhile) await tavro.write(DRAWING, meanwhile);
+    await press("Add a layer");
+    await save();
+    const kept = (await readdir(`${tavro.world}/images/maps`)).filter((name) =>
+      name.startsWith(`isle-${why}-`),
+    );
+    expect(await Promise.all(kept.map((name) => tavro.read(`images/maps/${name}`)))).toEqual([
+      meanwhile ?? opened,
+    ]);
+    expect(await tavro.read(DRAWING)).toContain('"name": "Layer ');
+  },
+);
+
+test("in a world with history, a first drawing and its copy each take a file that nobody has", async () => {
+  await using tavro = await editing(
+    { "maps/isle.md": mapFile(""), [DRAWING]: "of a map in the Bin" },
+    { prepare: turnHistoryOn },
+  );
+  await press("Add a layer");
+  expect(await save()).not.toBe(false);
+  expect(await tavro.read("maps/isle.md")).toContain("drawing: images/maps/isle-2.map.svg");
+  expect(await tavro.read("maps/isle.md")).not.toContain("unsaved");
+  fireEvent.click(screen.getByTestId("generic-entry-duplicate"));
+  await waitFor(() => expect(tavro.address()).toMatch(/entries\/isle-/));
+  const copy =
+    /drawing: (.*)/.exec(
+      await tavro.read(`maps/${/entries\/([\w-]+)/.exec(tavro.address())?.[1]}.md`),
+    )?.[1] ?? "";
+  expect(copy).not.toBe("images/maps/isle-2.map.svg");
+  expect([await layersIn(tavro, copy), await tavro.read(DRAWING)]).toEqual([4, "of a map in the Bin"]);
+});
+
+test("a drawing that was not written stays unsaved until Cancel lets go of it", async () => {
+  await using tavro = await editing({ [DRAWING]: GOOD });
+  await press("Add a layer");
+  await rm(`${tavro.world}/${DRAWING}`);
+  await tavro.write(`${DRAWING}/in-the-way`, "");
+  await save();
+  expect(screen.getByTestId("generic-entry-problem").textContent).toContain("The drawing was not saved");
+  await button("Layer 4");
+  await press("Cancel");
+  await press("Discard");
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Layer 4" })).toBeNull());
+});
+
+test("a pin of a hidden entry is shown nowhere, and outlasts the editing of its neighbour", async () => {
+  const pin = (label: string, links: string) =>
+    `  - { id: ${label}, label: ${label}, icon: cave, position: { x: 0.5, y: 0.5 }, ${links} }\n`;
+  await using tavro = await editing({
+    "maps/isle.md": mapFile(
+      `pins:\n${pin("Lair", 'linked_entry: "[[lair]]"')}${pin("Quay", "linked_entries: [quay, lair]")}`,
+    ),
+    "places/lair.md": "---\nid: lair\nname: The Lair\nspoiler_level: hidden\n---\nA dragon.\n",
+    "places/quay.md": "---\nid: quay\nname: The quay\n---\n",
+  });
+  await button("Lair");
+  act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
+  await press("Select (V)");
+  await press("Quay");
+  await press("Port");
+  expect(document.body.innerHTML).not.toMatch(/lair|dragon/i);
+  await save();
+  expect(await tavro.read("maps/isle.md")).toMatch(/label: Lair[^]*icon: port/);
+  act(() => useEntryModeStore.getState().setMode("read"));
+  await screen.findByRole("figure");
+  expect(screen.getAllByTitle(/^(Port|Cave)$/).map(({ textContent }) => textContent)).toEqual(["Quay"]);
+});
+
+test("another backing picture keeps the caption, and not the identity of the old file", () => {
+  const old = { path: "a.png", asset_uid: "a", caption: "Isle", spoiler_level: "teased" };
+  expect(withBackingPicture([old, "b"], { path: "c.png" })).toEqual([
+    { path: "c.png", caption: "Isle", spoiler_level: "teased" },
+    "b",
+  ]);
+});

@@ -1,0 +1,89 @@
+/** A map on the page that one reads: its drawing, and pins that lead to their entries. */
+import { useEffect, useMemo, useState } from "react";
+import { useNavigate } from "react-router";
+
+import { messageOf } from "../../common/unknown-values.ts";
+import { startEditing } from "../editing/start-editing.ts";
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { entryForThreshold } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { EmptyState } from "../widgets/empty-state.tsx";
+import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import { openDrawing, type OpenedDrawing } from "./files/map-files.ts";
+import { backingPictureOf, pictureAddress, rewrittenPictureAddress } from "./files/world-pictures.ts";
+import { paintMapDrawing } from "./picture/paint-drawing.ts";
+import { shown } from "./picture/picture-view.tsx";
+import { MapPinNode } from "./pins/pin-marker.tsx";
+import { entryAddress, usePinPopup } from "./pins/pin-popup.tsx";
+import { linksOf, useShownPins } from "./pins/shown-pins.ts";
+
+export function MapFigure({ row }: { row: LoadedEntry }) {
+  const navigate = useNavigate();
+  const threshold = useSpoilerThreshold();
+  const { entry } = entryForThreshold(row, threshold);
+  const backingPath = backingPictureOf(entry, threshold)?.path;
+  const { pins } = useShownPins(entry["pins"]);
+  const { popup, hoverOf } = usePinPopup();
+  const [opened, setOpened] = useState<OpenedDrawing | { problem: string } | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    void openDrawing(entry)
+      .catch((error: unknown) => ({ problem: messageOf(error) }))
+      .then((found) => isCurrent && setOpened(found));
+    return () => void (isCurrent = false);
+  }, [entry]);
+  const picture = useMemo(() => {
+    if (!opened || "problem" in opened) return null;
+    const context = {
+      imageHref: pictureAddress(backingPath),
+      stampImageHref: pictureAddress,
+      paintHref: (_layer: string, file: string) => rewrittenPictureAddress(file),
+    };
+    return paintMapDrawing(opened.drawing, context).map(shown);
+  }, [opened, backingPath]);
+
+  if (!opened) return null;
+  if ("problem" in opened)
+    return (
+      <SeverityNotice severity="warn">{`The drawing could not be read. ${opened.problem}`}</SeverityNotice>
+    );
+  const { drawing, text, warnings } = opened;
+  if (text === null && warnings.length === 0 && !backingPath && pins.length === 0) {
+    return (
+      <EmptyState
+        icon="map"
+        title="Nothing is drawn yet"
+        body="Draw this map, or pin places onto a picture of your own."
+        action={{ label: "Open the map maker", onClick: startEditing }}
+      />
+    );
+  }
+  return (
+    <>
+      {warnings.length > 0 && (
+        <SeverityNotice severity="warn">
+          Not all of this drawing could be read. The map maker says more.
+        </SeverityNotice>
+      )}
+      <figure className="map-figure">
+        <svg viewBox={`0 0 ${drawing.width} ${drawing.height}`} role="img" aria-label={entry.name}>
+          {picture}
+        </svg>
+        {pins.map((pin) => {
+          const [id] = linksOf(pin);
+          return (
+            <MapPinNode
+              key={pin.id}
+              pin={pin}
+              left={`${pin.position.x * 100}%`}
+              top={`${pin.position.y * 100}%`}
+              onClick={() => id !== undefined && void navigate(entryAddress(id))}
+              {...hoverOf(pin)}
+            />
+          );
+        })}
+        {popup}
+      </figure>
+    </>
+  );
+}

@@ -1,0 +1,98 @@
+import { useMemo, useState } from "react";
+import { useNavigate } from "react-router";
+
+import { mapRenderPathFor } from "../../common/maps/map-paths.ts";
+import { NewEntryDialog, type NamedEntry } from "../entries/new-entry-dialog.tsx";
+import { useEntryModeStore } from "../store/editing-stores.ts";
+import { entryRoute } from "../store/entry-route.ts";
+import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
+import { entryForThreshold } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold, useVisibleEntriesOfType } from "../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { Button } from "../widgets/button.tsx";
+import { EmptyState } from "../widgets/empty-state.tsx";
+import { Icon } from "../widgets/icon.tsx";
+import { Page } from "../widgets/page.tsx";
+import { RouteHero } from "../widgets/route-hero.tsx";
+import {
+  backingPictureOf,
+  drawingPathOf,
+  pictureAddress,
+  rewrittenPictureAddress,
+} from "./files/world-pictures.ts";
+import { useShownPins } from "./pins/shown-pins.ts";
+
+export function MapsScreen() {
+  const navigate = useNavigate();
+  const rows = useVisibleEntriesOfType("map");
+  const maps = useMemo(() => rows.toSorted((a, b) => a.entry.name.localeCompare(b.entry.name)), [rows]);
+  const [isNaming, setNaming] = useState(false);
+
+  async function create({ id, name }: NamedEntry): Promise<void> {
+    const { getEntryById, createEntry } = useDoverodizStore.getState();
+    if (getEntryById(id, "map")) throw new Error("Another map has this file name.");
+    await createEntry("map", { id, name, entry_type: "map", spoiler_level: "public" }, "");
+    setNaming(false);
+    useEntryModeStore.getState().setMode("edit");
+    void navigate(entryRoute(id, "map"), { state: { create: true } });
+  }
+
+  return (
+    <Page>
+      <RouteHero
+        eyebrow="Library · Maps"
+        title="Maps"
+        subtitle="Browse every map in this world. Click a card to open the map."
+        actions={
+          <Button look="primary" onClick={() => setNaming(true)}>
+            + New Map
+          </Button>
+        }
+      />
+      {maps.length === 0 ? (
+        <EmptyState
+          icon="map"
+          title="This world has no maps yet."
+          body="Draw a region, pin your places, and every pin links to its entry."
+          action={{ label: "New map", onClick: () => setNaming(true) }}
+        />
+      ) : (
+        <div className="map-cards">
+          {maps.map((row) => (
+            <MapCard key={rowKey(row)} row={row} />
+          ))}
+        </div>
+      )}
+      {isNaming && <NewEntryDialog type="map" onDismiss={() => setNaming(false)} onConfirm={create} />}
+    </Page>
+  );
+}
+
+function MapCard({ row }: { row: LoadedEntry }) {
+  const threshold = useSpoilerThreshold();
+  const { entry } = entryForThreshold(row, threshold);
+  const { length: pinCount } = useShownPins(entry["pins"]).pins;
+  const [missing, setMissing] = useState<readonly string[]>([]);
+  const backing = backingPictureOf(entry, threshold);
+  // The render has the backing picture in it.
+  const mayShowRender = backing !== undefined || !backingPictureOf(row.entry, "all");
+  const render = mayShowRender ? mapRenderPathFor(drawingPathOf(entry)) : null;
+  const picture = [rewrittenPictureAddress(render ?? undefined), pictureAddress(backing?.path)].find(
+    (address) => address && !missing.includes(address),
+  );
+  return (
+    <a className="map-card" href={`#${entryRoute(entry.id, "map")}`} data-entry-type="map">
+      {picture ? (
+        <img src={picture} alt="" loading="lazy" onError={() => setMissing([...missing, picture])} />
+      ) : (
+        <span className="map-card__blank">
+          <Icon name="map" size={32} />
+        </span>
+      )}
+      <span className="map-card__name hvk-clip">{entry.name || entry.id}</span>
+      <span className="hvk-note">
+        {pinCount === 0 ? "No pins" : pinCount === 1 ? "1 pin" : `${pinCount} pins`}
+      </span>
+    </a>
+  );
+}

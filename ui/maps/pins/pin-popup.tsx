@@ -1,0 +1,68 @@
+/** The card of the entry that a pin stands for. It stays while the pointer is on the pin or on the card. */
+import { useLayoutEffect, useRef, useState, type SyntheticEvent } from "react";
+import { createPortal } from "react-dom";
+
+import { EntryPreviewCard } from "../../editing/rich-text/entry-preview-card.tsx";
+import type { MapPin } from "../../store/rules/map-pins.ts";
+import { placeBesideAnchor, visibleClientRect, type Box } from "../../widgets/card-placement.ts";
+import { linksOf } from "./shown-pins.ts";
+
+export const entryAddress = (id: string): string => `/entries/${encodeURIComponent(id)}`;
+
+export function usePinPopup() {
+  const [open, setOpen] = useState<{ id: string; anchor: Box | null } | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const stay = () => clearTimeout(timer.current);
+  function leave(): void {
+    stay();
+    timer.current = setTimeout(() => setOpen(null), 250);
+  }
+  function hoverOf(pin: MapPin) {
+    const [id] = linksOf(pin);
+    if (id === undefined) return {};
+    const show = ({ currentTarget }: SyntheticEvent) => {
+      stay();
+      setOpen({ id, anchor: visibleClientRect(currentTarget) });
+    };
+    return { onPointerEnter: show, onFocus: show, onPointerLeave: leave, onBlur: leave };
+  }
+  return { hoverOf, popup: open && <PinPopup {...open} onEnter={stay} onLeave={leave} /> };
+}
+
+function PinPopup({
+  id,
+  anchor,
+  onEnter,
+  onLeave,
+}: {
+  id: string;
+  anchor: Box | null;
+  onEnter: () => void;
+  onLeave: () => void;
+}) {
+  const card = useRef<HTMLAnchorElement>(null);
+  useLayoutEffect(() => {
+    if (!card.current) return;
+    const { left, top } = placeBesideAnchor(
+      anchor,
+      card.current.getBoundingClientRect(),
+      { width: innerWidth, height: innerHeight },
+      8,
+    );
+    card.current.style.translate = `${left}px ${top}px`;
+  }, [anchor, id]);
+  return createPortal(
+    // A press on the card is none on the canvas, though React would hand it up there.
+    <a
+      ref={card}
+      className="map-pin-popup"
+      href={`#${entryAddress(id)}`}
+      onPointerEnter={onEnter}
+      onPointerLeave={onLeave}
+      onPointerDown={(event) => event.stopPropagation()}
+    >
+      <EntryPreviewCard slug={id} />
+    </a>,
+    document.body,
+  );
+}
