@@ -94,6 +94,14 @@ test("an evening at a real table is prepared, played, found again after a restar
     await press(/^Ruth/);
     const received = page.getByRole("article", { name: "Sundry Gate" });
     expect(await received.locator("p").innerText()).toBe("A toll bridge, kept by someone.");
+    await press("See it as Ruth does");
+    await page
+      .getByRole("dialog")
+      .getByRole("link", { name: /Sundry Gate/ })
+      .click();
+    await page.getByRole("dialog").getByRole("link", { name: "All you know" }).waitFor();
+    expect(await page.getByRole("dialog").innerText()).not.toMatch(/eel|Corvin/);
+    await page.keyboard.press("Escape");
     await press(/^Tomas/);
     await received.waitFor({ state: "detached" });
 
@@ -202,4 +210,4 @@ test("an evening at a real table is prepared, played, found again after a restar
   await page.getByTestId("bin-toast-undo").click();
   await press("The Twelve Days");
   expect(await onDisk()).toBe(theirs);
-}, 90_000);
+}, 120_000);

@@ -166,7 +166,7 @@ test("the owner and a person meet through the console and the community", { time
   await press(ada, "Send the reply");
   await expect.poll(() => state.threads[0]?.messages.at(-1)?.body).toBe("Thank you!");
 
-  // A speech model is offered only once it is published.
+  // A speech model is offered only once it is published, and she installs it.
   const manifest = `${(await standIns.use(speechModelStandIn)).server.url}/dictation/manifest.json`;
   await follow(owner, "Dictation");
   await press(owner, "Check now");
@@ -176,7 +176,9 @@ test("the owner and a person meet through the console and the community", { time
   await press(owner, "Publish this version…");
   await press(owner, "Publish");
   await see(owner, "People are offered this version");
-  expect(await (await fetch(manifest)).json()).toMatchObject({ upstream: { revision: "a".repeat(40) } });
+  await ada.evaluate("location.hash = '/settings?topic=writing'");
+  await press(ada, "Install");
+  await ada.getByText(/^Installed on /).waitFor();
   await press(owner, "Back to Tavro");
   await owner.getByRole("heading", { name: "Your account" }).waitFor();
 

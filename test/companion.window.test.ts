@@ -149,6 +149,7 @@ test(
   async () => {
     await using standIns = await startStandIns();
     await standIns.use(companionStandIn);
+    const service = await standIns.use(campaignStandIn);
     await using home = await worldOnDisk(eveningAtTheGate());
     await writeFile(join(home.world, "images/gate.png"), await readFile(PICTURE));
     await writeFile(join(home.world, "sounds/hum.wav"), humming());
@@ -226,8 +227,12 @@ test(
     await coDm.tab("Fight");
     await bram.tab("Fight");
     await bram.sees("Wader is acting");
+    const findAnswers = service.server.fault({ kind: "lose-answer", on: /^POST .*control/ });
     await coDm.press("Next turn →");
-    await coDm.sees("The table has it.");
+    await coDm.sees("Nobody knows whether that landed.");
+    findAnswers();
+    await coDm.press("Next turn →");
+    await coDm.sees("this one changed nothing");
     await expectAccessible(coDm);
 
     await bram.tab("Notes");
@@ -252,6 +257,7 @@ test(
     await coDm.page.getByLabel("Condition").fill("Slowed");
     await coDm.page.getByLabel("Its value").fill("2");
     await coDm.press("Add");
+    await coDm.sees("The table has it.");
     await bram.sees("Slowed 2");
     await expectAccessible(bram);
 
@@ -409,6 +415,7 @@ test("a new player keeps what was shown and typed through every trouble of an ev
   await phone.sees("You are not signed in any more.");
   await phone.signIn(newcomer);
   await phone.tab("Notes");
+  await page.reload();
   expect(await note.inputValue()).toBe("And then I");
 
   await table.gm.endSession(table.uid);

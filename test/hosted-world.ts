@@ -1,4 +1,5 @@
 /** A hosted world on two computers: Ada owns it, and Bram has a copy and is a member. Both are signed in. */
+import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -10,7 +11,7 @@ import { turnHistoryOn } from "./history-on.ts";
 import { proposalsStandIn } from "./services/collaboration-proposals.ts";
 import { collaborationStandIn } from "./services/collaboration.ts";
 import { type Account, PEOPLE } from "./services/frame/accounts.ts";
-import { type StandIns, startStandIns } from "./services/frame/stand-ins.ts";
+import { type StandIn, type StandIns, startStandIns } from "./services/frame/stand-ins.ts";
 import { signInAs } from "./signed-in.ts";
 import { startWindowlessCore, type WindowlessCore } from "./windowless-core.ts";
 import { type WorldOnDisk, worldOnDisk } from "./world-on-disk.ts";
@@ -30,28 +31,61 @@ export interface HostedWorldOptions {
   readonly history?: boolean;
   /** Bram's; `editor` by default, and with null he is no member. */
   readonly role?: WorldRole | null;
+  /** More stand-ins, started before the computers are. */
+  readonly services?: readonly StandIn<unknown>[];
 }
 
 /** Everything ends with the test. */
-export async function hostedWorld(
+export async function hostedWorld(files: Readonly<Record<string, string>>, options: HostedWorldOptions = {}) {
+  const hosted = await hostedOnOneComputer(files, options);
+  return { ...hosted, collaborator: await hosted.startCollaborator() };
+}
+
+/** Starting a computer is most of a test's time, so Bram's is off until it is asked for. */
+export async function hostedOnOneComputer(
   files: Readonly<Record<string, string>>,
-  { history = false, role = "editor" }: HostedWorldOptions = {},
+  { history = false, role = "editor", services = [] }: HostedWorldOptions = {},
 ) {
+  const { standIns, service, delivered } = await startServices(services);
+  const owner = await startComputer(standIns, PEOPLE.ada, await worldOnDisk(files));
+  const worldUid = await (history ? turnHistoryOn : giveIdentities)(owner.bridge);
+  const world = service.host(worldUid, owner.account);
+  const bram = standIns.accounts.byEmail(PEOPLE.bram.email)!;
+  if (role) service.grant(world, bram, role);
+  await signInAs(owner.account)(owner.bridge);
+
+  async function startCollaborator(): Promise<Computer> {
+    const copy = await worldOnDisk({});
+    await cp(owner.home.world, copy.world, { recursive: true });
+    const collaborator = await startComputer(standIns, bram, copy);
+    await signInAs(bram)(collaborator.bridge);
+    return collaborator;
+  }
+  return { standIns, service, delivered, world, worldUid, owner, bram, startCollaborator };
+}
+
+/** Only Bram's computer, for what happens before the owner looks. Its entries go by their ids. */
+export async function collaboratorAlone(files: Readonly<Record<string, string>>, role: WorldRole = "editor") {
+  const { standIns, service, delivered } = await startServices([]);
+  const worldUid = randomUUID();
+  const home = await worldOnDisk({
+    ...files,
+    "_world/world.yaml": `world_uid: ${worldUid}\nmanifest_version: 1\n`,
+  });
+  const collaborator = await startComputer(standIns, PEOPLE.bram, home);
+  const world = service.host(worldUid, standIns.accounts.byEmail(PEOPLE.ada.email)!);
+  service.grant(world, collaborator.account, role);
+  await signInAs(collaborator.account)(collaborator.bridge);
+  return { service, delivered, world, collaborator };
+}
+
+async function startServices(others: readonly StandIn<unknown>[]) {
   const standIns = await startStandIns();
   onTestFinished(() => standIns[Symbol.asyncDispose]());
   const service = await standIns.use(collaborationStandIn);
   const delivered = await standIns.use(proposalsStandIn);
-
-  const owner = await startComputer(standIns, PEOPLE.ada, await worldOnDisk(files));
-  const worldUid = await (history ? turnHistoryOn : giveIdentities)(owner.bridge);
-  const copy = await worldOnDisk({});
-  await cp(owner.home.world, copy.world, { recursive: true });
-  const collaborator = await startComputer(standIns, PEOPLE.bram, copy);
-
-  const world = service.host(worldUid, owner.account);
-  if (role) service.grant(world, collaborator.account, role);
-  await Promise.all([owner, collaborator].map(({ account, bridge }) => signInAs(account)(bridge)));
-  return { standIns, service, delivered, world, worldUid, owner, collaborator };
+  for (const other of others) await standIns.use(other);
+  return { standIns, service, delivered };
 }
 
 /** Nobody is signed in on it yet. */

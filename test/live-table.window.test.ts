@@ -165,6 +165,11 @@ test("an evening at a hosted table, from going live to the end of the session", 
   );
   expect(await cellsOfCleo()).toEqual(uncovered.toSorted());
 
+  await press("Ping");
+  await board.press("Enter");
+  // It is drawn only once the table's channel has taken it.
+  await page.locator(".hvk-board__ping").waitFor({ state: "attached" });
+
   await press("Play to the table");
   await expect
     .poll(async () => valueOf(await bram.snapshot(uid)).playback, PATIENT)
@@ -201,4 +206,4 @@ test("an evening at a hosted table, from going live to the end of the session", 
     sessions: [{ sessionUid: uid, endedAtIso: expect.any(String), sceneUidsPlayed: [scene.scene_uid] }],
     relayedMaterial: [{ text: "I pocket the key." }, { text: "Good night." }],
   });
-});
+}, 120_000);

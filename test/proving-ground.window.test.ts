@@ -117,8 +117,18 @@ test("a play-test from its set-up to a guest at a live seat", async () => {
   await press(guest, "Join");
   await sees(guest, "The gate swings open.");
   await guest.getByLabel("Your move, Scout").fill("I slip through.");
+  // Its answer is lost, and then the line drops for both. Sent again, the move waits once.
+  const findAnswer = service.server.fault({ kind: "lose-answer", on: /live\/action$/ });
   await press(guest, "Send to the host");
-  await sees(host, "wants to act");
+  await guest.getByRole("alert").getByText("cannot reach the live table service").waitFor();
+  findAnswer();
+  const mendLine = service.server.fault({ kind: "drop" });
+  await sees(host, "cannot reach the live table service");
+  mendLine();
+  await press(guest, "Send to the host");
+  await sees(guest, "Sent. The host will play it");
+  await host.getByText("cannot reach the live table service").waitFor({ state: "detached" });
+  await host.getByText("Scout wants to act", { exact: true }).waitFor();
   broker.script("proving-ground-turn", "Nobody sees the Scout.");
   await press(host, "Play Scout’s turn");
   await sees(guest, "Nobody sees the Scout.");
@@ -129,6 +139,8 @@ test("a play-test from its set-up to a guest at a live seat", async () => {
   ]);
   expect(reachedTheGuest).toContain("Two coins");
   expect(reachedTheGuest).not.toMatch(/heron|password|cursed|traitor|bribes/i);
+  // The table closes although the first word of it never arrives.
+  service.server.fault({ kind: "drop", on: "live/leave", times: 1 });
   await press(host, "Leave table");
   await press(guest, "Back to your tables");
   expect(await guest.evaluate(() => globalThis.devadidov?.provingGroundSessionList())).toEqual([]);

@@ -68,6 +68,13 @@ test.each([
   const { page } = tavro;
   const hands = handsOn(page);
   const press = (name: string) => hands.press(page.getByRole("button", { name, exact: true }));
+  // The sidebar has a group of the same name.
+  const play = () =>
+    hands.press(
+      page
+        .getByRole("complementary", { name: "Simulator" })
+        .getByRole("button", { name: "Play", exact: true }),
+    );
   const field = (label: string | RegExp) =>
     page.getByRole("complementary", { name: "Inspector" }).getByLabel(label, { exact: true });
   const add = (name: string) =>
@@ -120,11 +127,11 @@ test.each([
   await page.reload();
   await press("Edit");
   await press("Simulate");
-  await press("Play");
+  await play();
   await press("Pay");
   await page.getByText("The run has ended: poorer").waitFor();
   await press("Play again");
-  await press("Play");
+  await play();
   await press("Haggle");
   await page.getByText("The run has ended: richer").waitFor();
   await page.getByText("“Half, then.”").waitFor();

@@ -30,7 +30,9 @@ export async function twoInACall(
 ) {
   const hosted = await hostedWorld(files, { services: [discordStandIn, ...services] });
   const { owner, collaborator, standIns } = hosted;
-  await Promise.all([linkForVoice(owner.bridge), linkForVoice(collaborator.bridge)]);
+  // One after the other: the stand-in announces people in the order in which their programs started.
+  await linkForVoice(owner.bridge);
+  await linkForVoice(collaborator.bridge);
   await joinCall(owner.bridge);
   await joinCall(collaborator.bridge);
   return { ...hosted, discord: await standIns.use(discordStandIn) };

@@ -19,6 +19,8 @@ export interface WindowlessOptions {
 
 export interface WindowlessCore extends AsyncDisposable {
   readonly bridge: Devadidov;
+  /** Those that the core answers or listens to once it has started. */
+  readonly channels: readonly string[];
   /** What the core has asked of the person or the system so far. */
   readonly calls: readonly DesktopCall[];
   /** The paths for the next picker, or the button of the next message box. Unprepared, the person gives up. */
@@ -50,10 +52,10 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
   const calls: DesktopCall[] = [];
   const asked = new Map<number, { answer: (value: unknown) => void; fail: (error: Error) => void }>();
   const listeners = new Set<{ channel: string; listener: (payload: unknown) => void }>();
-  const facts = await new Promise((ready, failed) => {
+  const { facts, channels } = await new Promise<Extract<FromCore, { kind: "ready" }>>((ready, failed) => {
     void ended.then(() => failed(new Error(`The core did not start. It printed:\n${printed}`)));
     child.on("message", (message: FromCore) => {
-      if (message.kind === "ready") ready(message.facts);
+      if (message.kind === "ready") ready(message);
       else if (message.kind === "call") calls.push(message.call);
       else if (message.kind === "answer") asked.get(message.id)?.answer(message.value);
       else if (message.kind === "error") asked.get(message.id)?.fail(new Error(message.message));
@@ -88,6 +90,7 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
   };
   return {
     bridge: scope.devadidov as Devadidov,
+    channels,
     calls,
     choose: (...choice) => tell({ kind: "choose", choice }),
     openLink: (url) => tell({ kind: "link", url }),

@@ -4,6 +4,7 @@
  *   ui/                     the page: index.html, main.js with its chunks, styles, fonts and brand pictures
  *   bridge-script.js        the one trusted script of the page, a function of its port
  *   runtime/page-script.js  the runtime's own part of the page
+ *   companion/              the players' pages, for a web server; no part of an installed Tavro
  * `TAVRO_BUILD=build-other` names another folder, for a second build beside a running one.
  * The old build stays in place until the new one is whole.
  */
@@ -12,6 +13,7 @@ import { execFileSync } from "node:child_process";
 import { cp, mkdir, mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { buildCompanion } from "./build-companion.mjs";
 import { buildCore } from "./build-core.mjs";
 import { projectFolder } from "./prepare.mjs";
 
@@ -56,6 +58,7 @@ export async function buildAll({
   const workshop = await mkdtemp(at("node_modules/.tavro-build-"));
   try {
     await buildInto(join(workshop, "new"), minify, sharedOptions(kind));
+    if (!kind.installed) await buildCompanion(join(workshop, "new/companion"), await publicConfig());
     await rename(folder, join(workshop, "old")).catch(ignoreMissing);
     await rename(join(workshop, "new"), folder);
   } finally {
@@ -128,6 +131,12 @@ async function buildInto(folder, minify, common) {
       filter: (source) => !basename(source).startsWith("icon."),
     }),
   ]);
+}
+
+/** As for a Tavro that is run from source: the environment first, then the project's own file. */
+async function publicConfig() {
+  const text = await readFile(at("public-config.json"), "utf8").catch(ignoreMissing);
+  return { ...JSON.parse(text ?? "{}"), ...process.env };
 }
 
 function ignoreMissing(error) {

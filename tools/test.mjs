@@ -53,6 +53,7 @@ function step(title, command, args) {
 const steps = [
   ["Types", process.execPath, ["tools/check-types.mjs"]],
   ["Floors", process.execPath, ["tools/check-floors.mjs"]],
+  ["Unreached", bin("knip"), ["--production", "--no-progress"]],
   ["Format", bin("oxfmt"), ["--check", "."]],
   ["Lint", bin("oxlint"), ["--type-aware", "--deny-warnings", "runtime", "core", "ui", "common", "test"]],
   ["Build", process.execPath, ["tools/build.mjs"]],

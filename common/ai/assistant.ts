@@ -1,4 +1,5 @@
 /** A question to the lore assistant, its answer, and the conversations in which both are kept. */
+import type { SpoilerThreshold } from "../settings.ts";
 import type { AiErrorKind, AiMessage, UsageStats } from "./ai-call.ts";
 
 /** How much entry text goes with a question. */
@@ -65,6 +66,8 @@ export interface AssistantAnswer {
   /** Empty when no call was made. */
   model: string;
   retrievedEntryIds: string[];
+  /** What it hides was not given to the model. Absent when nothing is hidden. */
+  spoilerThreshold?: SpoilerThreshold;
   reasoningNote?: string;
   proposedEntry?: ProposedEntry;
   breadthWarning?: BreadthWarning;
@@ -90,6 +93,8 @@ export interface AssistantMessage extends AiMessage {
   tokenUsage?: TokenUsage;
   missingEntities?: (MissingEntity & { resolvedToEntryId?: string })[];
   retrievedEntryIds?: string[];
+  /** The filter under which this answer was made. Absent, the model was given everything. */
+  spoilerThreshold?: SpoilerThreshold;
   breadthWarning?: BreadthWarning;
   proposedEntry?: ProposedEntry & { savedAsEntryId?: string };
 }

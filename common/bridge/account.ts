@@ -24,8 +24,8 @@ import type {
 } from "../account/lifecycle.ts";
 import type { MarketingConsentState } from "../account/news-consent.ts";
 import type { ProfileAnswer, ProfileSaveAnswer } from "../account/profile.ts";
-import type { DeleteSyncedCopyResult, PersonalSyncResult } from "../sync/sync-results.ts";
-import { ask, bufferedListener, narrowedListener, request, reshapedRequest } from "./kinds.ts";
+import type { DeleteSyncedCopyResult, PersonalSyncResult, SyncProgress } from "../sync/sync-results.ts";
+import { ask, bufferedListener, listener, narrowedListener, request, reshapedRequest } from "./kinds.ts";
 
 export const accountMembers = {
   accountStatus: ask<AccountBackendStatus>("account:status"),
@@ -88,6 +88,9 @@ export const accountMembers = {
   accountSnapshot: ask<AccountSnapshot>("account:snapshot"),
 
   personalSyncRun: ask<PersonalSyncResult>("personalSync:run"),
+  onPersonalSyncProgress: listener<SyncProgress>("personalSync:progress"),
+  /** The sync that runs answers `stopped`, unless it was as good as done. */
+  personalSyncStop: ask<void>("personalSync:stop"),
   personalSyncDeleteCopy: ask<DeleteSyncedCopyResult>("personalSync:deleteCopy"),
 
   onOpenEntryLink: narrowedListener<string>("halvek:openEntryLink", (entryId) =>

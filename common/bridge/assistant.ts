@@ -1,4 +1,4 @@
-import type { AiRequest, BrokerStatus, SendMessageResult } from "../ai/ai-call.ts";
+import type { AiRequest, BrokerStatus, SendMessageResult, PictureShape } from "../ai/ai-call.ts";
 import type {
   AssistantAskRequest,
   AssistantConversation,
@@ -8,6 +8,16 @@ import type {
   NewAssistantMessage,
   NewConversation,
 } from "../ai/assistant.ts";
+import type { GeneratePictureAnswer, KeepPictureAnswer } from "../ai/pictures/picture-maker.ts";
+import type { MappingRequest, MappingResult } from "../ai/proposals/column-mapping.ts";
+import type { ExtractionRequest, ExtractionResult } from "../ai/proposals/extraction.ts";
+import type { SessionAnalysisRequest, SessionAnalysisResult } from "../ai/proposals/session-analysis.ts";
+import type {
+  AuthorBrokerPayload,
+  AuthorBrokerResult,
+  PedigreeRequest,
+  PedigreeResult,
+} from "../ai/proposals/studio-calls.ts";
 import { ask, listener, request } from "./kinds.ts";
 
 export const assistantMembers = {
@@ -45,18 +55,20 @@ export const assistantMembers = {
 
   anthropicSendMessage: request<[request: AiRequest], SendMessageResult>("anthropic:sendMessage"),
 
-  pedigreePropose: request<[request: unknown], unknown>("pedigree:propose"),
-  mappingPropose: request<[request: unknown], unknown>("mapping:propose"),
-  extractionPropose: request<[request: unknown], unknown>("extraction:propose"),
-  sessionAnalysisPropose: request<[request: unknown], unknown>("session-analysis:propose"),
-  authorBrokerDispatch: request<[payload: unknown], unknown>("author-broker:dispatch"),
-
-  pictureGenerate: request<
-    [request: { prompt: string; shape: "portrait" | "square" | "landscape" }],
-    unknown
-  >("pictures:generate"),
-  pictureKeep: request<[request: { pictureId: string; destSubfolder: string; entryId: string }], unknown>(
-    "pictures:keep",
+  pedigreePropose: request<[request: PedigreeRequest], PedigreeResult>("pedigree:propose"),
+  mappingPropose: request<[request: MappingRequest], MappingResult>("mapping:propose"),
+  extractionPropose: request<[request: ExtractionRequest], ExtractionResult>("extraction:propose"),
+  sessionAnalysisPropose: request<[request: SessionAnalysisRequest], SessionAnalysisResult>(
+    "session-analysis:propose",
   ),
+  authorBrokerDispatch: request<[payload: AuthorBrokerPayload], AuthorBrokerResult>("author-broker:dispatch"),
+
+  pictureGenerate: request<[request: { prompt: string; shape: PictureShape }], GeneratePictureAnswer>(
+    "pictures:generate",
+  ),
+  pictureKeep: request<
+    [request: { pictureId: string; destSubfolder: string; entryId: string }],
+    KeepPictureAnswer
+  >("pictures:keep"),
   pictureDiscard: request<[pictureId: string], { kind: "ok" }>("pictures:discard"),
 };

@@ -25,6 +25,11 @@ import { ask, listener, request } from "./kinds.ts";
 /** The live table. None of these takes a session: which one is meant, the core knows itself. */
 export const campaignTableMembers = {
   campaignSessionOpen: request<[campaignUid: string], HostedOpenAnswer>("campaign:session:open"),
+  /**
+   * The exception: somebody else's table that this window sits at, or null on leaving it. While no table is hosted here,
+   * the calls that a player or a Co-DM may make go there, and the service decides what this account gets.
+   */
+  campaignSessionVisit: request<[sessionUid: string | null], void>("campaign:session:visit"),
   campaignSessionStart: ask<CampaignCall<{ startedAtIso: string }>>("campaign:session:start"),
   campaignSessionEnd: ask<CampaignCall<{ endedAtIso: string }>>("campaign:session:end"),
   campaignSessionParticipantState: ask<CampaignCall<ParticipantStateDto>>(

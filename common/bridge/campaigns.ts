@@ -5,6 +5,9 @@ import type {
   CampaignWriteAnswer,
   CampaignWriteExpectation,
 } from "../campaign/campaign-files.ts";
+import type { LedgerAppendInput, ProvingGroundLedgerEntry } from "../campaign/proving-ground/ledger.ts";
+import type { ProvingGroundLiveAnswer } from "../campaign/proving-ground/live-calls.ts";
+import type { ProvingGroundSession, ProvingGroundSessionMeta } from "../campaign/proving-ground/session.ts";
 import { campaignTableMembers } from "./campaign-table.ts";
 import { ask, request } from "./kinds.ts";
 
@@ -28,21 +31,33 @@ export const campaignMembers = {
 
   ...campaignTableMembers,
 
-  provingGroundLedgerList: ask<unknown[]>("proving-ground-ledger:list"),
-  provingGroundLedgerAppend: request<[call: unknown], unknown[]>("proving-ground-ledger:append"),
-  provingGroundSessionList: ask<unknown[]>("proving-ground-session:list"),
-  provingGroundSessionRead: request<[sessionId: string], unknown>("proving-ground-session:read"),
-  provingGroundSessionWrite: request<[session: unknown], unknown>("proving-ground-session:write"),
+  provingGroundLedgerList: ask<ProvingGroundLedgerEntry[]>("proving-ground-ledger:list"),
+  provingGroundLedgerAppend: request<[call: LedgerAppendInput], ProvingGroundLedgerEntry[]>(
+    "proving-ground-ledger:append",
+  ),
+  provingGroundSessionList: ask<ProvingGroundSessionMeta[]>("proving-ground-session:list"),
+  provingGroundSessionRead: request<[sessionId: string], ProvingGroundSession | null>(
+    "proving-ground-session:read",
+  ),
+  provingGroundSessionWrite: request<[session: ProvingGroundSession], ProvingGroundSession>(
+    "proving-ground-session:write",
+  ),
 
-  provingGroundLiveOpen: request<[title: string], unknown>("proving-ground:live:open"),
-  provingGroundLiveJoin: request<[inviteCode: string, seat: string], unknown>("proving-ground:live:join"),
-  provingGroundLivePublish: request<[tableUid: string, snapshot: unknown], unknown>(
+  provingGroundLiveOpen: request<[title: string], ProvingGroundLiveAnswer>("proving-ground:live:open"),
+  provingGroundLiveJoin: request<[inviteCode: string, seat: string], ProvingGroundLiveAnswer>(
+    "proving-ground:live:join",
+  ),
+  provingGroundLivePublish: request<[tableUid: string, snapshot: object], ProvingGroundLiveAnswer>(
     "proving-ground:live:publish",
   ),
-  provingGroundLiveRead: request<[tableUid: string, since: number], unknown>("proving-ground:live:read"),
-  provingGroundLiveAct: request<[tableUid: string, body: string, clientOp: string], unknown>(
+  provingGroundLiveRead: request<[tableUid: string, since: number], ProvingGroundLiveAnswer>(
+    "proving-ground:live:read",
+  ),
+  provingGroundLiveAct: request<[tableUid: string, body: string, clientOp: string], ProvingGroundLiveAnswer>(
     "proving-ground:live:act",
   ),
-  provingGroundLivePull: request<[tableUid: string, done: number], unknown>("proving-ground:live:pull"),
-  provingGroundLiveLeave: request<[tableUid: string], unknown>("proving-ground:live:leave"),
+  provingGroundLivePull: request<[tableUid: string, done: number], ProvingGroundLiveAnswer>(
+    "proving-ground:live:pull",
+  ),
+  provingGroundLiveLeave: request<[tableUid: string], ProvingGroundLiveAnswer>("proving-ground:live:leave"),
 };

@@ -1,43 +1,75 @@
+import type {
+  CaptureChunkMessage,
+  CaptureResultMessage,
+  CaptureStartResult,
+  SessionCaptureStatus,
+  SpeakerRelabelResult,
+  SpeakerRemovalResult,
+  TranscriptOpenResult,
+} from "../capture/capture-wire.ts";
+import type {
+  CaptureSourceState,
+  ComputerSoundSupport,
+  LocalCaptureAnswer,
+  LocalRecorderChunk,
+  LocalRecorderGap,
+  RecorderCommand,
+} from "../capture/local-capture-wire.ts";
+import type { MeetingCaptureView, MeetingConsentResult } from "../capture/meeting-wire.ts";
+import type { DictationInstallResult, DictationInstallStatus } from "../capture/speech-model.ts";
+import type { TranscriptSummary } from "../capture/transcript.ts";
 import { ask, listener, request, send } from "./kinds.ts";
 
-export const captureMembers = {
-  dictationStatus: ask<unknown>("dictation:status"),
-  dictationOffer: ask<unknown>("dictation:offer"),
-  dictationInstall: ask<unknown>("dictation:install"),
-  dictationCancel: ask<unknown>("dictation:cancel"),
-  dictationRemove: ask<unknown>("dictation:remove"),
-  dictationCheckUpdate: ask<unknown>("dictation:check-update"),
-  /** The push shares its channel with the question behind `dictationStatus`. */
-  onDictationStatus: listener<unknown>("dictation:status"),
+interface SpeakerOf {
+  captureId: string;
+  speakerKey: string;
+}
 
-  sessionCaptureStatus: ask<unknown>("session-capture:status"),
-  sessionCaptureStart: ask<unknown>("session-capture:start"),
-  sessionCaptureStop: ask<unknown>("session-capture:stop"),
-  sessionCaptureList: ask<unknown>("session-capture:list"),
-  sessionCaptureOpen: request<[captureId: string], unknown>("session-capture:open"),
-  sessionCaptureRelabelSpeaker: request<[change: unknown], unknown>("session-capture:relabel-speaker"),
-  sessionCaptureRemoveSpeakerSegments: request<[change: unknown], unknown>(
+export const captureMembers = {
+  dictationStatus: ask<DictationInstallStatus>("dictation:status"),
+  dictationOffer: ask<number | null>("dictation:offer"),
+  dictationInstall: ask<DictationInstallResult>("dictation:install"),
+  dictationCancel: ask<void>("dictation:cancel"),
+  dictationRemove: ask<DictationInstallStatus>("dictation:remove"),
+  dictationCheckUpdate: ask<DictationInstallStatus>("dictation:check-update"),
+  /** The push shares its channel with the question behind `dictationStatus`. */
+  onDictationStatus: listener<DictationInstallStatus>("dictation:status"),
+
+  sessionCaptureStatus: ask<SessionCaptureStatus>("session-capture:status"),
+  sessionCaptureStart: ask<CaptureStartResult>("session-capture:start"),
+  sessionCaptureStop: ask<SessionCaptureStatus>("session-capture:stop"),
+  sessionCaptureList: ask<TranscriptSummary[]>("session-capture:list"),
+  sessionCaptureOpen: request<[captureId: string], TranscriptOpenResult>("session-capture:open"),
+  sessionCaptureRelabelSpeaker: request<[change: SpeakerOf & { displayName: string }], SpeakerRelabelResult>(
+    "session-capture:relabel-speaker",
+  ),
+  sessionCaptureRemoveSpeakerSegments: request<[change: SpeakerOf], SpeakerRemovalResult>(
     "session-capture:remove-speaker-segments",
   ),
-  sessionCaptureAttachWorker: ask<unknown>("session-capture:attach-worker"),
-  sessionCaptureDetachWorker: ask<unknown>("session-capture:detach-worker"),
-  sessionCaptureResult: send<[result: unknown]>("session-capture:result"),
-  onSessionCaptureChunk: listener<unknown>("session-capture:chunk"),
-  onSessionCaptureStatus: listener<unknown>("session-capture:status-changed"),
-  sessionCaptureMeeting: ask<unknown>("session-capture:meeting"),
-  sessionCaptureMeetingConsent: request<[consent: unknown], unknown>("session-capture:meeting-consent"),
-  onSessionCaptureMeeting: listener<unknown>("session-capture:meeting-changed"),
+  sessionCaptureAttachWorker: ask<{ ok: true }>("session-capture:attach-worker"),
+  sessionCaptureDetachWorker: ask<{ ok: boolean }>("session-capture:detach-worker"),
+  sessionCaptureResult: send<[result: CaptureResultMessage]>("session-capture:result"),
+  onSessionCaptureChunk: listener<CaptureChunkMessage>("session-capture:chunk"),
+  onSessionCaptureStatus: listener<SessionCaptureStatus>("session-capture:status-changed"),
+  sessionCaptureMeeting: ask<MeetingCaptureView>("session-capture:meeting"),
+  sessionCaptureMeetingConsent: request<
+    [consent: { captureId: string; granted: boolean }],
+    MeetingConsentResult
+  >("session-capture:meeting-consent"),
+  onSessionCaptureMeeting: listener<MeetingCaptureView>("session-capture:meeting-changed"),
 
-  localCaptureSupport: ask<unknown>("local-capture:support"),
-  localCaptureOpen: request<[campaignUid: string], unknown>("local-capture:open"),
-  localCaptureClose: ask<unknown>("local-capture:close"),
-  localCapturePrepare: ask<unknown>("local-capture:prepare"),
-  localCaptureArm: request<[everyoneAgreed: boolean], unknown>("local-capture:arm"),
-  localCaptureDisarm: ask<unknown>("local-capture:disarm"),
-  localCaptureCallSound: request<[choice: unknown], unknown>("local-capture:call-sound"),
-  localCaptureAttachRecorder: ask<unknown>("local-capture:attach-recorder"),
-  onLocalCaptureCommand: listener<unknown>("local-capture:recorder-command"),
-  localCaptureChunk: send<[chunk: unknown]>("local-capture:recorder-chunk"),
-  localCaptureState: send<[captureId: string, state: string]>("local-capture:recorder-state"),
-  localCaptureGap: send<[gap: unknown]>("local-capture:recorder-gap"),
+  localCaptureSupport: ask<ComputerSoundSupport>("local-capture:support"),
+  localCaptureOpen: request<[campaignUid: string], LocalCaptureAnswer>("local-capture:open"),
+  localCaptureClose: ask<void>("local-capture:close"),
+  localCapturePrepare: ask<boolean>("local-capture:prepare"),
+  localCaptureArm: request<[everyoneAgreed: boolean], LocalCaptureAnswer>("local-capture:arm"),
+  localCaptureDisarm: ask<void>("local-capture:disarm"),
+  localCaptureCallSound: request<[choice: { on: boolean; everyoneAgreed?: boolean }], boolean>(
+    "local-capture:call-sound",
+  ),
+  localCaptureAttachRecorder: ask<true>("local-capture:attach-recorder"),
+  onLocalCaptureCommand: listener<RecorderCommand>("local-capture:recorder-command"),
+  localCaptureChunk: send<[chunk: LocalRecorderChunk]>("local-capture:recorder-chunk"),
+  localCaptureState: send<[captureId: string, state: CaptureSourceState]>("local-capture:recorder-state"),
+  localCaptureGap: send<[gap: LocalRecorderGap]>("local-capture:recorder-gap"),
 };

@@ -27,9 +27,6 @@ export const PROPOSAL_IMAGE_EXTS = [
 /** The service takes these from the verified request. An envelope never states them. */
 export const SERVER_BOUND_FIELDS = ["worldUid", "world_uid", "author", "authorRole", "role"] as const;
 
-/** Shown in place of an author whose account was erased. It is not shaped like an account id. */
-export const ERASED_AUTHOR = "account-removed";
-
 export interface ObjectState {
   frontmatter: Record<string, unknown>;
   body: string;

@@ -15,6 +15,8 @@ export interface SyncSummary {
   /** The paths that were changed on both sides. */
   conflicts: string[];
   same: number;
+  /** Replaced or removed by a device that may never have seen them, and so copied to the Bin. Absent for none. */
+  kept?: number;
   /** Absent when no file was left alone. */
   skipped?: SkippedFile[];
 }
@@ -25,7 +27,12 @@ export interface SyncRefusal<Reason = never> {
   message: string;
 }
 
-export type PersonalSyncResult = SyncSummary | SyncRefusal<"no-identity">;
+export type PersonalSyncResult = SyncSummary | SyncRefusal<"no-identity" | "stopped">;
+
+/** A sync begins by comparing, which it does not report. It cannot be stopped while it is `saving`. */
+export type SyncProgress =
+  | { step: "receiving" | "sending"; done: number; total: number }
+  | { step: "saving" };
 
 /** `removed` is false when the account held no copy of the world. */
 export type DeleteSyncedCopyResult = { ok: true; removed: boolean } | SyncRefusal;

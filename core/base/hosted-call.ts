@@ -56,6 +56,8 @@ export interface HostedRequest {
   signal?: AbortSignal | undefined;
   /** For public files only: a request with a token never follows one. */
   followRedirects?: boolean;
+  /** In place of the pooled client, for a call that needs a connection of its own. */
+  fetch?: (address: string, init: RequestInit) => Promise<Response>;
 }
 
 export interface AnswerHead {
@@ -122,7 +124,8 @@ export async function hostedStream<Value>(
     ...(response && { status: response.status }),
   });
   try {
-    response = await fetch(endpoint.url + (request.path ?? ""), fetchOptions(request, token, line.signal));
+    const send = request.fetch ?? fetch;
+    response = await send(endpoint.url + (request.path ?? ""), fetchOptions(request, token, line.signal));
     const head = { status: response.status, headers: response.headers };
     if (head.status >= 400) {
       const chunks = boundedChunks(response, line, idleMs, MAX_REFUSAL_BYTES);

@@ -3,6 +3,7 @@ import { type AiMessage, isAiOperation, type SendMessageResult } from "../../com
 import { type AskChoices, CONTEXT_BUDGET_MODES } from "../../common/ai/assistant.ts";
 import { assistantMembers } from "../../common/bridge/assistant.ts";
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import type { SpoilerThreshold } from "../../common/settings.ts";
 import { isFilledText, isMapping, isOneOf, isText } from "../../common/unknown-values.ts";
 import { askAssistant } from "../ai/assistant/ask-assistant.ts";
 import { askAssistantStub } from "../ai/assistant/assistant-stub.ts";
@@ -28,7 +29,11 @@ const UNRECOGNISED_REQUEST: SendMessageResult = {
   },
 };
 
-export function registerAiChannels(registry: BridgeRegistry, conversations: Conversations): void {
+export function registerAiChannels(
+  registry: BridgeRegistry,
+  conversations: Conversations,
+  currentThreshold: () => SpoilerThreshold,
+): void {
   registry.handle(assistantMembers.halvekAiStatus, () => fetchBrokerStatus());
 
   registry.handle(assistantMembers.anthropicSendMessage, (request) => {
@@ -49,10 +54,13 @@ export function registerAiChannels(registry: BridgeRegistry, conversations: Conv
       isFilledText(streamId) && streamId.length <= MAX_STREAM_ID_CHARS
         ? (text: string) => pushTo(window, assistantMembers.onAssistantAskStream, { streamId, text })
         : undefined;
-    const all = { ...readChoices(options), ...(await worldContext(requireDoverodizRoot())), onAnswerText };
-    return testSwitchOn("DEVADIDOV_ASSISTANT_STUB")
-      ? askAssistantStub(question, all)
-      : askAssistant(question, readMessages(conversationHistory), all);
+    const spoilerThreshold = currentThreshold();
+    const world = await worldContext(requireDoverodizRoot(), spoilerThreshold);
+    const all = { ...readChoices(options), ...world, onAnswerText };
+    const response = testSwitchOn("DEVADIDOV_ASSISTANT_STUB")
+      ? await askAssistantStub(question, all)
+      : await askAssistant(question, readMessages(conversationHistory), all);
+    return response.ok && spoilerThreshold !== "all" ? { ...response, spoilerThreshold } : response;
   });
 
   registerConversationChannels(registry, conversations);

@@ -28,7 +28,10 @@ beforeEach(async () => {
       current: () => ({ customThemes }) as never,
       persistCustomThemes: async (themes) => (customThemes = themes as CustomTheme[]),
     },
-    desktop: { messages: { sendToAll: (_channel, scope) => void heard.push(scope) } },
+    desktop: {
+      application: { dataFolder: `${world.root}/data` },
+      messages: { sendToAll: (_channel, scope) => void heard.push(scope) },
+    },
   });
   setActiveWorld(world.root);
 });

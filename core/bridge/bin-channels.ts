@@ -9,6 +9,7 @@ import type { SettingsStore } from "../shell/settings.ts";
 import { coerceCustomThemes } from "../shell/themes.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import type { DeviceBin } from "../world/bin/device-bin.ts";
+import { restoreSourceRow } from "../studio/research/source-library.ts";
 import { restoreDeviceItem, type ThemeStore } from "../world/bin/device-bin-return.ts";
 import { notifyTrashChanged, setTrashChangedListener } from "../world/bin/trash-announcements.ts";
 import { newestFirst } from "../world/bin/world-bin-listing.ts";
@@ -27,7 +28,7 @@ import { pushToAll } from "../shell/push.ts";
 export interface BinChannelServices {
   deviceBin: DeviceBin;
   settings: Pick<SettingsStore, "current" | "persistCustomThemes">;
-  desktop: { messages: Pick<Messages, "sendToAll"> };
+  desktop: { messages: Pick<Messages, "sendToAll">; application: { dataFolder: string } };
 }
 
 export function registerBinChannels(registry: BridgeRegistry, services: BinChannelServices): void {
@@ -47,7 +48,12 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
 
   registry.handle(worldMembers.restoreTrashItem, async (itemId, scope, token) => {
     if (!isFilledText(itemId)) return { ok: false, reason: "missing" };
-    if (scope === "device") return restoreDeviceItem(deviceBin, itemId, themes);
+    if (scope === "device") {
+      const { dataFolder } = desktop.application;
+      return restoreDeviceItem(deviceBin, itemId, themes, (row, restoreFiles) =>
+        restoreSourceRow(dataFolder, row, restoreFiles),
+      );
+    }
     const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
     return restoreWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
   });

@@ -4,11 +4,28 @@
  */
 import { campaignTableMembers as members } from "../../common/bridge/campaign-table.ts";
 import type { RequestMember } from "../../common/bridge/kinds.ts";
+import type { CampaignCall, WireAnswer } from "../../common/campaign/hosted/table-calls.ts";
+import { isHandle } from "../../common/campaign/hosted/wire-values.ts";
+import type { CampaignWire } from "../campaign/hosted/campaign-wire.ts";
 import type { LiveTable } from "../campaign/hosted/live-table.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
-export function registerCampaignTableChannels(registry: BridgeRegistry, table: LiveTable): void {
+export function registerCampaignTableChannels(
+  registry: BridgeRegistry,
+  table: LiveTable,
+  wire: CampaignWire,
+): void {
   const { client } = table.registry;
+  let visited: string | null = null;
+
+  /** A table that is hosted here always comes first, so a game master's call can never go astray. */
+  const hostedOrVisited =
+    <Args extends unknown[], Value>(
+      hosted: (...args: Args) => Promise<CampaignCall<Value>>,
+      asGuest: NoInfer<(sessionUid: string, ...args: Args) => Promise<WireAnswer<Value>>>,
+    ) =>
+    (...args: Args) =>
+      visited === null || table.registry.holdsLiveTable() ? hosted(...args) : asGuest(visited, ...args);
 
   function handle<Args extends readonly unknown[], Answer>(
     member: RequestMember<Args, Args, Answer>,
@@ -24,9 +41,15 @@ export function registerCampaignTableChannels(registry: BridgeRegistry, table: L
   registry.handle(members.campaignSessionLiveState, table.liveState);
 
   handle(members.campaignSessionOpen, (campaignUid) => table.open(campaignUid));
+  handle(members.campaignSessionVisit, (sessionUid) => {
+    visited = isHandle(sessionUid) ? sessionUid : null;
+  });
   handle(members.campaignSessionStart, table.start);
   handle(members.campaignSessionEnd, () => table.end());
-  handle(members.campaignSessionParticipantState, () => table.participantState());
+  handle(
+    members.campaignSessionParticipantState,
+    hostedOrVisited(() => table.participantState(), wire.participantState),
+  );
   handle(members.campaignSessionAdmit, table.admit);
   handle(members.campaignSessionRemove, (accountUid) => table.remove(accountUid));
   handle(members.campaignSessionExtend, () => table.extend());
@@ -36,22 +59,28 @@ export function registerCampaignTableChannels(registry: BridgeRegistry, table: L
   handle(members.campaignSessionDismissKeepOpen, client.dismissKeepOpen);
   handle(members.campaignSessionUploadShare, client.uploadShare);
   handle(members.campaignSessionAdvance, client.advanceGeneration);
-  handle(members.campaignSessionCurrentGeneration, client.currentGeneration);
+  handle(
+    members.campaignSessionCurrentGeneration,
+    hostedOrVisited(client.currentGeneration, wire.currentGeneration),
+  );
   handle(members.campaignSessionUploadMedia, client.uploadMedia);
-  handle(members.campaignSessionFetchMedia, client.fetchMedia);
+  handle(members.campaignSessionFetchMedia, hostedOrVisited(client.fetchMedia, wire.fetchMedia));
   handle(members.campaignSessionSetPlayback, client.setPlayback);
   handle(members.campaignSessionStopPlayback, client.stopPlayback);
-  handle(members.campaignSessionPostContribution, client.postContribution);
+  handle(
+    members.campaignSessionPostContribution,
+    hostedOrVisited(client.postContribution, wire.postContribution),
+  );
   handle(members.campaignSessionPullContributions, client.pullContributions);
   handle(members.campaignSessionDeclareToken, client.declareToken);
   handle(members.campaignSessionSetMovement, client.setMovement);
-  handle(members.campaignSessionMoveToken, client.moveToken);
+  handle(members.campaignSessionMoveToken, hostedOrVisited(client.moveToken, wire.moveToken));
   handle(members.campaignSessionDeclareRuntimeBoard, client.declareRuntimeBoard);
-  handle(members.campaignSessionListTiles, client.listTiles);
+  handle(members.campaignSessionListTiles, hostedOrVisited(client.listTiles, wire.listTiles));
   handle(members.campaignSessionSyncTiles, client.syncTiles);
-  handle(members.campaignSessionSnapshot, client.snapshot);
+  handle(members.campaignSessionSnapshot, hostedOrVisited(client.snapshot, wire.snapshot));
   handle(members.campaignSessionPostControls, client.postControls);
-  handle(members.campaignSessionReadControls, client.readControls);
-  handle(members.campaignSessionInvokeControl, client.invokeControl);
+  handle(members.campaignSessionReadControls, hostedOrVisited(client.readControls, wire.readControls));
+  handle(members.campaignSessionInvokeControl, hostedOrVisited(client.invokeControl, wire.invokeControl));
   handle(members.campaignSessionPullControlIntents, client.pullControlIntents);
 }

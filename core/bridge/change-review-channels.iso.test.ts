@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { describe, expect, test } from "vitest";
@@ -6,7 +6,7 @@ import { describe, expect, test } from "vitest";
 import { type AuthorizationAnswer, pairKey } from "../../common/collab/change-review.ts";
 import type { ProposedChangeSet, ProposedObject } from "../../common/collab/proposals.ts";
 import { turnHistoryOn } from "../../test/history-on.ts";
-import { hostedWorld, type HostedWorldOptions } from "../../test/hosted-world.ts";
+import { hostedOnOneComputer, type HostedWorldOptions } from "../../test/hosted-world.ts";
 import {
   editOf,
   type Fields,
@@ -31,8 +31,8 @@ const VERDICTS = "POST /vodeziz-eviz/proposals/verdict";
 
 /** The owner's inbox, with what a test does there in the owner's words. */
 async function inbox(options: HostedWorldOptions = {}) {
-  const hosted = await hostedWorld(FILES, options);
-  const { owner, collaborator, delivered, worldUid } = hosted;
+  const hosted = await hostedOnOneComputer(FILES, options);
+  const { owner, bram, delivered, worldUid } = hosted;
   const entry = async (id: string) => (await owner.bridge.loadEntry(`places/${id}.md`))!;
   const load = async () => {
     const review = await owner.bridge.loadChangeReview();
@@ -53,7 +53,7 @@ async function inbox(options: HostedWorldOptions = {}) {
       files: ProposedFile[] = [],
       more: Partial<ProposedChangeSet> = {},
     ): string {
-      const accountId = collaborator.account.id;
+      const accountId = bram.id;
       const binaries = files.length > 0 ? { binaries: files.map(({ declared }) => declared) } : {};
       const changeSet = proposalOf(objects, { author: accountId, ...binaries, ...more });
       const { changesetUid } = changeSet;
@@ -90,7 +90,7 @@ describe.each([
   { world: "a world with history", history: true },
 ])("in $world", ({ history }) => {
   test("the owner takes all, some or none of a change, once, and the collaborator is told just that", async () => {
-    const { owner, collaborator, entry, load, deliver, accept, verdictOf, told, worldUid } = await inbox({
+    const { owner, bram, entry, load, deliver, accept, verdictOf, told, worldUid } = await inbox({
       history,
     });
     const [ford, mill, pond] = await Promise.all([entry("ford"), entry("mill"), entry("pond")]);
@@ -100,7 +100,7 @@ describe.each([
     const set = deliver([all, some, none]);
 
     const [listed] = (await load()).sets;
-    expect(listed).toMatchObject({ authorName: collaborator.account.displayName, safeCount: 3 });
+    expect(listed).toMatchObject({ authorName: bram.displayName, safeCount: 3 });
     expect(listed?.objects.map(({ offeredFields }) => offeredFields)).toEqual([
       ["body"],
       ["motto", "sails", "summary", "wheels"],
@@ -173,7 +173,7 @@ describe.each([
 
     const sets = committedChangeSetsInCommitOrder(await readJournal(owner.home.world, worldUid));
     expect(sets.map(({ header }) => header.proposal?.proposed_by)).toEqual(
-      Array(history ? 3 : 0).fill(collaborator.account.id),
+      Array(history ? 3 : 0).fill(bram.id),
     );
   });
 
@@ -290,8 +290,34 @@ describe.each([
   });
 });
 
+test("with history, an entry that was moved, deleted or rewritten behind Tavro's back is not written", async () => {
+  const { owner, entry, load, deliver, accept, ownerEdits, told } = await inbox({ history: true });
+  const file = (id: string) => join(owner.home.world, `places/${id}.md`);
+  await ownerEdits("mill", { wheels: 1 });
+  await writeFile(file("mill"), `${await readFile(file("mill"), "utf8")}It creaks.\n`);
+  const changes = await Promise.all(
+    ["ford", "pond", "mill"].map(async (id) => editOf(await entry(id), { summary: "Theirs." })),
+  );
+  const set = deliver(changes);
+  await load();
+  await rename(file("ford"), file("weir"));
+  await rm(file("pond"));
+
+  const answers = [];
+  for (const change of changes) answers.push(await accept(set, change));
+  expect(answers).toMatchObject([
+    { status: "target-renamed" },
+    { status: "target-deleted" },
+    { status: "external-disk-change" },
+  ]);
+  expect(await readdir(join(owner.home.world, "places"))).toEqual(["mill.md", "weir.md"]);
+  expect(await owner.home.read("places/mill.md")).not.toContain("Theirs.");
+  expect(told(set)).toEqual([]);
+});
+
 test("nobody but the owner can accept, and nothing but what was authorised, whatever the page sends", async () => {
-  const { owner, collaborator, service, world, entry, load, deliver, delivered } = await inbox();
+  const { owner, startCollaborator, service, world, entry, load, deliver, delivered } = await inbox();
+  const collaborator = await startCollaborator();
   const before = await entry("mill");
   const change = editOf(before, { summary: "New." });
   const set = deliver([change]);

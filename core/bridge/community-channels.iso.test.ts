@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
@@ -66,6 +66,49 @@ test("achievements are neither lost nor counted twice across kills and changes o
   // Not even a sign-in service that has fallen silent holds up a save.
   accountService.server.fault({ kind: "stall" });
   expect(await savePlace(third.bridge, "mill")).toMatchObject({ ok: true });
+});
+
+test("a word, an entry type, a theme, a picture, a pin and a relationship each reach the service", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(accountStandIn);
+  const { state } = await standIns.use(communityStandIn);
+  await using home = await worldOnDisk({
+    "places/inn.md": "---\nid: inn\ntype: place\nname: Inn\n---\n",
+    "places/mill.md": "---\nid: mill\ntype: place\nname: Mill\n---\n",
+    "maps/coast.md": "---\nid: coast\ntype: map\nname: Coast\n---\n",
+  });
+  await using core = await startWindowlessCore({ dataFolder: home.dataFolder, env: standIns.env });
+  const { bridge } = core;
+  await signIn(bridge);
+
+  await bridge.saveVocabularyEntry("marsh", "vetha", { id: "vetha", headword: "vetha" }, "", "absent");
+  await bridge.schemasSave(
+    { id: "ship", name: "Ship", folder: "ships", sort_order: 99, custom: true, fields: [] },
+    "absent",
+  );
+  await bridge.updateAccessibility({ ...(await bridge.getSettings()).accessibility, theme: "vellum" });
+  const sourcePath = join(home.dataFolder, "crest.svg");
+  await writeFile(sourcePath, '<svg xmlns="http://www.w3.org/2000/svg"/>');
+  const entry = { type: "asset", idBase: "crest", avoidIds: [], frontmatter: { name: "Crest" }, body: "" };
+  await bridge.assetsImportIntent({ lane: "image", sourcePath, destSubfolder: "crests", entry });
+  const pins = [{ id: "pin", x: 0.5, y: 0.5, linked_entry: "[[inn]]" }];
+  await bridge.saveEntry("map", "coast", { id: "coast", type: "map", name: "Coast", pins }, "");
+  await bridge.relationshipsSave(
+    { from_entry_id: "inn", to_entry_id: "mill", type: "ally", score: 50 },
+    "absent",
+  );
+
+  const { actions } = state.standingOf(standIns.accounts.byEmail(PEOPLE.ada.email)!);
+  await expect
+    .poll(() => actions.map(({ eventType }) => eventType).toSorted())
+    .toEqual([
+      "asset_added",
+      "custom_schema_saved",
+      "language_word_coined",
+      "map_pin_linked",
+      "relationship_created",
+      "theme_applied",
+    ]);
 });
 
 test("every answer of the community service ends as a word", async () => {

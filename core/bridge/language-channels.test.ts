@@ -21,6 +21,7 @@ async function openWorld() {
   const achievements: string[] = [];
   registerLanguageChannels(registry, {
     history: createTranslatorHistory(home.dataFolder),
+    spoilerThreshold: () => "all",
     recordAchievementCandidate: async (event) => void achievements.push(event),
   });
   return { home, ask, achievements };

@@ -3,12 +3,14 @@ import { languageMembers } from "../../common/bridge/languages.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { AcceptWordRequest, PinnedWord, Steering } from "../../common/languages/translator.ts";
 import type { WordSaveAnswer } from "../../common/languages/vocabulary.ts";
+import type { SpoilerThreshold } from "../../common/settings.ts";
 import { isMapping, textsOf } from "../../common/unknown-values.ts";
 import type { MessageSender } from "../../runtime/index.ts";
 import { testSwitchOn } from "../base/development-switches.ts";
 import { PathEscapeError } from "../disk/world-file-access.ts";
 import { InvalidSlugError, VocabularyTargetUnreadableError } from "../formats/vocabulary-word-format.ts";
 import { acceptWord } from "../languages/accept-word.ts";
+import { languageLoaderFor } from "../languages/language-context.ts";
 import {
   generateAdHocPronunciation,
   generatePronunciation,
@@ -28,6 +30,7 @@ import { requireDoverodizRoot } from "./world-helpers.ts";
 
 export interface LanguageChannelServices {
   history: TranslatorHistory;
+  spoilerThreshold: () => SpoilerThreshold;
   recordAchievementCandidate: (event: "language_word_coined") => Promise<void>;
 }
 
@@ -35,7 +38,7 @@ const WORDS_A_PORTION = 1000;
 
 export function registerLanguageChannels(registry: BridgeRegistry, services: LanguageChannelServices): void {
   registerVocabularyChannels(registry, services);
-  registerTranslatorChannels(registry);
+  registerTranslatorChannels(registry, services);
   registerHistoryChannels(registry, services.history);
 }
 
@@ -114,7 +117,14 @@ const translator = (): Translator =>
   testSwitchOn("DEVADIDOV_TRANSLATOR_STUB") ? TRANSLATOR_STUB : TRANSLATOR;
 
 /** Each request is copied field by field: a page must not be able to name a world or replace a collaborator. */
-function registerTranslatorChannels(registry: BridgeRegistry): void {
+function registerTranslatorChannels(registry: BridgeRegistry, services: LanguageChannelServices): void {
+  /** The open world as the reader sees it, and these texts of the request. */
+  const inOpenWorld = <Key extends string>(request: unknown, ...keys: Key[]) => ({
+    ...textsOf(request, ...keys),
+    doverodizRoot: requireDoverodizRoot(),
+    loadLanguage: languageLoaderFor(services.spoilerThreshold()),
+  });
+
   registry.handle(languageMembers.translatorTranslate, (request) =>
     translator().translate({
       ...inOpenWorld(request, "sourceLanguage", "targetLanguage", "depth", "input"),
@@ -177,11 +187,6 @@ function registerHistoryChannels(registry: BridgeRegistry, history: TranslatorHi
 }
 
 const fieldsOf = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
-
-/** The open world's root, and these texts of the request. */
-function inOpenWorld<Key extends string>(request: unknown, ...keys: Key[]) {
-  return { ...textsOf(request, ...keys), doverodizRoot: requireDoverodizRoot() };
-}
 
 function readSteering(request: unknown): Steering {
   const { register, mode, pinnedWords } = fieldsOf(request);

@@ -25,6 +25,8 @@ import { listVariables } from "../singletons/variables.ts";
 import { readWorldProfile } from "../singletons/world-profile.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import { readActiveCalendar } from "./calendar-channels.ts";
+import { readRegistryIndex } from "../singletons/pack-registry.ts";
+import { listPacks } from "../studio/registry/pack-operations.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 /** Each runs the same list as the family's own channel, first-run work included. */
@@ -65,6 +67,8 @@ const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promis
   "active-calendar": readActiveCalendar,
   variables: listVariables,
   "sim-presets": listPresets,
+  // Anybody who bins or renames an entry asks for this, and an older pack that cannot be taken over must not stop them.
+  "pack-registry": (root) => listPacks(root).catch(() => readRegistryIndex(root)),
   "installed-packs": readInstalledPacks,
   "name-patterns": readNamePatterns,
   "world-profile": readWorldProfile,

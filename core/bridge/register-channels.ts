@@ -3,6 +3,7 @@ import type { Desktop } from "../../runtime/index.ts";
 import { applyPreset, planPresetApply } from "../schemas/preset-apply.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
 import type { AppLog } from "../base/app-log.ts";
+import type { AchievementTriggers } from "../community/achievement-triggers.ts";
 import type { CrashReporting } from "../shell/crash-reporting.ts";
 import { testSwitchOn } from "../base/development-switches.ts";
 import type { SettingsStore } from "../shell/settings.ts";
@@ -60,6 +61,7 @@ export interface CoreServices extends ShellChannelServices, LinkChannelServices 
 /** What these handlers are told by features. */
 export interface FromFeatures extends Pick<WorldChannelServices, "trackedRecovery" | "activationResume"> {
   readLocalAccountId: () => Promise<string | null>;
+  achievements: AchievementTriggers;
 }
 
 export function registerIpcHandlers(
@@ -69,6 +71,7 @@ export function registerIpcHandlers(
 ): void {
   const { desktop, log, spellcheck, settings, recentFolders, worldLocations, deviceBin } = services;
   const { application, dialogs, system } = desktop;
+  const { achievements } = fromFeatures;
 
   registerAppUpdateChannels(registry, services);
   registerAgreementChannels(registry, {
@@ -91,20 +94,17 @@ export function registerIpcHandlers(
     dialogs,
     addRecentFolder: (folder) => recentFolders.addRecentFolder(folder),
     setSpellLanguage: (language) => void spellcheck()?.setLanguage(language),
-    recordAchievementCandidate: () => undefined,
+    recordAchievementCandidate: (event, theme) => void achievements.recordAchievementCandidate(event, theme),
   });
   registerGitChannels(registry);
-  registerEntryChannels(registry, {
-    recordNewEntryAchievements: uncounted,
-    recordMapPinAchievements: uncounted,
-  });
+  registerEntryChannels(registry, achievements);
   registerCrossFamilyChannels(registry, application);
   registerLinkChannels(registry, services);
   registerDevFlagsChannel(registry);
   const presets = createPresetLibrary({ dataFolder: application.dataFolder, ...deviceBin });
   registerSchemaChannels(registry, {
     protectedPaths: () => worldDeleteProtectedPaths(application),
-    recordAchievementCandidate: uncounted,
+    recordAchievementCandidate: achievements.recordAchievementCandidate,
     presets: {
       getPreset: presets.getPreset,
       planPresetApply: (root, id) => planPresetApply(presets, root, id),
@@ -114,11 +114,11 @@ export function registerIpcHandlers(
   registerPresetChannels(registry, { library: presets, dialogs });
   registerGameSystemSwitchChannels(registry);
   registerCalendarChannels(registry);
-  registerRelationshipChannels(registry, { recordNewRelationshipAchievements: uncounted });
+  registerRelationshipChannels(registry, achievements);
   registerOneFileChannels(registry);
   registerSettingsFilesChannels(registry);
   registerReviewChannels(registry);
-  registerAssetChannels(registry, { system, dialogs, recordAssetAddedAchievement: uncounted });
+  registerAssetChannels(registry, { system, dialogs, ...achievements });
   registerWorldChannels(registry, { ...fromFeatures, locations: worldLocations, recentFolders });
   registerIdentityChannels(registry, { locations: worldLocations });
   registerWorldRemovalChannels(registry, {
@@ -133,6 +133,3 @@ export function registerIpcHandlers(
   registerBinChannels(registry, services);
   registerTreeLayoutChannels(registry, createTreeLayouts(application.dataFolder));
 }
-
-/** Takes the place of the achievement hooks, because there is no community service to report them to yet. */
-async function uncounted(): Promise<void> {}

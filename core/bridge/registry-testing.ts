@@ -1,7 +1,8 @@
 /** A registry without a runtime, for the tests of handlers. */
 import type { RequestMember } from "../../common/bridge/kinds.ts";
+import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
-import { type BridgeRegistry, createBridgeRegistry, type OwnerGateDecision } from "./registry.ts";
+import { type BridgeRegistry, createBridgeRegistry } from "./registry.ts";
 
 type Question<Answer> = RequestMember<never, readonly unknown[], Answer>;
 

@@ -17,10 +17,10 @@ test("pack authoring is only ever registered behind the owner gate", () => {
 });
 
 test("the owner gate is asked first and lets nobody else in", async () => {
-  const handler = vi.fn<() => string[]>(() => ["pack"]);
+  const handler = vi.fn<() => never[]>(() => []);
   const owner = createTestBridge({ ok: true });
   owner.registry.registerOwnerOnly(packRegistryList, handler);
-  expect(await owner.ask(packRegistryList)).toEqual(["pack"]);
+  expect(await owner.ask(packRegistryList)).toEqual([]);
 
   handler.mockClear();
   const visitor = createTestBridge({ ok: false, reason: "signed-out" });

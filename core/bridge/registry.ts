@@ -8,6 +8,7 @@
  * - An expected failure is an answer. What is thrown reaches the screen as its message alone.
  */
 import type { RequestMember, SendMember } from "../../common/bridge/kinds.ts";
+import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { Messages, MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
 
 /** As many arguments as the table says, of whatever type the page chose to send. */
@@ -58,10 +59,6 @@ export interface BridgeRegistry {
   /** The channels that have a handler or a listener. */
   readonly registered: ReadonlySet<string>;
 }
-
-export type OwnerGateDecision =
-  | { ok: true }
-  | { ok: false; reason: "signed-out" | "not-owner" | "two-step-required" | "unavailable" };
 
 export class OwnerOnlyError extends Error {
   override readonly name = "OwnerOnlyError";

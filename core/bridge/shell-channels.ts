@@ -53,7 +53,7 @@ export function registerLinkChannels(registry: BridgeRegistry, services: LinkCha
   });
 
   const opened = () => ({
-    outcome: "ok",
+    outcome: "ok" as const,
     pending: invitationLinks.pendingInvitationToken() !== null,
     rejected: invitationLinks.lastInvitationLinkRejection(),
   });

@@ -162,6 +162,57 @@ test("only a pack that passed every check is prepared, its archive holds it alon
   expect((await bridge.packManifestRead(PACK))?.pack_title).toBe("River Folk");
 });
 
+test("galleries, maps and World Builder questions reach the customer, but no question that could not be asked", async () => {
+  const pictures = [
+    "characters/old.png",
+    "characters/new.png",
+    "maps/fen.map.svg",
+    "maps/fen.map.png",
+    "maps/fen.layers/ink.png",
+  ];
+  const questionsPath = "_world/world-builder/pack-questions.yaml";
+  const questions = (id: string, depth: string) =>
+    `{library: "pack:river", version: 1, questions: [{id: ${id}, text: Who?, category: nature, depth: ${depth}, answer: {type: short-text}}]}`;
+  await using studio = await openCore({
+    "characters/ada.md": packEntry("ada", "", {
+      images: ["old.png", { path: "images/characters/new.png", caption: "Ada" }],
+    }),
+    "maps/fen.md": packEntry("fen", "", { drawing: "images/maps/fen.map.svg" }),
+    ...Object.fromEntries([...pictures, "maps/other.map.png"].map((path) => [`images/${path}`, path])),
+  });
+  const { bridge } = studio;
+  await bridge.packRegistryCreate(...studioPack(PACK, { entry_type_allowlist: ["character", "map"] }));
+  await bridge.packRegistrySetMembership(PACK, [character("ada"), { type: "map", id: "fen" }]);
+  const report = await bridge.artworkReport(PACK);
+  for (const pair of report.kind === "ok" ? report.pairs : []) {
+    const how = {
+      match_method: "manual",
+      match_score: null,
+      approved_at: "2026-01-01T00:00:00.000Z",
+    } as const;
+    await bridge.artworkApprovalsApprove({ ...pair, image_sha256: pair.image_sha256!, ...how }, PACK);
+  }
+
+  for (const [id, depth, problem] of [
+    ["nature.river.fish", "bottomless", "nature.river.fish: depth must be one of"],
+    ["nature.fish", "deep", "must start with “nature.river.”"],
+  ] as const) {
+    await studio.write(questionsPath, questions(id, depth));
+    expect(await bridge.packPublishChecks(PACK)).toMatchObject({
+      blockers: [expect.stringContaining(problem)],
+    });
+  }
+  await studio.write(questionsPath, questions("nature.river.fish", "deep"));
+  expect(await bridge.packPublishChecks(PACK)).toMatchObject({ kind: "ready", imageCount: pictures.length });
+  const prepared = preparedArchivePath(studio.dataFolder, PACK);
+  expect((await openPackZip(await readFile(prepared))).names).toContain("_worldbuilder/questions.yaml");
+
+  await using customer = await openCore({}, {});
+  await customer.bridge.loadAllEntries();
+  expect(await customer.bridge.packImportCommit(prepared, "skip-all")).toMatchObject({ ok: true });
+  for (const path of pictures) expect(await customer.read(`images/${path}`)).toBe(path);
+});
+
 test("many writers lose nothing, and a damaged author file is kept", async () => {
   const author = `_packs/${PACK}/_author`;
   await using studio = await openCore({

@@ -27,8 +27,14 @@ export interface DeliveryServices {
   onAchievementStateChanged: () => void;
 }
 
-/** Resolves once the action is queued or given up. Never fails, and never waits for the community service. */
-export type RecordAchievement = (eventType: AchievementEventType, localThingId?: string) => Promise<void>;
+/**
+ * Resolves once the action is queued or given up. Never fails, and never waits for the community service. The actions
+ * of one save go as a list: they then cost one question to the sign-in service and one write, and land together.
+ */
+export type RecordAchievement = (
+  actions: AchievementEventType | readonly AchievementEventType[],
+  localThingId?: string,
+) => Promise<void>;
 
 export interface AchievementDelivery {
   recordAchievementCandidate: RecordAchievement;
@@ -129,19 +135,22 @@ export function createAchievementDelivery({
       void flushAchievements();
     },
 
-    async recordAchievementCandidate(eventType, localThingId) {
+    async recordAchievementCandidate(actions, localThingId) {
+      const eventTypes = [actions].flat();
+      if (eventTypes.length === 0) return;
       try {
         // Nothing is held back for a later sign-in to claim: that would guess at whose work it was.
         const accountUid = (await readSnapshot())?.accountUid;
         if (!accountUid) return;
-        const wasAdded = await outbox.add({
+        const rows = eventTypes.map((eventType) => ({
           accountUid,
           eventUid: randomUUID(),
           eventType,
           ...(localThingId !== undefined && {
             thingToken: communityThingToken(accountUid, eventType, localThingId),
           }),
-        });
+        }));
+        const wasAdded = await outbox.add(...rows);
         if (!wasAdded) console.warn("[devadidov] achievement outbox full; newest action not queued");
         void flushAchievements();
       } catch {

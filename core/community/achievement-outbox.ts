@@ -41,8 +41,8 @@ export function communityThingToken(
 export interface AchievementOutbox {
   /** Never fails. */
   load(): Promise<AchievementOutboxEvent[]>;
-  /** False when the account holds all it may. The oldest rows stay, for they may have been sent once. */
-  add(event: AchievementOutboxEvent): Promise<boolean>;
+  /** Rows of one account, in one write. False when some found no room: the oldest stay, for they may have been sent once. */
+  add(...added: AchievementOutboxEvent[]): Promise<boolean>;
   /** Answers the rows that are left. */
   remove(eventUids: ReadonlySet<string>): Promise<AchievementOutboxEvent[]>;
 }
@@ -62,17 +62,23 @@ export function createAchievementOutbox(dataFolder: string): AchievementOutbox {
     withStateFile(path, async (file) => {
       const { events: before, problem } = await read();
       const events = edit(before);
-      if (events.length === before.length) return { events, hasChanged: false };
+      const growth = events.length - before.length;
+      if (growth === 0) return { events, growth };
       await mkdir(dataFolder, { recursive: true });
       if (problem) await file.keepUnreadableAside();
       await file.write(JSON.stringify({ version: ACHIEVEMENT_OUTBOX_VERSION, events }, null, 2));
-      return { events, hasChanged: true };
+      return { events, growth };
     });
 
   return {
     load: async () => (await read()).events,
-    add: async (event) =>
-      (await change((events) => (hasRoom(events, event) ? [...events, event] : events))).hasChanged,
+    async add(...added) {
+      const { growth } = await change((events) => {
+        const room = added[0] ? roomFor(events, added[0]) : 0;
+        return [...events, ...added.slice(0, room)];
+      });
+      return growth === added.length;
+    },
     remove: async (eventUids) =>
       (await change((events) => events.filter(({ eventUid }) => !eventUids.has(eventUid)))).events,
   };
@@ -85,8 +91,8 @@ export function eventsForAccount(
   return events.filter((event) => event.accountUid === accountUid);
 }
 
-function hasRoom(events: readonly AchievementOutboxEvent[], { accountUid }: AchievementOutboxEvent): boolean {
-  return eventsForAccount(events, accountUid).length < ACHIEVEMENT_OUTBOX_MAX_PER_ACCOUNT;
+function roomFor(events: readonly AchievementOutboxEvent[], { accountUid }: AchievementOutboxEvent): number {
+  return ACHIEVEMENT_OUTBOX_MAX_PER_ACCOUNT - eventsForAccount(events, accountUid).length;
 }
 
 interface Reading {
@@ -115,7 +121,7 @@ function parseOutbox(text: string): Reading {
   const seen = new Set<string>();
   for (const row of rows) {
     const event = parseAchievementEvent(row);
-    if (!event || seen.has(event.eventUid) || !hasRoom(events, event)) continue;
+    if (!event || seen.has(event.eventUid) || roomFor(events, event) === 0) continue;
     seen.add(event.eventUid);
     events.push(event);
   }

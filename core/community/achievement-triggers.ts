@@ -40,10 +40,6 @@ const entryId = where(anyText, ({ length }) => length >= 1 && length <= 200);
 export type AchievementTriggers = ReturnType<typeof createAchievementTriggers>;
 
 export function createAchievementTriggers(record: RecordAchievement) {
-  async function recordEach(actions: readonly AchievementEventType[]): Promise<void> {
-    for (const action of actions) await record(action);
-  }
-
   return {
     /** For a save that answers once its action is queued. The recording goes on when the wait is over. */
     recordAchievementCandidate: (eventType: AchievementEventType, localThingId?: string) =>
@@ -56,7 +52,7 @@ export function createAchievementTriggers(record: RecordAchievement) {
 
     recordNewEntryAchievements: (members: (SavedEntry & { created: boolean })[]) =>
       reported("entry", () =>
-        recordEach(members.filter(({ created }) => created).flatMap(achievementActionsForNewEntry)),
+        record(members.filter(({ created }) => created).flatMap(achievementActionsForNewEntry)),
       ),
 
     recordMapPinAchievements: (members: (SavedEntry & { id: string })[]) =>
@@ -72,12 +68,12 @@ export function createAchievementTriggers(record: RecordAchievement) {
       reported("relationship", async () => {
         const typeOf = (id: string) => entryTypeOfId(id, typeToFolder, fileExists).catch(() => undefined);
         for (const { fromEntryId, toEntryId } of relationships) {
-          await recordEach(relationshipActions(await typeOf(fromEntryId), await typeOf(toEntryId)));
+          await record(relationshipActions(await typeOf(fromEntryId), await typeOf(toEntryId)));
         }
       }),
 
     recordAssetAddedAchievement: (result: { ok: boolean; deduplicated?: boolean }) =>
-      reported("asset", () => recordEach(result.ok && !result.deduplicated ? ["asset_added"] : [])),
+      reported("asset", () => record(result.ok && !result.deduplicated ? ["asset_added"] : [])),
 
     // The last two are told by the page, so they are checked against the world.
 

@@ -138,6 +138,29 @@ test("when somebody else signs in half way, their token carries none of the rows
   expect(await outbox.load()).toEqual([second]);
 });
 
+test("the actions of one save are queued together, as far as there is room", async () => {
+  await queue(...Array.from({ length: 497 }, () => row()));
+  // The sign-in service answers once and is then away, so nothing is delivered either.
+  const readSnapshot = vi.fn<DeliveryServices["readSnapshot"]>(async () => null);
+  readSnapshot.mockResolvedValueOnce({ accountUid: ADA, accessToken: "token" });
+  const delivery = createAchievementDelivery({
+    outbox,
+    readSnapshot,
+    post: async () => "recorded",
+    onAchievementStateChanged: () => undefined,
+  });
+  await createAchievementTriggers(delivery.recordAchievementCandidate).recordNewEntryAchievements(
+    ["place", "spell"].map((type) => ({ type, frontmatter: {}, created: true })),
+  );
+  await delivery.flushAchievements();
+  expect((await outbox.load()).slice(497).map(({ eventType }) => eventType)).toEqual([
+    "entry_created",
+    "place_recorded",
+    "entry_created",
+  ]);
+  expect(console.warn).toHaveBeenCalledWith("[devadidov] achievement outbox full; newest action not queued");
+});
+
 test("a save waits two seconds at most for its action", async () => {
   const answered = vi.fn<() => void>();
   void createAchievementTriggers(() => new Promise(() => {}))

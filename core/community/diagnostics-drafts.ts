@@ -90,6 +90,8 @@ const FILE_NAMES: readonly (readonly [RegExp, string])[] = [
   [new RegExp(String.raw`\([^()]*(?:<path>|${FILE_ENDING})[^()]*\)`, "gi"), "(<file>)"],
   // The log takes a path to end at its first blank, which leaves the rest of "My Worlds/Saltmarsh".
   [/<path>[^:;()"]*[\\/][^:;()"]*/g, "<path>"],
+  // A path inside the world. Blanks and all, it runs to the end of its clause: an attachment may have any ending.
+  [/(?<=^|[\s(])(?![a-z]+:\/\/)[^\s/\\()":<]+[/\\][^:;()"]*/gi, "<file>"],
   [new RegExp(String.raw`[^\s()"]+${FILE_ENDING}`, "gi"), "<file>"],
 ];
 

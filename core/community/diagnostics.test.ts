@@ -41,11 +41,19 @@ test("the kept bytes are those that the preview describes, and hold only lines i
 test("no name of a person's file or folder leaves with the log", () => {
   const logged = [
     "parse failed (Old Marl.yaml); skipping",
-    "kept places/old-marl.md aside",
+    "kept old-marl.md aside",
+    "could not open attachments/The Regicide’s letter.odt: EACCES",
+    "no answer from https://tavro.test/community/polls",
     "failed at <path> Worlds/Old Marl: EACCES",
   ];
   expect(prepared(logged.map(line)).bundle.appLog).toEqual(
-    ["parse failed (<file>); skipping", "kept <file> aside", "failed at <path>: EACCES"].map(line),
+    [
+      "parse failed (<file>); skipping",
+      "kept <file> aside",
+      "could not open <file>: EACCES",
+      "no answer from https://tavro.test/community/polls",
+      "failed at <path>: EACCES",
+    ].map(line),
   );
 });
 

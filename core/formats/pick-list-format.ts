@@ -12,7 +12,6 @@ import type { ObjectFileText } from "./one-file-folder.ts";
 import { ENUM_LIST_ANCHORS, preserveUnknownContent } from "./preserve-unknown-content.ts";
 
 export const ENUM_LISTS_FOLDER_NAME = "_enums";
-export const ENUM_WEIGHT_DEFAULT = 1;
 
 export class InvalidEnumListIdError extends Error {
   constructor(id: unknown) {

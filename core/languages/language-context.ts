@@ -6,19 +6,30 @@ import {
   type TranslationMode,
 } from "../../common/languages/language-entry.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import type { SpoilerThreshold } from "../../common/settings.ts";
+import { entryFieldsForThreshold } from "../../common/spoilers.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 
 export type LoadLanguage = (root: string, languageId: string) => Promise<LanguageEntry | null>;
 
-/** Null when there is no such language. Throws for a file that cannot be read or understood. */
-export const defaultLoadLanguage: LoadLanguage = async (root, languageId) => {
-  if (languageId === "." || languageId === ".." || /[/\\\0]/.test(languageId)) return null;
-  const text = await readEntryFile(root, `languages/${languageId}.md`);
-  if (text === null) return null;
-  const { data, parseErrors } = parseMarkdownUncached(text);
-  if (parseErrors.length > 0) throw new Error(parseErrors[0]);
-  return readLanguageEntry(data, languageId);
-};
+/**
+ * Its loader answers null when there is no such language, and throws for a file that cannot be read or understood. What
+ * the filter hides is left out, since the model's notes may repeat any of it.
+ */
+export function languageLoaderFor(threshold: SpoilerThreshold): LoadLanguage {
+  return async (root, languageId) => {
+    if (languageId === "." || languageId === ".." || /[/\\\0]/.test(languageId)) return null;
+    const text = await readEntryFile(root, `languages/${languageId}.md`);
+    if (text === null) return null;
+    const { data, parseErrors } = parseMarkdownUncached(text);
+    if (parseErrors.length > 0) throw new Error(parseErrors[0]);
+    const shown = threshold === "all" ? data : entryFieldsForThreshold(data, threshold);
+    // Hiding the switch must not turn it off.
+    return readLanguageEntry({ ...shown, translator_enabled: data["translator_enabled"] }, languageId);
+  };
+}
+
+export const defaultLoadLanguage = languageLoaderFor("all");
 
 export interface LanguageContext {
   language: LanguageEntry;

@@ -40,11 +40,11 @@ export async function generatePronunciation(
     await storePronunciation(options, word, said.pronunciation);
     if (pronunciationOf(await loadVocabulary(root, languageId, wordId)) !== said.pronunciation) {
       console.warn(
-        `[devadidov] pronunciation save did not round-trip for ${wordId}; the next click will regenerate it.`,
+        `[devadidov] pronunciation save did not round-trip for "${wordId}"; the next click will regenerate it.`,
       );
     }
   } catch (error) {
-    console.warn(`[devadidov] pronunciation save failed for ${wordId}:`, error);
+    console.warn(`[devadidov] pronunciation save failed for "${wordId}":`, error);
   }
   return { ...said, cached: false };
 }
@@ -82,7 +82,7 @@ export async function getPronunciationBatch(
   for (const id of new Set(options.slugs)) {
     const word = await loadVocabulary(options.doverodizRoot, options.languageId, id).catch(
       (error: unknown) => {
-        console.warn(`[devadidov] pronunciation batch read failed for ${id}:`, error);
+        console.warn(`[devadidov] pronunciation batch read failed for "${id}":`, error);
         return null;
       },
     );

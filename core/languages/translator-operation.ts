@@ -80,7 +80,7 @@ export async function retrieveVocabulary(
     const { entries, totalAvailable, strategy } = selectVocabulary(all, selection);
     return { entries, usage: { sent: entries.length, total: totalAvailable, strategy }, all };
   } catch (error) {
-    console.warn(`[devadidov] translator: could not list vocabulary for ${languageId}:`, error);
+    console.warn(`[devadidov] translator: could not list vocabulary for "${languageId}":`, error);
     return { entries: [], usage: { sent: 0, total: 0, strategy: "fallback" }, all: [] };
   }
 }

@@ -25,7 +25,7 @@ export async function listVocabulary(root: string, languageId: string): Promise<
     files = await readdir(fullFolder, { withFileTypes: true });
   } catch (error) {
     if (isNotFound(error)) invalidateVocabularyIndexCache(root, languageId);
-    else console.warn(`[devadidov] listVocabulary(${languageId}) failed:`, error);
+    else console.warn(`[devadidov] listVocabulary("${languageId}") failed:`, error);
     return [];
   }
 

@@ -4,6 +4,10 @@
  */
 import type { HiddenPage, Windows } from "../../runtime/index.ts";
 
+/** The longest side and the quality at which artwork is stored in a world. */
+export const ARTWORK_MAX_EDGE = 1024;
+export const ARTWORK_WEBP_QUALITY = 0.78;
+
 export interface ConvertedPicture {
   /** The WebP file. */
   readonly bytes: Uint8Array;

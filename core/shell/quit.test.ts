@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { cancellable, EventHub } from "../../runtime/events.ts";
 import type { ApplicationEvents, Platform } from "../../runtime/index.ts";
@@ -70,4 +70,17 @@ test.each([
   const { events, ended } = scene({ platform });
   events.emit("all-windows-closed", {});
   expect(ended).toHaveLength(times);
+});
+
+test("a quit is held for work that never ends, but only once and for three seconds", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { holdFor, quit, ended } = scene();
+  holdFor(() => new Promise(() => undefined));
+  quit();
+  await vi.advanceTimersByTimeAsync(2999);
+  quit();
+  expect(ended).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(ended).toHaveLength(1);
 });

@@ -11,10 +11,28 @@ export interface QuitServices {
 export interface QuitSequence {
   /** Quits and starts again. False in a run from source, where it would end the developer's run for good. */
   readonly relaunchApp: () => boolean;
+  /** `work` is asked once the quit is certain. What it answers is waited for, once, and never for long. */
+  readonly holdFor: (work: () => Promise<void> | null) => void;
 }
+
+const LONGEST_HOLD_MS = 3000;
 
 export function installQuitSequence({ application, windows, closeGuard }: QuitServices): QuitSequence {
   let relaunchWanted = false;
+  let lastWork: (() => Promise<void> | null) | undefined;
+  let held: Promise<unknown> | "over" | undefined;
+
+  function holdsQuit(): boolean {
+    if (held !== undefined) return held !== "over";
+    const work = lastWork?.();
+    if (!work) return false;
+    const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_HOLD_MS));
+    held = Promise.race([work.catch(() => undefined), limit]).then(() => {
+      held = "over";
+      application.quit();
+    });
+    return true;
+  }
 
   application.on("all-windows-closed", () => {
     // On macOS an application stays in the dock and opens a new window from there.
@@ -22,7 +40,7 @@ export function installQuitSequence({ application, windows, closeGuard }: QuitSe
   });
 
   application.on("before-quit", (event) => {
-    if (closeGuard.letsPass) return;
+    if (closeGuard.letsPass) return holdsQuit() ? event.preventDefault() : undefined;
     event.preventDefault();
     const [window = null] = windows.all();
     void closeGuard
@@ -38,6 +56,7 @@ export function installQuitSequence({ application, windows, closeGuard }: QuitSe
   });
 
   return {
+    holdFor: (work) => void (lastWork = work),
     relaunchApp() {
       if (!application.installed) return false;
       relaunchWanted = true;

@@ -4,8 +4,12 @@ import { registerAiProposalChannels } from "../bridge/ai-proposal-channels.ts";
 import { createPictureConverter } from "../shell/picture-conversion.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
-export function startAi({ registry, desktop }: FeatureServices): FeatureLife {
-  registerAiChannels(registry, createConversations(desktop.application.dataFolder));
+export function startAi({ registry, desktop, settings }: FeatureServices): FeatureLife {
+  registerAiChannels(
+    registry,
+    createConversations(desktop.application.dataFolder),
+    () => settings.current().view.spoilerThreshold,
+  );
   registerAiProposalChannels(registry, createPictureConverter(desktop.windows));
   return {};
 }

@@ -1,5 +1,6 @@
 import { campaignTableMembers as members } from "../../common/bridge/campaign-table.ts";
 import { getCurrentAccessToken, readAuthActivation } from "../account/access-token.ts";
+import { createAuthClient } from "../account/sign-in-client.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
 import { readLocalAccountId } from "../account/sessions.ts";
 import { testSwitch } from "../base/development-switches.ts";
@@ -17,7 +18,7 @@ import { pushToAll } from "../shell/push.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
 import type { FeatureServices } from "./feature.ts";
 
-const CAMPAIGN_ENDPOINT_ENV_VAR = "HALVEK_CAMPAIGN_URL";
+export const CAMPAIGN_ENDPOINT_ENV_VAR = "HALVEK_CAMPAIGN_URL";
 
 let started: LiveTable | undefined;
 
@@ -37,22 +38,27 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
     );
   }
   const playerApp = resolveEndpoint(process.env["HALVEK_COMPANION_URL"], { keep: "path" });
+  const wire = campaignHttpWire({
+    baseUrl: endpoint.ok ? endpoint.url : "",
+    accessToken: getCurrentAccessToken,
+    observe: campaignHttpTrail(testSwitch(CAMPAIGN_HTTP_TRAIL_ENV)),
+  });
   const table = createLiveTable({
     serviceConfigured: endpoint.ok,
     playerAppUrl: playerApp.ok ? playerApp.url : undefined,
     activation: campaignActivationSource(productionActivationSources(hostingAccount, activeWorldRoot)),
-    wire: campaignHttpWire({
-      baseUrl: endpoint.ok ? endpoint.url : "",
-      accessToken: getCurrentAccessToken,
-      observe: campaignHttpTrail(testSwitch(CAMPAIGN_HTTP_TRAIL_ENV)),
-    }),
+    wire,
+    async realtime() {
+      const answer = await createAuthClient().catch(() => null);
+      return answer?.ok ? answer.client : null;
+    },
     push: {
       liveState: (state) => pushToAll(desktop.messages, members.onCampaignSessionLiveState, state),
       ping: (ping) => pushToAll(desktop.messages, members.onCampaignSessionPing, ping),
       pingReadiness: (ready) => pushToAll(desktop.messages, members.onCampaignSessionPingReadiness, ready),
     },
   });
-  registerCampaignTableChannels(registry, table);
+  registerCampaignTableChannels(registry, table, wire);
 
   // The table shows only to the account and world that opened it, and the windows must learn when that changes.
   const followHost = () => {

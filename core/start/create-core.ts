@@ -15,7 +15,7 @@ import { messageOf } from "../../common/unknown-values.ts";
 import type { AppWindow, Desktop } from "../../runtime/index.ts";
 import { type CoreServices, registerIpcHandlers } from "../bridge/register-channels.ts";
 import { createBridgeRegistry, noOwnerService } from "../bridge/registry.ts";
-import { registerUnbuiltFeatures } from "../bridge/unbuilt-features.ts";
+import { createAchievementTriggers } from "../community/achievement-triggers.ts";
 import { pushToAll } from "../shell/push.ts";
 import { installAssetProtocol } from "../entries/assets/asset-scheme.ts";
 import { RESTORE_TOOLS } from "./recovery-switches-by-flag.ts";
@@ -54,7 +54,7 @@ import { attachSpellcheckContextMenu } from "../shell/spelling/spellcheck-menu.t
 import { createWordJudge } from "../shell/spelling/spellcheck-suggestions.ts";
 import { logInitialScan, lookAheadAtWorld } from "./start-scan.ts";
 import { createAppUpdates } from "../shell/updates/update-controller-start.ts";
-import type { FeatureLife, Provided } from "./feature.ts";
+import type { FeatureLife, FeatureServices, Provided } from "./feature.ts";
 import { FEATURES } from "./features.ts";
 
 export interface Core {
@@ -72,6 +72,7 @@ const WITHOUT_FEATURES: Provided = {
   handleDiscordLink: () => false,
   serveCatalogueArt: () => ({ status: 404 }),
   decideOwner: noOwnerService,
+  achievements: createAchievementTriggers(async () => undefined),
 };
 
 /** Once a process: which world is open, and the log, are the process's own. */
@@ -173,10 +174,13 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
   /** From here on every channel has its handler. */
   function startFeatures(services: CoreServices): FeatureLife[] {
     const registry = createBridgeRegistry(messages, () => provided.decideOwner());
-    const features = FEATURES.map((startFeature) => startFeature({ ...services, registry, bringForward }));
+    const recordAchievementCandidate: FeatureServices["recordAchievementCandidate"] = (...action) =>
+      provided.achievements.recordAchievementCandidate(...action);
+    const features = FEATURES.map((startFeature) =>
+      startFeature({ ...services, registry, bringForward, recordAchievementCandidate }),
+    );
     for (const { provides } of features) Object.assign(provided, provides);
     registerIpcHandlers(registry, services, provided);
-    registerUnbuiltFeatures(registry);
     application.on("will-quit", () => {
       for (const feature of features.toReversed()) feature.atQuit?.();
     });

@@ -1,12 +1,16 @@
 /** What a feature is given at the start, and what it says in return. `features.ts` lists them. */
+import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { AssetHandler } from "../../runtime/index.ts";
-import type { BridgeRegistry, OwnerGateDecision } from "../bridge/registry.ts";
+import type { BridgeRegistry } from "../bridge/registry.ts";
 import type { CoreServices, FromFeatures } from "../bridge/register-channels.ts";
+import type { RecordAchievement } from "../community/achievement-delivery.ts";
 
 export interface FeatureServices extends CoreServices {
   registry: BridgeRegistry;
   /** Brings the main window in front of the person. */
   bringForward: () => void;
+  /** Call it after a write has landed. It never fails, and takes two seconds at most. */
+  recordAchievementCandidate: RecordAchievement;
 }
 
 /** What the floors below need of a feature above them. They are handed it at the start and never import it. */

@@ -6,6 +6,7 @@ import { recoverInterruptedLineageActivation } from "../history/activation/turn-
 import { trackedEngine } from "../history/tracked-engine.ts";
 import { recoverTrackedWorldForLoad } from "../saving/persistence-dispatcher.ts";
 import { provideTrackedPersistence } from "../saving/tracked-persistence.ts";
+import { ensurePackMembershipMigrated } from "../studio/registry/registry-migration.ts";
 import { LAYOUT_DIRNAME } from "../world/tree-layouts.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
@@ -15,6 +16,7 @@ export function startHistory({ registry, desktop, worldLocations }: FeatureServi
   registerHistoryChannels(registry, {
     activation: {
       locations: worldLocations,
+      ensurePackMembershipMigrated,
       copyRefusal: (root) => historyActivationAuthority(root, dataFolder),
     },
     dialogs: desktop.dialogs,

@@ -2,11 +2,16 @@ import { registerLanguageChannels } from "../bridge/language-channels.ts";
 import { createTranslatorHistory } from "../languages/translator-history.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
-export function startLanguages({ registry, desktop }: FeatureServices): FeatureLife {
+export function startLanguages({
+  registry,
+  desktop,
+  settings,
+  recordAchievementCandidate,
+}: FeatureServices): FeatureLife {
   registerLanguageChannels(registry, {
     history: createTranslatorHistory(desktop.application.dataFolder),
-    // Achievements are counted by the community feature, which is not part of this build.
-    recordAchievementCandidate: async () => undefined,
+    spoilerThreshold: () => settings.current().view.spoilerThreshold,
+    recordAchievementCandidate,
   });
   return {};
 }

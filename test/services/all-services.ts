@@ -3,6 +3,14 @@ import { brokerStandIn } from "./broker.ts";
 import type { StandIn } from "./frame/stand-ins.ts";
 import { storeAccountStandIn } from "./store-account.ts";
 import { storeByHandStandIn } from "./store-samples.ts";
+import { campaignStandIn } from "./campaign.ts";
+import { proposalsStandIn } from "./collaboration-proposals.ts";
+import { communityStandIn } from "./community.ts";
+import { ownerStandIn } from "./owner.ts";
+import { discordStandIn } from "./discord.ts";
+import { captureConsentStandIn } from "./capture-consent.ts";
+import { companionStandIn } from "./companion.ts";
+import { textLibrariesStandIn } from "./text-libraries.ts";
 
 /** What `npm run services` starts. */
 export const ALL_SERVICES: readonly StandIn<unknown>[] = [
@@ -10,4 +18,12 @@ export const ALL_SERVICES: readonly StandIn<unknown>[] = [
   storeAccountStandIn,
   brokerStandIn,
   storeByHandStandIn,
+  campaignStandIn,
+  proposalsStandIn,
+  communityStandIn,
+  ownerStandIn,
+  discordStandIn,
+  captureConsentStandIn,
+  companionStandIn,
+  textLibrariesStandIn,
 ];

@@ -4,6 +4,8 @@ import { randomUUID } from "node:crypto";
 import {
   CAMPAIGN_HTTP_PATHS,
   MAX_SINGLE_REQUEST_MEDIA_BYTES,
+  MEDIA_LINK_PATH,
+  SIGNED_MEDIA_PREFIX,
 } from "../../common/campaign/hosted/table-routes.ts";
 import { isText } from "../../common/unknown-values.ts";
 import type { TableLimits } from "./campaign-seats.ts";
@@ -18,6 +20,7 @@ import {
   textOf,
   wholeOf,
 } from "./campaign-tables.ts";
+import type { Reply, ServiceRequest, StandInServer } from "./frame/server.ts";
 
 /** Nothing that a browser would run. */
 const SERVED_TYPE = /^(?:image\/(?:png|jpeg|gif|webp|avif)|(?:video|audio)\/[\w.+-]+)$/;
@@ -99,21 +102,42 @@ function readable({ table, audienceKey }: TableCall, uid: string): StoredMedia {
   return media?.audienceKey === audienceKey && !isRevoked ? media : refuse(403, "not-authorised");
 }
 
-export function addMediaRoutes(routes: TableRoutes): void {
-  routes.atTable("GET", CAMPAIGN_HTTP_PATHS.mediaBytes, "seated", (call) => {
-    const { bytes, contentType } = readable(call, textOf(call.request.query.get("media")));
-    const headers = { "content-type": contentType, "x-content-type-options": "nosniff" };
-    const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(call.request.headers.range ?? "") ?? [];
-    if (first === undefined) return { headers, body: bytes };
-    const start = Number(first);
-    const end = Math.min(last ? Number(last) : Infinity, bytes.length - 1);
-    if (start > end) refuse(416, "range_not_satisfiable");
+function served({ bytes, contentType }: StoredMedia, { headers: { range } }: ServiceRequest): Reply {
+  const headers = { "content-type": contentType, "x-content-type-options": "nosniff" };
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range ?? "") ?? [];
+  if (first === undefined) return { headers, body: bytes };
+  const start = Number(first);
+  const end = Math.min(last ? Number(last) : Infinity, bytes.length - 1);
+  if (start > end) refuse(416, "range_not_satisfiable");
+  return {
+    status: 206,
+    headers: { ...headers, "content-range": `bytes ${start}-${end}/${bytes.length}` },
+    body: bytes.subarray(start, end + 1),
+  };
+}
+
+const LINK_LIFETIME_MS = 10 * 60_000;
+
+/** A media element sends no sign-in, so its address is the permission, and is a short-lived one. */
+export function addMediaLinkRoutes(routes: TableRoutes, server: StandInServer): void {
+  const links = new Map<string, { media: StoredMedia; expiresAt: number }>();
+  routes.atTable("GET", MEDIA_LINK_PATH, "seated", (call) => {
+    const [name, expiresAt] = [randomUUID(), Date.now() + LINK_LIFETIME_MS];
+    links.set(name, { media: readable(call, textOf(call.request.query.get("media"))), expiresAt });
     return {
-      status: 206,
-      headers: { ...headers, "content-range": `bytes ${start}-${end}/${bytes.length}` },
-      body: bytes.subarray(start, end + 1),
+      json: { url: server.url + SIGNED_MEDIA_PREFIX + name, expiresAt: new Date(expiresAt).toISOString() },
     };
   });
+  server.route(`GET ${SIGNED_MEDIA_PREFIX}:name`, (request) => {
+    const link = links.get(request.params["name"] ?? "");
+    return link && link.expiresAt > Date.now() ? served(link.media, request) : refuse(403, "not-authorised");
+  });
+}
+
+export function addMediaRoutes(routes: TableRoutes): void {
+  routes.atTable("GET", CAMPAIGN_HTTP_PATHS.mediaBytes, "seated", (call) =>
+    served(readable(call, textOf(call.request.query.get("media"))), call.request),
+  );
 
   routes.seatReads("tiles", ({ table, audienceKey }) => ({ tiles: table.tiles.get(audienceKey) ?? [] }));
   routes.ownerWrites("tileSync", ({ table, body }) => {

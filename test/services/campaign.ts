@@ -1,7 +1,8 @@
 /** The campaign service. It keeps tables in memory, and serves each caller only what their chair may read. */
 import { pingTopic } from "../../common/campaign/hosted/ping-channel.ts";
 import { type CampaignWire, campaignHttpWire } from "../../core/campaign/hosted/campaign-wire.ts";
-import { addMediaRoutes, addUploadRoutes } from "./campaign-media.ts";
+import { addMediaLinkRoutes, addMediaRoutes, addUploadRoutes } from "./campaign-media.ts";
+import { addPlayTestRoutes } from "./campaign-play-tests.ts";
 import { addPostboxRoutes, addSessionRoutes, type TableLimits } from "./campaign-seats.ts";
 import { addBoardRoutes, addControlRoutes, addGenerationRoutes } from "./campaign-stage.ts";
 import { type HostedTable, isLive, tableRoutes } from "./campaign-tables.ts";
@@ -36,6 +37,8 @@ export const campaignStandIn: StandIn<CampaignService> = async (standIns) => {
   addControlRoutes(routes);
   addUploadRoutes(routes, limits);
   addMediaRoutes(routes);
+  addMediaLinkRoutes(routes, server);
+  addPlayTestRoutes(routes);
 
   const { policies } = await standIns.use(realtimeStandIn);
   policies.push((topic, account) =>

@@ -115,4 +115,12 @@ process.on("message", (message: ToCore) => {
 process.on("disconnect", () => process.exit());
 
 const core = createCore(desktop);
-void core.start().then(() => tell({ kind: "ready", facts: core.pageFacts }));
+void core
+  .start()
+  .then(() =>
+    tell({
+      kind: "ready",
+      facts: core.pageFacts,
+      channels: [...handlers.keys(), ...[...listeners].map(({ channel }) => channel)],
+    }),
+  );

@@ -14,7 +14,7 @@ export type ToCore =
   | { kind: "link"; url: string };
 
 export type FromCore =
-  | { kind: "ready"; facts: unknown }
+  | { kind: "ready"; readonly channels: readonly string[]; facts: unknown }
   | { kind: "answer"; id: number; value: unknown }
   | { kind: "error"; id: number; message: string }
   | { kind: "push"; channel: string; payload: unknown }

@@ -60,8 +60,8 @@ test("each kind of member reaches the core in its own way", async () => {
   const { devadidov, invoked, sent } = openPage();
   expect(await devadidov.openExternal("https://a.b")).toBe("answer of external:open");
   expect(invoked).toContainEqual(["external:open", ["https://a.b"]]);
-  expect(devadidov.localCaptureState("c1", "recording")).toBeUndefined();
-  expect(sent).toEqual([["local-capture:recorder-state", ["c1", "recording"]]]);
+  expect(devadidov.localCaptureState("c1", "active")).toBeUndefined();
+  expect(sent).toEqual([["local-capture:recorder-state", ["c1", "active"]]]);
   expect(devadidov.bootInfo()).toEqual({ buildVersion: "1.2.3" });
   expect(devadidov.getPathForDroppedFile("dropped")).toBe("/home/a/map.png");
   expect(devadidov.getPathForDroppedFile("made in the page")).toBe("");

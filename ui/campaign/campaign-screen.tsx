@@ -1,5 +1,6 @@
 import { type ComponentType, useState } from "react";
 
+import { VoicePage } from "../services/voice-section.tsx";
 import { Button } from "../widgets/button.tsx";
 import { IconButton } from "../widgets/icon-button.tsx";
 import { Tabs } from "../widgets/tabs.tsx";
@@ -10,7 +11,7 @@ import { EncountersTab } from "./fights/encounters-tab.tsx";
 import { CampaignChooser } from "./files/campaign-chooser.tsx";
 import { SaveTrouble } from "./files/save-trouble.tsx";
 import { FollowWorld } from "./follow-world.tsx";
-import { useHeldCampaign } from "./held-campaign.ts";
+import { useCampaign, useHeldCampaign } from "./held-campaign.ts";
 import { SessionsTab } from "./journal/sessions-tab.tsx";
 import { PlayersTab } from "./players/players-tab.tsx";
 import { WhoSeesWhatTab } from "./players/who-sees-what.tsx";
@@ -25,6 +26,7 @@ const VIEWS: Readonly<Record<CampaignTab, ComponentType>> = {
   "who-sees-what": WhoSeesWhatTab,
   quests: QuestsTab,
   sessions: SessionsTab,
+  voice: VoiceTab,
 };
 
 const TABS = TAB_ORDER.map((value) => ({ value, label: CAMPAIGN_TABS[value] }));
@@ -32,6 +34,10 @@ const TABS = TAB_ORDER.map((value) => ({ value, label: CAMPAIGN_TABS[value] }));
 export function CampaignScreen() {
   const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
   return campaignUid === undefined ? <CampaignChooser /> : <OpenCampaign key={campaignUid} />;
+}
+
+function VoiceTab() {
+  return <VoicePage product="campaign" campaignUid={useCampaign().campaign_uid} />;
 }
 
 function OpenCampaign() {

@@ -13,6 +13,7 @@ export const CAMPAIGN_TABS = {
   "who-sees-what": "Who sees what",
   quests: "Quests",
   sessions: "Sessions",
+  voice: "Voice",
 } as const;
 
 export type CampaignTab = keyof typeof CAMPAIGN_TABS;

@@ -84,6 +84,15 @@ export function sourceInputOf(row: LoadedEntry): SourceInput {
   };
 }
 
+const inputsByRows = new WeakMap<readonly LoadedEntry[], readonly SourceInput[]>();
+
+/** The same list for the same rows, so that what is worked out from it can be kept. */
+export function sourceInputsOf(rows: readonly LoadedEntry[]): readonly SourceInput[] {
+  const inputs = inputsByRows.get(rows) ?? rows.map(sourceInputOf);
+  inputsByRows.set(rows, inputs);
+  return inputs;
+}
+
 function firstByKey<Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item> {
   const found = new Map<string, Item>();
   for (const item of items) if (keyOf(item) !== "" && !found.has(keyOf(item))) found.set(keyOf(item), item);
@@ -124,7 +133,7 @@ export function buildCampaignWorld(
   return {
     loaded,
     rowsByUid,
-    inputs: rows.map(sourceInputOf),
+    inputs: sourceInputsOf(rows),
     facts: buildCampaignWorldFacts(rows, classContextOf(rows, lists), typeNames),
     objectNames: new Map([...rowsByUid].map(([uid, row]) => [uid, entryLabel(row)])),
   };

@@ -17,6 +17,11 @@ export function dateLabel(iso: string | null | undefined): string {
   return new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
 }
 
+export function countdownOf(remainingMs: number): string {
+  const seconds = Math.ceil(remainingMs / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
+
 export function clockLabel(iso: string): string {
   const time = Date.parse(iso);
   if (Number.isNaN(time)) return "";

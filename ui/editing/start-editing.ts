@@ -3,7 +3,16 @@ import { useEntryModeStore } from "../store/editing-stores.ts";
 
 /** Turns an entry's page to its form. A page for reading can hold unsaved work too, such as a review of suggestions. */
 export function startEditing(): void {
+  startEditingAfter(() => {});
+}
+
+/** `prepare` runs only when the page does turn, and just before. */
+export function startEditingAfter(prepare: () => void): void {
   const { mode, setMode } = useEntryModeStore.getState();
-  if (mode === "edit" || !hasLeaveGuard()) setMode("edit");
-  else void confirmLeave().then((mayLeave) => mayLeave && setMode("edit"));
+  const turn = () => {
+    prepare();
+    setMode("edit");
+  };
+  if (mode === "edit" || !hasLeaveGuard()) turn();
+  else void confirmLeave().then((mayLeave) => mayLeave && turn());
 }

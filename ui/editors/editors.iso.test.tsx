@@ -322,3 +322,16 @@ test("a file that no page can show is handed to the system, and a refusal is tol
     fireEvent.click(within(told.closest<HTMLElement>(".hvk-dialog")!).getByRole("button"));
   }
 });
+
+test("a story arc's quests can be put in another order, each with all that its row holds", async () => {
+  const rows = [{ quest_id: "[[toll]]", branch_type: "optional", mine: 1 }, { quest_id: "[[ford]]" }];
+  await using _tavro = await pageOnCore({
+    files: { "storyArcs/road.md": file("road", "Road", { quest_sequence: rows }) },
+    route: "/entries/road",
+  });
+  setMode("edit");
+  await press("Move or remove row 2 of Quests");
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Move up" }));
+  await save();
+  expect(saved("road")["quest_sequence"]).toEqual(rows.toReversed());
+});

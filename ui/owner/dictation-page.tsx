@@ -11,7 +11,8 @@ import { RouteHero } from "../widgets/route-hero.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
 import { TextField } from "../widgets/text-field.tsx";
-import { checkResultMessage, sizeText, useOwnerDictationStore } from "./model/dictation-store.ts";
+import { sizeText } from "../capture/dictation/install-words.ts";
+import { checkResultMessage, useOwnerDictationStore } from "./model/dictation-store.ts";
 import { OwnerFailureNotice } from "./owner-failure-notice.tsx";
 import { OWNER_ROUTES } from "./owner-routes.ts";
 

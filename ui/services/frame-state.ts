@@ -46,6 +46,10 @@ interface UiState {
   startTour(): void;
   endTour(): void;
 
+  /** Beside the title in the top bar: a screen may draw its own heading there, through a portal. */
+  barPlace: HTMLElement | null;
+  setBarPlace: (place: HTMLElement | null) => void;
+
   /** Saves the current screen; null while it has nothing to save. */
   saveHandler: (() => Promise<boolean>) | null;
   /** Takes the current screen's handlers and answers their own way out. */
@@ -84,6 +88,9 @@ export const useUiStore = create<UiState>()((set, get) => ({
   tourOpen: false,
   startTour: () => set({ tourOpen: true }),
   endTour: () => set({ tourOpen: false }),
+
+  barPlace: null,
+  setBarPlace: (barPlace) => set({ barPlace }),
 
   saveHandler: null,
   registerScreenHandlers({ save }) {

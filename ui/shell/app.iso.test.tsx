@@ -30,6 +30,7 @@ const recoverWith = (outcome: WorldRecoveryOutcome) =>
   core.answer("recoverInterruptedSaves", () => async () => outcome);
 
 test("shows the welcome screen when no world was open", async () => {
+  core.answer("invitationLinkReady", () => async () => ({ outcome: "ok" }));
   await start(null);
   expect(await screen.findByText("Welcome to Tavro")).toBeTruthy();
 });

@@ -17,6 +17,7 @@ import { chooseWorld } from "./frame/frame-world.ts";
 import { NewWorldDialogHost } from "./worlds/new-world-dialog.tsx";
 import { ToastHost } from "../services/notifications-toasts.tsx";
 import { DesktopErrorScreen, StartingScreen, WorldLoadingScreen } from "./start-screens.tsx";
+import { WaitingLinkNotice } from "./waiting-link-notice.tsx";
 import { WelcomeScreen } from "./welcome.tsx";
 
 export interface AppProps {
@@ -89,7 +90,8 @@ function WorldWindow({ router }: { router: AppRouter }) {
   const isWaiting = status === "loading" || (status === "idle" && path !== null);
   const isCovered = useIsLong(isWaiting, next === null ? 0 : COVER_AFTER_MS) || status === "error";
 
-  if (status === "idle" && path === null) return <WelcomeScreen />;
+  if (status === "idle" && path === null)
+    return <WelcomeScreen notice={<WaitingLinkNotice router={router} />} />;
   return (
     <>
       {next !== null && (

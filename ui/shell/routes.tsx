@@ -11,6 +11,15 @@ import { PACKS_SCREENS } from "../packs/screens.ts";
 import { VIEWS_SCREENS } from "../views/screens.ts";
 import { LANGUAGES_SCREENS } from "../languages/screens.ts";
 import { GRAPHS_SCREENS } from "../graphs/screens.ts";
+import { COLLAB_SCREENS } from "../collab/screens.ts";
+import { CAMPAIGN_SCREENS } from "../campaign/screens.ts";
+import { COMMUNITY_SCREENS } from "../community/screens.ts";
+import { OWNER_SCREENS } from "../owner/screens.ts";
+import { WORLD_BUILDER_SCREENS } from "../world-builder/screens.ts";
+import { CAPTURE_SCREENS } from "../capture/screens.ts";
+import { DISCORD_SCREENS } from "../discord/screens.ts";
+import { STUDIO_SCREENS } from "../studio/screens.ts";
+import { MAPS_SCREENS } from "../maps/screens.ts";
 import type { Screen } from "../services/screen.ts";
 import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { SHELL_SCREENS } from "./screens.ts";
@@ -29,12 +38,19 @@ export const SCREENS: readonly Screen[] = [
   ...EDITORS_SCREENS,
   ...LANGUAGES_SCREENS,
   ...GRAPHS_SCREENS,
+  ...COLLAB_SCREENS,
+  ...CAMPAIGN_SCREENS,
+  ...COMMUNITY_SCREENS,
+  ...OWNER_SCREENS,
+  ...WORLD_BUILDER_SCREENS,
+  ...CAPTURE_SCREENS,
+  ...DISCORD_SCREENS,
+  ...STUDIO_SCREENS,
+  ...MAPS_SCREENS,
 ];
 
 /** Old and short addresses, and where they lead now. */
 export const MOVED_ROUTES: Readonly<Record<string, string>> = { "/": LIBRARY_ROUTE, "/home": LIBRARY_ROUTE };
-
-export const isBuilt = (path: string): boolean => SCREENS.some((screen) => screen.path === path);
 
 /** The screen at an address such as `/entries/merrowhythe`. */
 export function screenAt(pathname: string): Screen | undefined {

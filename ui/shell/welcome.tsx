@@ -1,3 +1,5 @@
+import type { ReactNode } from "react";
+
 import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
 import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
 import { Button } from "../widgets/button.tsx";
@@ -7,7 +9,7 @@ import { chooseWorld } from "./frame/frame-world.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
 
 /** Before any world is open. */
-export function WelcomeScreen() {
+export function WelcomeScreen({ notice }: { notice: ReactNode }) {
   const openChangeFolder = useUiStore((state) => state.openChangeFolder);
   const hasRecentWorlds = useRecentFoldersStore((state) => state.folders.length > 0);
   useRecentWorlds();
@@ -15,6 +17,7 @@ export function WelcomeScreen() {
     <main className="shell-welcome" data-testid="welcome-screen">
       <div className="shell-welcome__side">
         <BrandLockup />
+        {notice}
         <div>
           <h1 className="hvk-title hvk-title--large">Welcome to Tavro</h1>
           <p className="hvk-text">

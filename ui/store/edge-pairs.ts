@@ -30,10 +30,6 @@ export function edgePairWithScore(
   return pairOf(edge, partner).map((one) => ({ ...one, score }));
 }
 
-export function pairEdgeIds(edge: RelationshipEdge, partner: RelationshipEdge | undefined): string[] {
-  return pairOf(edge, partner).map((one) => one.id);
-}
-
 export interface PlannedEdgeNotes {
   planned: EdgePair;
   drafts: EdgeDrafts;

@@ -1,10 +1,11 @@
 /** Every screen of the studio stands behind the gate. That only decides what is drawn: the core refuses for itself. */
-import { type ComponentType, type ReactNode, useCallback } from "react";
+import { type ComponentType, type ReactNode, useCallback, useRef } from "react";
 import { Link, useParams } from "react-router";
 
 import { useAccountStore } from "../account/account-store.ts";
 import { TwoStepPanel } from "../account/two-step-panel.tsx";
 import { bridge } from "../bridge/devadidov.ts";
+import { unsavedWork } from "../services/close-guard.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { Page } from "../widgets/page.tsx";
 import { RouteHero } from "../widgets/route-hero.tsx";
@@ -21,11 +22,16 @@ import { STUDIO_ROUTE, studioPackRoute } from "./studio-routes.ts";
 
 function OwnerGate({ children }: { children: ReactNode }) {
   const account = useAccountStore(({ identity }) => identity?.email);
-  const gate = useAnswer(
-    useCallback(() => bridge().ownerGateCheck(), []),
-    account ?? "",
-  );
-  if (gate.value?.ok) return children;
+  const wasOpen = useRef(false);
+  const check = useCallback(async () => {
+    const decision = await bridge().ownerGateCheck();
+    // A session can end under someone who is typing. What cannot be saved then stays on the screen.
+    const isOpen = decision.ok || (wasOpen.current && unsavedWork().dirty && !(await unsavedWork().save()));
+    wasOpen.current = isOpen;
+    return { isOpen, reason: decision.ok ? undefined : decision.reason };
+  }, []);
+  const gate = useAnswer(check, account ?? "");
+  if (gate.value?.isOpen) return children;
   const reason = gate.value?.reason ?? (gate.problem === null ? undefined : "unavailable");
   return (
     <Page narrow data-testid="cs-gate">

@@ -10,6 +10,8 @@ import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { ownerStandIn } from "../../test/services/owner.ts";
 import { storeStandIn } from "../../test/services/store.ts";
 import { signInOwner } from "../../test/signed-in-owner.ts";
+import { useAccountStore } from "../account/account-store.ts";
+import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { STUDIO_SCREENS } from "./screens.ts";
 import { newManifest } from "./shared/archetypes.ts";
 
@@ -143,6 +145,39 @@ test("a suggestion never replaces what was typed after it was asked for", async 
   expect(await tavro.read("places/mill.md")).toContain("My own words.");
 });
 
+test("what was typed is saved when the owner's session ends under the page", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: standIns.env,
+    prepare: (bridge) => signInOwner(bridge).then(() => makePack(bridge)),
+    route: "/owner/content/fen/entry/place/mill",
+  });
+  await type("Body text", "My own words.");
+  await tavro.bridge.accountSignOut();
+  await act(() => usePackRegistryStore.getState().refresh());
+  await act(() => useAccountStore.getState().refreshAccount());
+  await screen.findByText("This is only available to the Tavro owner.");
+  expect(await tavro.read("places/mill.md")).toContain("My own words.");
+});
+
+test("a draft that comes back from the Bin still waits for its review", async () => {
+  await using tavro = await pageOnCore({ files: FILES, env: AS_OWNER, prepare: makePack });
+  await tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing: "draft" }, "fen");
+  await tavro.go("/owner/content/fen");
+  fireEvent.click(await screen.findByRole("checkbox", { name: "Select Mill" }));
+  await press("More");
+  await choose("Move to Bin");
+  await screen.findByText(/1 entry moved to the Bin/);
+  const [item] = await tavro.bridge.listTrash();
+  await tavro.bridge.restoreTrashItem(item!.id, item!.scope);
+  await tavro.bridge.packRegistryAddMember("fen", { type: "place", id: "mill" });
+  expect(await tavro.bridge.packPublishChecks("fen")).toMatchObject({
+    blockers: [expect.stringContaining("unreviewed AI draft")],
+  });
+});
+
 test("a removed field comes back with its values", async () => {
   await using tavro = await pageOnCore({
     files: FILES,
@@ -177,6 +212,7 @@ test("a pack is duplicated, archived and restored as it was, and binned with its
   await doWith("Fen", "Duplicate");
   await screen.findByText(/Duplicated as “Fen copy”/);
   expect(await tavro.read("places/mill-2.md")).toContain("It grinds.");
+  expect((await screen.findByTestId("cs-dash-progress-fen-copy")).textContent).toContain("100% written");
 
   await doWith("Fen", "Archive…");
   await screen.findByText(/The Marketplace could not be asked/);
@@ -207,6 +243,11 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   });
   await screen.findByText("Fen 1.0.0 is ready to publish.");
   await screen.findByRole("button", { name: "Publish to the Marketplace" });
+  // What changes after the checks were shown is in the release too.
+  await press("Details…");
+  await type("Version", "1.0.1");
+  await press("Save");
+  await screen.findByText("Details saved.");
   store.server.fault({ kind: "lose-answer", times: 1 });
   await press("Publish to the Marketplace");
   await screen.findByText(/could not confirm it at first, then found it live/);
@@ -225,7 +266,7 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
       .get("fen")
       ?.releases.map(({ version }) => version)
       .toSorted(),
-  ).toEqual(["1.0.0", "1.1.0"]);
+  ).toEqual(["1.0.1", "1.1.0"]);
 
   tavro.choose(`${tavro.folder}/fen.halvekpack`);
   await press("Export pack…");

@@ -58,7 +58,7 @@ export function AppDialog(props: AppDialogProps) {
               const first = sheet.current?.querySelector<HTMLElement>("[data-autofocus]");
               // A suggested name gives way to the first key.
               if (first instanceof HTMLInputElement) first.select();
-              return first ?? true;
+              return first ?? fieldBehindItsDictation(sheet.current) ?? true;
             }}
           >
             {eyebrow && <p className="hvk-eyebrow">{eyebrow}</p>}
@@ -75,4 +75,10 @@ export function AppDialog(props: AppDialogProps) {
 /** The words of a dialog; line breaks in a text are kept. */
 export function DialogText({ children }: { children: ReactNode }) {
   return <Base.Description className="hvk-text">{children}</Base.Description>;
+}
+
+/** A field's dictation button stands before it, and must not take the keys that are meant for the field. */
+function fieldBehindItsDictation(sheet: HTMLElement | null): HTMLElement | null | undefined {
+  const dictation = sheet?.querySelector("button, input, select, textarea, a[href]")?.closest(".dictation");
+  return dictation?.closest(".hvk-field")?.querySelector("input, textarea, [contenteditable]");
 }

@@ -40,8 +40,6 @@ export function fieldAttributes(id: string, { hint, warning, error }: FieldWords
 
 export function Field(props: FieldProps) {
   const { label, htmlFor, optional, hint, warning, error, help, fieldKey, wide, tools, children } = props;
-  const { isFieldHidden, toggleFieldHidden } = useFieldFrame();
-  const hidden = fieldKey === undefined ? undefined : isFieldHidden?.(fieldKey);
   return (
     <div className={classNames("hvk-field", wide && "hvk-wide")}>
       <div className="hvk-field__head">
@@ -51,20 +49,28 @@ export function Field(props: FieldProps) {
         </label>
         {help && <HelpIcon {...help} />}
         {tools}
-        {fieldKey !== undefined && hidden !== undefined && toggleFieldHidden && (
-          <IconButton
-            small
-            className="hvk-field__spoiler"
-            icon={hidden ? "eye-off" : "eye"}
-            label={hidden ? `Show “${label}” to readers` : `Hide “${label}” from readers`}
-            pressed={hidden}
-            onClick={() => toggleFieldHidden(fieldKey)}
-          />
-        )}
+        {fieldKey !== undefined && <HideFieldButton fieldKey={fieldKey} label={label} />}
       </div>
       {children}
       <FieldNote id={`${htmlFor}-note`} hint={hint} warning={warning} error={error} />
     </div>
+  );
+}
+
+/** Nothing outside an entry's form, or for a field that always shows. */
+export function HideFieldButton({ fieldKey, label }: { fieldKey: string; label: string }) {
+  const { isFieldHidden, toggleFieldHidden } = useFieldFrame();
+  const hidden = isFieldHidden?.(fieldKey);
+  if (hidden === undefined || !toggleFieldHidden) return null;
+  return (
+    <IconButton
+      small
+      className="hvk-field__spoiler"
+      icon={hidden ? "eye-off" : "eye"}
+      label={hidden ? `Show “${label}” to readers` : `Hide “${label}” from readers`}
+      pressed={hidden}
+      onClick={() => toggleFieldHidden(fieldKey)}
+    />
   );
 }
 

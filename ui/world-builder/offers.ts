@@ -4,7 +4,7 @@ import {
   type QuestionCategory,
   type QuestionLibrary,
   type WorldBuilderQuestion,
-} from "./library/question.ts";
+} from "../../common/world-builder/question.ts";
 import {
   availableQuestions,
   questionApplies,

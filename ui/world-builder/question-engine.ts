@@ -7,7 +7,7 @@ import {
   type QuestionDepth,
   type QuestionLibrary,
   type WorldBuilderQuestion,
-} from "./library/question.ts";
+} from "../../common/world-builder/question.ts";
 import {
   emptyThread,
   entrySubject,

@@ -39,6 +39,12 @@ export type TableRoute = keyof typeof CAMPAIGN_HTTP_PATHS;
 /** Only a Co-DM's browser asks here, for the game master's pieces on the board. */
 export const TOKEN_CONTROLS_PATH = "/campaign/session/token-controls";
 
+/** Only a browser asks here, for an address from which a film or a sound plays without being fetched whole. */
+export const MEDIA_LINK_PATH = "/campaign/session/media-link";
+
+/** Where such addresses begin. */
+export const SIGNED_MEDIA_PREFIX = "/campaign/media/";
+
 /** The most that the service takes in one request. Larger media go in chunks. */
 export const MAX_SINGLE_REQUEST_MEDIA_BYTES = 12 * 1024 * 1024;
 

@@ -25,6 +25,7 @@ const OPTIONAL_MESSAGE_MEMBERS = [
   "tokenUsage",
   "missingEntities",
   "retrievedEntryIds",
+  "spoilerThreshold",
   "breadthWarning",
   "proposedEntry",
 ];

@@ -4,7 +4,7 @@
  */
 import { isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
-import { itemsOf } from "../proposals/model-json.ts";
+import { itemsOf } from "../../../common/ai/proposals/model-json.ts";
 import { type ComfyFailure, type ComfyResult, failure } from "./image-server-failure.ts";
 
 const DEFAULT_COMFY_HOST = "127.0.0.1:8188";

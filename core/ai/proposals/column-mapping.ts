@@ -9,7 +9,7 @@ import { isFilledText, isMapping, isOneOf, isText } from "../../../common/unknow
 import { testSwitchOn } from "../../base/development-switches.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
 import { isCandidateType, isListOf } from "./extraction-request.ts";
-import { decodeObject, type Reading } from "./model-json.ts";
+import { decodeObject, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import { askForProposal, STUB_SUCCESS, stubFailure } from "./proposal-call.ts";
 
 const MAPPING_MAX_TOKENS = 2048;

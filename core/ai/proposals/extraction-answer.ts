@@ -6,7 +6,12 @@ import type {
   ProposedFact,
 } from "../../../common/ai/proposals/extraction.ts";
 import { hasText, isMapping, isText } from "../../../common/unknown-values.ts";
-import { decodeJson, keepUpTo, type Reading, sameIgnoringCase } from "./model-json.ts";
+import {
+  decodeJson,
+  keepUpTo,
+  type Reading,
+  sameIgnoringCase,
+} from "../../../common/ai/proposals/model-json.ts";
 import { normaliseForSourceMatch, occursInSource, verifyQuote } from "./source-grounding.ts";
 
 const MAX_ENTITIES_PER_RESPONSE = 40;

@@ -6,7 +6,7 @@ import type {
   ExtractionRequest,
 } from "../../../common/ai/proposals/extraction.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { keepUpTo, sameIgnoringCase } from "./model-json.ts";
+import { keepUpTo, sameIgnoringCase } from "../../../common/ai/proposals/model-json.ts";
 
 const MAX_KNOWN_NAMES_IN_PROMPT = 150;
 

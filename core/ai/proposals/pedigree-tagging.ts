@@ -10,7 +10,7 @@ import { isFilledText, isMapping, isOneOf, isText } from "../../../common/unknow
 import { testSwitchOn } from "../../base/development-switches.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
 import { hasTexts, isListOf } from "./extraction-request.ts";
-import { decodeObject, itemsOf, type Reading } from "./model-json.ts";
+import { decodeObject, itemsOf, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import { askForProposal, proposalFailure, stubFailure } from "./proposal-call.ts";
 
 const PEDIGREE_MAX_TOKENS = 2048;

@@ -6,7 +6,7 @@ import type {
   Proposed,
 } from "../../../common/ai/proposals/extraction.ts";
 import type { SendMessage, SendMessageOptions } from "../client/send-message.ts";
-import type { Reading } from "./model-json.ts";
+import type { Reading } from "../../../common/ai/proposals/model-json.ts";
 
 type ProposalCall = Omit<SendMessageOptions, "messages"> & { user: string };
 

@@ -10,7 +10,13 @@ import type {
 } from "../../../common/ai/proposals/session-analysis.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { parseProposedEntities } from "./extraction-answer.ts";
-import { decodeObject, itemsOf, keepUpTo, type Reading, sameIgnoringCase } from "./model-json.ts";
+import {
+  decodeObject,
+  itemsOf,
+  keepUpTo,
+  type Reading,
+  sameIgnoringCase,
+} from "../../../common/ai/proposals/model-json.ts";
 import {
   collapseWhiteSpace,
   normaliseForSourceMatch,

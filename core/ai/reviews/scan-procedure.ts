@@ -42,7 +42,7 @@ export async function runScan<Finding>(
   { loadEntries = () => loadWorld(root), send = sendMessage }: ScanOptions,
 ): Promise<ScanResult<Finding>> {
   const { operation } = scan;
-  const warn = (text: string) => console.warn(`[devadidov] ${operation} of ${scan.subject}: ${text}`);
+  const warn = (text: string) => console.warn(`[devadidov] ${operation} of "${scan.subject}": ${text}`);
   const result: ScanResult<Finding> = { findings: [], usage: NO_USAGE, model: "" };
   const failed = ({ kind, message }: ScanError): ScanResult<Finding> => {
     warn(`${kind}: ${message}`);

@@ -42,6 +42,7 @@ async function hosting({ withPings = false } = {}) {
   const host: { account: string | null; world: string } = { account: gm.accountUid, world: "W" };
   const pushed: CampaignLiveState[] = [];
   const pings: CampaignPing[] = [];
+  const realtime = withPings ? await realtimeOf(gm.token) : null;
   const table = createLiveTable({
     serviceConfigured: true,
     wire: campaignHttpWire({ baseUrl: server.url, accessToken: async () => gm.token }),
@@ -50,7 +51,7 @@ async function hosting({ withPings = false } = {}) {
       worldRoot: () => "/",
       worldUidFor: async () => host.world,
     }),
-    ...(withPings && { realtime: await realtimeOf(gm.token) }),
+    realtime: async () => realtime,
     push: {
       liveState: (state) => pushed.push(state),
       ping: (ping) => pings.push(ping),

@@ -23,7 +23,7 @@ export interface LiveTableConfig {
   serviceConfigured: boolean;
   playerAppUrl?: string | undefined;
   activation: Pick<CampaignActivationSource, "read" | "current" | "because">;
-  realtime?: RealtimeClient;
+  realtime: () => Promise<RealtimeClient | null>;
   push: {
     liveState(state: CampaignLiveState): void;
     ping: (ping: CampaignPing) => void;

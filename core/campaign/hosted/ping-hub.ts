@@ -27,7 +27,8 @@ export interface PingHubState {
 
 export interface PingHubConfig {
   client: Pick<CampaignClient, "participantState">;
-  realtime?: RealtimeClient | undefined;
+  /** Asked at every join: the account's client is replaced when its service changes. */
+  realtime(): Promise<RealtimeClient | null>;
   sessionUid(): string | null;
   onPing: (ping: CampaignPing) => void;
   onReadiness?(ready: boolean): void;
@@ -80,8 +81,10 @@ export function campaignPingHub(config: PingHubConfig) {
 
   async function join(): Promise<boolean> {
     const joinedIn = era;
+    const realtime = await config.realtime();
+    if (era !== joinedIn) return false;
     const sessionUid = config.sessionUid();
-    if (!config.realtime) return fail("not-configured");
+    if (!realtime) return fail("not-configured");
     if (sessionUid === null) return fail("no-session");
     const standing = await config.client.participantState();
     if (era !== joinedIn) return false;
@@ -91,7 +94,7 @@ export function campaignPingHub(config: PingHubConfig) {
     drop();
     const { rosterEpoch, audienceKey } = standing.value;
     let hasClosed = false;
-    const subscription = subscribeToPings(config.realtime, {
+    const subscription = subscribeToPings(realtime, {
       sessionUid,
       rosterEpoch,
       fromChair: audienceKey,

@@ -4,6 +4,7 @@ import { copyFile, mkdir, readdir, realpath, rm, stat, writeFile } from "node:fs
 import path from "node:path";
 
 import { EXPORT_MANIFEST_FILE, type ExportBundleResult } from "../../../common/documents/export-bundle.ts";
+import { isPaintFolder } from "../../../common/maps/map-paths.ts";
 import { isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { hasGitSegment, isInBin } from "../../disk/real-place.ts";
@@ -108,7 +109,7 @@ async function mayTravelAsPicture(root: string, relative: string, { isFolder }: 
   const real = await realpath(resolveInsideRoot(root, relative));
   const place = path.relative(await realpath(root), real).replaceAll(path.sep, "/");
   if (hasGitSegment(place) || isInBin(place)) return false;
-  return isFolder ? place.endsWith(".layers") : !/\.(?:md|json|ya?ml)$/i.test(place);
+  return isFolder ? isPaintFolder(place) : !/\.(?:md|json|ya?ml)$/i.test(place);
 }
 
 /** By a rename, so that a link which stands at the name is replaced and never written through. */

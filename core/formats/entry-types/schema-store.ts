@@ -27,8 +27,7 @@ import { parseIfSchema, parseSchemaYaml, SchemaShapeError, serialiseSchemaYaml }
 
 const UNKNOWN_CONTENT = "<unknown-content>";
 
-/** Built-in types that reach every world, and those that only a world already holding their entries gets. */
-export const GENERAL_BUNDLE_IDS: ReadonlySet<string> = idsWhere((schema) => schema.generalPurpose);
+/** The built-in types that only a world already holding their entries gets. */
 export const NON_GENERAL_BUNDLE_IDS: ReadonlySet<string> = idsWhere((schema) => !schema.generalPurpose);
 
 /** Every entry type of the world. One file that cannot be read fails the whole list: a partial one would hide entries. */

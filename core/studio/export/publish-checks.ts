@@ -22,11 +22,16 @@ import {
 import { entryFactsKey } from "../../../common/studio/registry.ts";
 import { sourceLicenceBlockers } from "../../../common/studio/writing.ts";
 import { isText } from "../../../common/unknown-values.ts";
+import { packQuestionProblems } from "../../../common/world-builder/assemble-library.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { openPackZip } from "../../packs/format/pack-zip.ts";
+import {
+  AUTHOR_PACK_QUESTIONS_RELPATH,
+  WORLD_BUILDER_QUESTIONS_PATH,
+} from "../../packs/format/question-file.ts";
 import { mappingOrEmpty } from "../files/author-files.ts";
 import { readEntryFacts } from "../files/entry-facts.ts";
 import { readWriting } from "../files/writing-file.ts";
@@ -70,9 +75,10 @@ export function checkPackForPublish(pack: PackToCheck): Promise<PublishCheckResu
       await readWriting(base),
       new Set(archive.entries.map(entryFactsKey)),
     );
-    if (unlicensed.length > 0) {
+    const blockers = [...unlicensed, ...questionBlockers(archive.questions)];
+    if (blockers.length > 0) {
       await rm(destination, { force: true });
-      return blocked(unlicensed);
+      return blocked(blockers);
     }
     await renamePatiently(destination, preparedArchivePath(pack.dataFolder, pack.packId));
     return describeRelease(pack.packId, archive, exported);
@@ -89,6 +95,14 @@ async function unreviewedDraftBlockers(base: AuthorScope): Promise<string[]> {
     length,
     "entry is an unreviewed AI draft. Edit it to Written or mark it Reviewed.",
     "entries are unreviewed AI drafts. Edit them to Written or mark them Reviewed.",
+  );
+}
+
+function questionBlockers(text: string | null): string[] {
+  if (text === null) return [];
+  return packQuestionProblems(text, AUTHOR_PACK_QUESTIONS_RELPATH).map(
+    ({ question, message }) =>
+      `World Builder questions${question ? `, ${question}` : ""}: ${message}. Fix ${AUTHOR_PACK_QUESTIONS_RELPATH} in this world.`,
   );
 }
 
@@ -215,6 +229,7 @@ interface ReadArchive {
   byteSize: number;
   manifest: Record<string, unknown>;
   entries: ArchivedEntry[];
+  questions: string | null;
 }
 
 const isNoAsset = ({ type }: ArchivedEntry) => type !== "asset";
@@ -236,5 +251,8 @@ async function readBack(root: string, bytes: Buffer): Promise<ReadArchive> {
       });
   }
   const manifest = mappingOrEmpty(yamlCompat.load(await zip.text(ARCHIVE_MANIFEST)));
-  return { sha256: sha256OfBytes(bytes), byteSize: bytes.length, manifest, entries };
+  const questions = zip.names.includes(WORLD_BUILDER_QUESTIONS_PATH)
+    ? await zip.text(WORLD_BUILDER_QUESTIONS_PATH)
+    : null;
+  return { sha256: sha256OfBytes(bytes), byteSize: bytes.length, manifest, entries, questions };
 }

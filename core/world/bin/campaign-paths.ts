@@ -1,7 +1,5 @@
 /** Where a world's campaigns lie: one file each, below the uid of the world that they were played in. */
-
-/** Both identifiers become names of folders and files, so nothing but a UUID is taken, whoever sends it. */
-const UUID_SHAPE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+import { isPathSafeCampaignUid } from "../../../common/campaign/campaign-files.ts";
 
 export class CampaignPathRefused extends Error {
   override readonly name = "CampaignPathRefused";
@@ -13,12 +11,13 @@ export class CampaignPathRefused extends Error {
   }
 }
 
-export function campaignFileRelativePath(worldUid: string, campaignUid: string): string {
-  if (!isUuid(worldUid)) throw new CampaignPathRefused("world uid", worldUid);
-  if (!isUuid(campaignUid)) throw new CampaignPathRefused("campaign uid", campaignUid);
-  return `.halvek/${worldUid}/campaigns/${campaignUid}.json`;
+export function campaignsFolderRelativePath(worldUid: string): string {
+  if (!isPathSafeCampaignUid(worldUid)) throw new CampaignPathRefused("world uid", worldUid);
+  return `.halvek/${worldUid}/campaigns`;
 }
 
-function isUuid(value: unknown): boolean {
-  return typeof value === "string" && UUID_SHAPE.test(value);
+export function campaignFileRelativePath(worldUid: string, campaignUid: string): string {
+  const folder = campaignsFolderRelativePath(worldUid);
+  if (!isPathSafeCampaignUid(campaignUid)) throw new CampaignPathRefused("campaign uid", campaignUid);
+  return `${folder}/${campaignUid}.json`;
 }

@@ -1,6 +1,7 @@
 /** Brings an item of this computer's Bin back to whoever kept it. A theme is one record inside the settings file. */
 import type { TrashItem, TrashRestoreAnswer } from "../../../common/bin.ts";
 import type { CustomTheme } from "../../../common/settings.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { DeviceBin } from "./device-bin.ts";
 
 export interface ThemeStore {
@@ -9,20 +10,29 @@ export interface ThemeStore {
   persistCustomThemes: (themes: unknown) => Promise<CustomTheme[]>;
 }
 
+/** The research library lists the row again, around the return of its files. */
+type RestoreSource = (
+  row: unknown,
+  restoreFiles: () => Promise<TrashRestoreAnswer>,
+) => Promise<TrashRestoreAnswer>;
+
 export async function restoreDeviceItem(
   bin: DeviceBin,
   itemId: string,
   themes: ThemeStore,
+  restoreSource: RestoreSource,
 ): Promise<TrashRestoreAnswer> {
   const item = (await bin.listDeviceTrash()).find(({ id }) => id === itemId);
   if (!item) return { ok: false, reason: "missing" };
   if (item.kind === "theme") return restoreTheme(bin, item, themes);
-  if (item.extra?.["sourceRow"] !== undefined) {
-    // Its files alone would come back to a library that does not list them.
-    const detail = "This version of Tavro has no source library to put it back into. It is still in the Bin.";
-    return { ok: false, reason: "refused", detail };
-  }
-  return bin.restoreDeviceTrashItem(itemId);
+  const restoreFiles = () => bin.restoreDeviceTrashItem(itemId);
+  const sourceRow = item.extra?.["sourceRow"];
+  if (sourceRow === undefined) return restoreFiles();
+  return restoreSource(sourceRow, restoreFiles).catch((error: unknown) => ({
+    ok: false,
+    reason: "refused",
+    detail: messageOf(error),
+  }));
 }
 
 /** The settings get it before the Bin lets go of it, so that a write that fails loses nothing. */

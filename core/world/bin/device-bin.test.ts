@@ -88,13 +88,20 @@ test("a theme goes back into the settings, and leaves the Bin only once it is th
   };
   const theme = { id: "ct_bbbbbb", name: "Dawn" };
   const { item } = await bin.trashDeviceRecord("theme", "Dawn", { theme });
-  expect(await restoreDeviceItem(bin, item.id, store)).toMatchObject({ ok: false, reason: "refused" });
+  expect(await restoreDeviceItem(bin, item.id, store, (_row, restoreFiles) => restoreFiles())).toMatchObject({
+    ok: false,
+    reason: "refused",
+  });
   expect(await bin.listDeviceTrash()).toHaveLength(1);
   room = 1;
-  expect(await restoreDeviceItem(bin, item.id, store)).toMatchObject({ ok: true });
+  expect(await restoreDeviceItem(bin, item.id, store, (_row, restoreFiles) => restoreFiles())).toMatchObject({
+    ok: true,
+  });
   expect(themes).toContainEqual(theme);
 
   const again = await bin.trashDeviceRecord("theme", "Dawn", { theme });
-  expect(await restoreDeviceItem(bin, again.item.id, store)).toMatchObject({ conflicts: ["Dawn"] });
+  expect(
+    await restoreDeviceItem(bin, again.item.id, store, (_row, restoreFiles) => restoreFiles()),
+  ).toMatchObject({ conflicts: ["Dawn"] });
   expect(await bin.listDeviceTrash()).toHaveLength(1);
 });

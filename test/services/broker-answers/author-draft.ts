@@ -5,7 +5,7 @@ import type { PlainAnswer } from "../broker.ts";
 const draftForStudio: PlainAnswer = (call) => {
   const message = messageOfCall(call);
   const names = [...new Set(message.match(/\p{Lu}\p{Ll}+(?: \p{Lu}\p{Ll}+)+/gu))];
-  const [name = "Nameless One"] = names;
+  const name = /^Subject: (.+)/.exec(message)?.[1] ?? names[0] ?? "Nameless One";
   switch (call.maxOutputTokens ?? 0) {
     case 32_768: {
       const listed = { entry_type: "character", tier: "major", rationale: "The request names them." };

@@ -45,8 +45,13 @@ report("Shares for five who know 200 entries, after a change of the map", {
   floor,
   floorIs,
 });
-report("  after any other change", {
+report("  after a change of the journal, the fight or the Scene", {
   value: await timeOf(() => publishAfter({ sessions: [] })),
+  floor,
+  floorIs,
+});
+report("  after a grant", {
+  value: await timeOf(() => publishAfter({ disclosures: { ...campaign.disclosures } })),
   floor,
   floorIs,
 });

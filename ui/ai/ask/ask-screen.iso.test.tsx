@@ -103,6 +103,31 @@ test("an answer's markup stays text, and neither half a link nor a hidden entry'
   );
 });
 
+test("under the spoiler filter the model is told no secret, and an earlier answer that drew on one is held back", async () => {
+  const mira =
+    "---\nname: Mira\nborn: SECRET-YEAR\nallies: [traitor]\nfield_spoilers: { born: hidden }\n---\n" +
+    "A pacer, wed to [[traitor|the Traitor]].\n\n> [spoiler:hidden] SECRET-PASSAGE";
+  await using tavro = await pageWithAi({ files: { ...files, "characters/mira.md": mira }, route });
+  const showUpTo = (spoilerThreshold: "public" | "all") =>
+    act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
+  await tavro.bridge.halvekContextPinEntry("traitor");
+  tavro.broker.script("assistant", answer("SECRET-ANSWER"), answer("She paces."));
+  await ask("Who is Mira?");
+  await screen.findByTestId("halvek-drawn-from");
+  expect(tavro.broker.calls[0]?.system).toMatch(/The Traitor[^]*SECRET-YEAR[^]*SECRET-PASSAGE/);
+
+  await showUpTo("public");
+  await screen.findByTestId("halvek-message-held-back");
+  await ask("Who is Mira, again?");
+  await screen.findByTestId("halvek-drawn-from");
+  expect(tavro.broker.calls[1]?.system).toContain("A pacer, wed to Hidden entry.");
+  expect(tavro.broker.calls[1]?.system).not.toMatch(/SECRET|traitor/i);
+  expect(thread().textContent).toContain("She paces.");
+  expect(thread().textContent).not.toMatch(/SECRET|traitor/i);
+  await showUpTo("all");
+  await shows("SECRET-ANSWER");
+});
+
 test("a broad question is held until the person has chosen, and is then answered without what they took out", async () => {
   const places = Array.from({ length: 21 }, (_, number) => [`places/p${number}.md`, "Wet."] as const);
   await using tavro = await pageWithAi({ files: Object.fromEntries(places), route });

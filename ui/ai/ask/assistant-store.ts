@@ -4,13 +4,13 @@
  */
 import { create } from "zustand";
 
-import type { AiMessage } from "../../../common/ai/ai-call.ts";
 import {
   type AskChoices,
   type AssistantAnswer,
   type AssistantAskRequest,
   type AssistantConversation,
   type AssistantErrorKind,
+  type AssistantMessage,
   type AssistantResponse,
   CONTEXT_BUDGET_MODES,
   type ContextBudgetMode,
@@ -19,7 +19,10 @@ import {
 } from "../../../common/ai/assistant.ts";
 import { isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { heldBackAnswers } from "./held-back-answers.ts";
 
 const HISTORY_MESSAGES = 12;
 
@@ -65,6 +68,11 @@ let repeatFailedAsk: (() => Promise<void>) | null = null;
 resetWithWorld(() => {
   cancelAsk();
   setState({ ...NO_ERROR, activeConversationId: null });
+});
+
+// The answer that is being written may draw on what is hidden now. It still goes to its conversation.
+useSettingsStore.subscribe(({ view }, before) => {
+  if (view.spoilerThreshold !== before.view.spoilerThreshold) cancelAsk();
 });
 
 export function activeConversationOf(state: AssistantState): AssistantConversation | undefined {
@@ -150,7 +158,7 @@ function withConversation(changed: AssistantConversation): AssistantConversation
 interface Question {
   conversation: AssistantConversation;
   question: string;
-  earlier: readonly AiMessage[];
+  earlier: readonly AssistantMessage[];
   choices?: AskChoices;
 }
 
@@ -281,10 +289,12 @@ async function runAsk(
 }
 
 function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  const heldBack = heldBackAnswers(earlier, useDoverodizStore.getState().entries, spoilerThreshold);
   return {
     question,
     conversationHistory: earlier
-      .filter(({ content }) => content !== "")
+      .filter(({ id, content }) => content !== "" && !heldBack.has(id))
       .slice(-HISTORY_MESSAGES)
       .map(({ role, content }) => ({ role, content })),
     options: {
@@ -320,6 +330,7 @@ function messageFor(answer: AssistantAnswer): NewAssistantMessage {
     },
     missingEntities,
     retrievedEntryIds,
+    ...(answer.spoilerThreshold && { spoilerThreshold: answer.spoilerThreshold }),
     ...(proposedEntry && { proposedEntry }),
     ...(breadthWarning && { breadthWarning }),
   };

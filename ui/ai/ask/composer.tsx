@@ -9,6 +9,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { type AiAvailability, AiStatusNotice } from "../ai-status.tsx";
+import { SpoilerFilterNote } from "../spoiler-filter-note.tsx";
 import { askDraft, cancelAsk, setDraft, useAssistantStore } from "./assistant-store.ts";
 import { usePinnedContextStore } from "./pinned-context-store.ts";
 import { SanctumWaveform } from "./sanctum-chrome.tsx";
@@ -48,6 +49,7 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
     <form className="hvk-composer" onSubmit={ask}>
       <h1 className="hvk-title">Ask your world</h1>
       <AiStatusNotice ai={ai} stillWorks="Your conversations can still be read." />
+      <SpoilerFilterNote />
       {focused && (
         <p className="hvk-note" data-testid="halvek-focused-entry">
           This conversation is about <LinkToEntry id={focused.entry.id} />.

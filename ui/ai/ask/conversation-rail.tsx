@@ -1,6 +1,10 @@
 import { type AssistantConversation, TITLE_MAX_CHARS } from "../../../common/ai/assistant.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
+import { findEntryById } from "../../store/entry-index.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -11,7 +15,14 @@ import { focusComposer } from "./composer.tsx";
 export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose: () => void }) {
   const conversations = useAssistantStore((state) => state.conversations);
   const activeId = useAssistantStore((state) => state.activeConversationId);
-  const groups = groupedByDay(conversations);
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  // Its title names the entry.
+  const isAboutHiddenEntry = ({ focusedEntryId }: AssistantConversation) => {
+    const row = focusedEntryId ? findEntryById(entries, focusedEntryId) : undefined;
+    return row !== undefined && isEntryHidden(row, threshold);
+  };
+  const groups = groupedByDay(conversations.filter((one) => !isAboutHiddenEntry(one)));
   const open = (id: string | null) => {
     setActive(id);
     onClose();

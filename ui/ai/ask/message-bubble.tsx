@@ -50,6 +50,18 @@ export function MessageBubble({ message, proceeded = false }: MessageBubbleProps
   );
 }
 
+/** Stands for an answer that may tell what the spoiler filter hides. */
+export function HeldBackBubble() {
+  return (
+    <p className="hvk-message" data-role="assistant" data-testid="halvek-message-held-back">
+      <em className="hvk-message__text">
+        The spoiler filter holds back this answer, because it drew on hidden text. Ask again for one without
+        it.
+      </em>
+    </p>
+  );
+}
+
 /** The entries that the answer cites, or else those that the model was given. */
 function sourcesOf(
   { content, retrievedEntryIds = [] }: AssistantMessage,

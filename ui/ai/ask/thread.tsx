@@ -1,13 +1,16 @@
 import { useEffect, useRef } from "react";
 
 import type { AssistantConversation } from "../../../common/ai/assistant.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { AiErrorNotice } from "../ai-error-actions.tsx";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { AskTavroScene } from "./ask-tavro-scene.tsx";
 import { retryFailedAsk, useAssistantStore } from "./assistant-store.ts";
-import { MessageBubble } from "./message-bubble.tsx";
+import { heldBackAnswers } from "./held-back-answers.ts";
+import { HeldBackBubble, MessageBubble } from "./message-bubble.tsx";
 import { useIsLargeWindow } from "./sanctum-chrome.tsx";
 
 interface ThreadProps {
@@ -21,6 +24,8 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
   const isWaiting = useAssistantStore((state) => state.inFlight) && wasAskedHere;
   const error = useAssistantStore((state) => (wasAskedHere ? state.lastError : null));
   const errorKind = useAssistantStore((state) => state.lastErrorKind);
+  const entries = useDoverodizStore((world) => world.entries);
+  const heldBack = heldBackAnswers(messages, entries, useSpoilerThreshold());
   const isLarge = useIsLargeWindow();
   const scroller = useEndKeptInView(isWaiting);
 
@@ -42,13 +47,17 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
             />
           </div>
         )}
-        {messages.map((message, place) => (
-          <MessageBubble
-            key={message.id}
-            message={message}
-            proceeded={messages[place + 1]?.role === "assistant"}
-          />
-        ))}
+        {messages.map((message, place) =>
+          heldBack.has(message.id) ? (
+            <HeldBackBubble key={message.id} />
+          ) : (
+            <MessageBubble
+              key={message.id}
+              message={message}
+              proceeded={messages[place + 1]?.role === "assistant"}
+            />
+          ),
+        )}
         {isWaiting && <ComingAnswer />}
         {error !== null && (
           <AiErrorNotice

@@ -6,6 +6,8 @@ import { expect, test } from "vitest";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
+import { keepDraft, recoveryDraftKey, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { writeOperationsFor } from "../import-review/import-world.ts";
 
@@ -51,6 +53,21 @@ test("a long reading shows its progress, can be stopped, and is not left without
   fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Ursa" } });
   await press("Save to my world");
   await screen.findByText("2 entries made.");
+});
+
+test("changes that were kept from an earlier edit are not restored over a review without a question", async () => {
+  await using tavro = await pageWithAi({ ...world("Oda Vane rows."), route: "/" });
+  setDraftDatabase(createMemoryDraftDatabase());
+  const { path, entries } = useDoverodizStore.getState();
+  const { entry, byteHash } = entries[0]!;
+  keepDraft(recoveryDraftKey(path!, "asset", "notes"), { loadedAs: byteHash, entry, body: "Typed." });
+  await tavro.go("/entries/notes");
+  await press("Read this document");
+  await suggested();
+  await press("Restore changes");
+  await press("Keep");
+  expect(await suggested()).toEqual(["Oda Vane"]);
+  await press("Discard them");
 });
 
 test("signed out, offline and over the limit each say so, and the reading can be tried again", async () => {

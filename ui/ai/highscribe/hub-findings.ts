@@ -3,8 +3,8 @@ import type { LoreReviewFinding, RuleContradictionFinding } from "../../../commo
 import { hasText } from "../../../common/unknown-values.ts";
 import type { EntriesById } from "../../editing/warnings/entry-warnings.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
+import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
 
 export interface HubFinding {
   findingId: string;
@@ -103,16 +103,7 @@ export function mayTellSecret(
   threshold: SpoilerThreshold,
 ): boolean {
   const ids = [finding.entryId, finding.law?.id, ...finding.related.map(({ id }) => id)];
-  return ids.some((id) => {
-    const row = id === undefined ? undefined : entriesById.get(id);
-    if (!row || threshold === "all") return false;
-    const [shown, whole] = [entryForThreshold(row, threshold), entryForThreshold(row, "all")];
-    return (
-      isEntryHidden(row, threshold) ||
-      shown.body !== whole.body ||
-      JSON.stringify(shown.entry) !== JSON.stringify(whole.entry)
-    );
-  });
+  return ids.some((id) => id !== undefined && holdsSecret(entriesById.get(id), threshold));
 }
 
 /** The question that is put into the composer for the person to read, change and ask. */

@@ -18,12 +18,23 @@ export type ApplyOutcome = LandedOutcome | { key: string; status: SkippedWrite["
 
 export const hasLanded = (outcome: ApplyOutcome): outcome is LandedOutcome => "entryId" in outcome;
 
+export interface ApplyOptions {
+  /** Read before each update. One that is not begun has no outcome. */
+  signal?: AbortSignal;
+  /** Is told how many entries were dealt with, of all that are to be written. */
+  onProgress?: (done: number, total: number) => void;
+}
+
 /** All new entries land together, before any update. One outcome for each write, in the plan's order. */
 export async function applyWritePlan(
   { writes }: WritePlan,
   operations: WriteOperations,
+  { signal, onProgress }: ApplyOptions = {},
 ): Promise<ApplyOutcome[]> {
   const creates = writes.filter((write) => write.kind === "create");
+  const total = writes.filter((write) => write.kind !== "skip").length;
+  let done = creates.length;
+  onProgress?.(0, total);
   const notCreated = await operations
     .bulkCreate(creates)
     .catch((error: unknown) => new Map(creates.map(({ key }) => [key, messageOf(error)])));
@@ -34,6 +45,10 @@ export async function applyWritePlan(
       const { kind: _skip, ...outcome } = write;
       outcomes.push(outcome);
       continue;
+    }
+    if (write.kind === "update") {
+      if (signal?.aborted) continue;
+      onProgress?.(done++, total);
     }
     const { key, type: entryType } = write;
     const problem =

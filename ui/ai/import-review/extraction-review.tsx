@@ -29,7 +29,8 @@ const UNSAVED =
 /** The person decides about every suggested entry and value. Nothing is written before they say so. */
 export function ExtractionReview({ entities, attribution, afterwards }: ExtractionReviewProps) {
   const review = useReview(entities);
-  const { proposals, landed, problems, context, matcher, isApplying } = review;
+  const { proposals, landed, problems, context, matcher, saving } = review;
+  const isApplying = saving !== null;
   const counts = countReview(proposals);
   useLeaveQuestion(counts.create + counts.update > 0, UNSAVED);
   const discard = async () => (await askToDiscard(UNSAVED)) && review.discard();
@@ -60,10 +61,18 @@ export function ExtractionReview({ entities, attribution, afterwards }: Extracti
             ))}
           </div>
           <footer className="import-review__foot">
-            <p className="hvk-note">{summaryOf(counts)}</p>
-            <Button look="quiet" disabled={isApplying} onClick={() => void discard()}>
-              Discard…
-            </Button>
+            <p className="hvk-note">
+              {saving ? `${saving.done} of ${entries(saving.total)} saved` : summaryOf(counts)}
+            </p>
+            {saving && counts.update > 0 ? (
+              <Button key="stop" look="quiet" onClick={saving.stop}>
+                Stop
+              </Button>
+            ) : (
+              <Button look="quiet" disabled={isApplying} onClick={() => void discard()}>
+                Discard…
+              </Button>
+            )}
             <Button
               look="primary"
               disabled={counts.create + counts.update === 0}

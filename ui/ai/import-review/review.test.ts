@@ -199,4 +199,9 @@ test("new entries that fail do not stop an update", async () => {
     { status: "updated", entryId: "oda" },
     { status: "ignored" },
   ]);
+  // Stopped, it still tells of the new entries, and begins no update.
+  expect(await applyWritePlan(plan, operations, { signal: AbortSignal.abort() })).toMatchObject([
+    { status: "failed" },
+    { status: "ignored" },
+  ]);
 });

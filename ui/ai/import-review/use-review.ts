@@ -11,7 +11,7 @@ import { buildWritePlan } from "./write-plan.ts";
 /** The core takes no report that names more. */
 const MOST_REPORTED_IDS = 500;
 
-/** A review from its first proposals to its writes. What could not be written stays under review. */
+/** A review from its first proposals to its writes. What was not written, by a failure or by Stop, stays under review. */
 export function useReview(entities: readonly ConsolidatedEntity[]) {
   const latest = useImportWorld();
   // Held still while the review is saved, or every write would have all proposals drawn anew.
@@ -20,7 +20,8 @@ export function useReview(entities: readonly ConsolidatedEntity[]) {
   const [proposals, setProposals] = useState(() => buildReviewProposals(entities, context, matcher));
   const [landed, setLanded] = useState<readonly LandedOutcome[]>([]);
   const [problems, setProblems] = useState<ReadonlyMap<string, string | undefined>>(new Map());
-  const [isApplying, setApplying] = useState(false);
+  const [saving, setSaving] = useState<{ done: number; total: number; stop: () => void } | null>(null);
+  const isApplying = saving !== null;
 
   if (latest.context !== context && !isApplying) {
     setWorld(latest);
@@ -33,19 +34,22 @@ export function useReview(entities: readonly ConsolidatedEntity[]) {
   );
 
   async function apply(): Promise<void> {
-    setApplying(true);
+    const stopper = new AbortController();
+    const stop = () => stopper.abort();
     const outcomes = await applyWritePlan(
       buildWritePlan(proposals, context, takenEntryIds()),
       writeOperationsFor(path),
+      { signal: stopper.signal, onProgress: (done, total) => setSaving({ done, total, stop }) },
     );
     const written = outcomes.filter(hasLanded);
     const failed = new Map(
       outcomes.flatMap((one) => (one.status === "failed" ? [[one.key, one.message]] : [])),
     );
+    const settled = new Set(outcomes.map(({ key }) => key));
     setLanded([...landed, ...written]);
     setProblems(failed);
-    setProposals(proposals.filter(({ key }) => failed.has(key)));
-    setApplying(false);
+    setProposals(proposals.filter(({ key }) => failed.has(key) || !settled.has(key)));
+    setSaving(null);
     if (written.length === 0 || useDoverodizStore.getState().path !== path) return;
     const ids = written.slice(0, MOST_REPORTED_IDS).map(({ entryId }) => entryId);
     // The entries are there whether or not anybody hears of it.
@@ -60,7 +64,7 @@ export function useReview(entities: readonly ConsolidatedEntity[]) {
     proposals,
     landed,
     problems,
-    isApplying,
+    saving,
     replace,
     apply: () => void apply(),
     discard: () => setProposals([]),

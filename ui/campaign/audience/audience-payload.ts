@@ -62,7 +62,9 @@ export function payloadForAudience(
   });
   // A note is signed with a character's name only for those who know that character.
   const knownNames = new Map(
-    source.entries.filter((entry) => meets(entry, request)).map(({ uid, label }) => [uid, label]),
+    [...source.granted.values()]
+      .filter((entry) => meets(entry, request))
+      .map(({ uid, label }) => [uid, label]),
   );
   const ledger = partyLedger(campaign, knownNames);
 
@@ -80,7 +82,7 @@ export function payloadForAudience(
   const fight = campaign.runningEncounter;
 
   return {
-    ...shareForAudience(source, request).payload,
+    ...shareForAudience(source, request),
     ...(recaps.length > 0 && { recaps }),
     ...(material.length > 0 && { material }),
     ...(ledger.length > 0 && { ledger }),

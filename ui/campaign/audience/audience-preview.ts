@@ -5,7 +5,7 @@ import type { AudienceChoice } from "./audience-choices.ts";
 import { payloadForAudience, type PayloadSource } from "./audience-payload.ts";
 import { scanForNeedles } from "./leak-scan.ts";
 import { type ProjectionRegistry, projectionRequest } from "./projection-registry.ts";
-import { type Omitted, shareForAudience } from "./share-for-audience.ts";
+import { type Omitted, omittedFor } from "./share-for-audience.ts";
 import type { Concealment, ShareSource } from "./share-source.ts";
 
 export interface ConcealedReference {
@@ -47,8 +47,7 @@ export function audiencePreview(
   const payload = payloadForAudience(from, audience, registry);
   return {
     payload,
-    withheld: shareForAudience(from.share.source, projectionRequest(from.campaign, audience, registry))
-      .omitted,
+    withheld: omittedFor(from.share.source, projectionRequest(from.campaign, audience, registry)),
     concealedReferences: concealedReferencesIn(writtenWords(payload), from.share.concealed, key),
   };
 }

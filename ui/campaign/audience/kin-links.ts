@@ -16,6 +16,11 @@ function relationOf(word: string): KinRelation | null {
   return category === "spouse" ? "spouse" : null;
 }
 
+/** Whether a grant of the entry could tell of its family. */
+export const recordsFamily = (fields: SourceEntry["fields"], { threshold }: Viewer): boolean =>
+  fieldVisible(fields, "relationships", threshold) &&
+  recordsIn(fields["relationships"]).some((row) => relationOf(textOrEmpty(row["type"])) !== null);
+
 /** `shared` has the projection uid of each entry that the audience receives, by its object uid. */
 export function kinOf(
   entry: SourceEntry,

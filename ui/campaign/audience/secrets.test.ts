@@ -15,7 +15,7 @@ import { buildCampaignWorld } from "../campaign-world.ts";
 import { shareWithPlayer } from "../characters/access-requests.ts";
 import { applyPulledContributions, saveChoiceOntoCharacter } from "../characters/class-choices.ts";
 import { type Campaign, newCampaign, parseCampaign, serialiseCampaign } from "../store/campaign-record.ts";
-import { classTableOf } from "../store/class-table.ts";
+import { changeClassTable, classTableOf } from "../store/class-table.ts";
 import { setThreshold, THRESHOLDS } from "../store/disclosures.ts";
 import { addEncounter, changeEncounter, newCombatant, startFight } from "../store/encounters.ts";
 import { reconcileEntryBindings } from "../store/entry-bindings.ts";
@@ -34,7 +34,7 @@ import {
   markOwned,
   removePlayer,
 } from "./roster.ts";
-import { buildShareSource } from "./share-source.ts";
+import { buildShareSource, shareSourceOf } from "./share-source.ts";
 
 const NOW = { atIso: "2026-01-01T20:00:00.000Z", sessionUid: null };
 const RUTH = playerAudience("ruth");
@@ -237,6 +237,44 @@ test("family is told only between entries that are both known, and not when eith
   const campaign = ["ann", "bo", "di"].reduce((known, id) => grant(known, PARTY, `uid-${id}`), withRuth());
   const [ann, bo] = sent(campaign, rows, RUTH).entries;
   expect(ann!.kin).toEqual([{ to: bo!.projectionUid, relation: "parent" }]);
+});
+
+test("what is kept between two publications never outlives a change of who may know it", () => {
+  const body = "> [spoiler:teased] A hint\n\n> [audience:dm] The truth";
+  const { inputs, facts } = buildCampaignWorld([row("ann", { age: 31 }, body), row("bo")]);
+  const registry = createProjectionRegistry();
+  const sentFrom = (campaign: Campaign, share: ReturnType<typeof buildShareSource>) =>
+    payloadForAudience({ campaign, share, facts, conditionNames: [] }, RUTH, registry);
+  const ruth = (change: object) => (now: Campaign) =>
+    changePlayer(now, "ruth", (player) => ({ ...player, ...change }));
+  const wholeShares = (to: string[]) => (now: Campaign) =>
+    changeClassTable(now, (table) => ({
+      ...table,
+      wholeShares: to.map((playerUid) => ({ playerUid, objectUid: "uid-ann", grantedAtIso: NOW.atIso })),
+    }));
+  const steps: ((now: Campaign) => Campaign)[] = [
+    (now) => grant(now, PARTY, "uid-ann"),
+    (now) => setThreshold(now, PARTY, "teased"),
+    (now) => setThreshold(now, PARTY, "public"),
+    wholeShares(["ruth"]),
+    wholeShares([]),
+    ruth({ primaryEntryUid: "uid-ann", primaryEntryVisibleFields: ["age"] }),
+    ruth({ primaryEntryVisibleFields: [] }),
+    (now) => ({
+      ...now,
+      ownedObjects: [{ objectUid: "uid-bo", ownerPlayerUid: "ruth", visibility: { grants: [] } }],
+    }),
+    (now) => ({ ...now, entryBindings: [{ objectUid: "uid-bo", entryType: "place", path: "elsewhere.md" }] }),
+    ruth({ inParty: false }),
+  ];
+  let campaign = withRuth();
+  for (const [index, step] of steps.entries()) {
+    const before = sentFrom(campaign, shareSourceOf(inputs, campaign));
+    campaign = step(campaign);
+    const after = sentFrom(campaign, shareSourceOf(inputs, campaign));
+    expect(after, `step ${index}`).not.toEqual(before);
+    expect(after, `step ${index}`).toEqual(sentFrom(campaign, buildShareSource(inputs, campaign)));
+  }
 });
 
 test("revoking, deleting a group and removing a player take away what was named and no more", () => {

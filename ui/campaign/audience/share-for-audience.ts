@@ -1,10 +1,12 @@
 /** The whole source as one audience receives it, and why each of the rest stays here. */
+import { audienceKey } from "../../../common/campaign/audiences.ts";
 import type { PublicationPayload, SharedEntry } from "../../../common/campaign/shared-payload.ts";
 import { projectEntry, projectMedia, projectText } from "./entry-projection.ts";
 import { kinOf } from "./kin-links.ts";
-import { heldBackSentence, reachOf } from "./object-reach.ts";
+import { lastAnswer } from "./last-answer.ts";
+import { heldBackSentence, isReached, reachOf } from "./object-reach.ts";
 import type { ProjectionRequest } from "./projection-registry.ts";
-import type { Source } from "./share-source.ts";
+import type { Source, SourceMedia, SourceText } from "./share-source.ts";
 
 export interface Omitted {
   kind: "entry" | "text" | "media";
@@ -15,37 +17,53 @@ export interface Omitted {
 
 export const NOT_GRANTED = "Not granted to this audience.";
 
-export function shareForAudience(
-  source: Source,
-  request: ProjectionRequest,
-): { payload: Pick<PublicationPayload, "entries" | "texts" | "media">; omitted: Omitted[] } {
-  const omitted: Omitted[] = [];
-  const omit = (kind: Omitted["kind"], uid: string, label: string, because = NOT_GRANTED) => {
-    omitted.push({ kind, uid, label, because });
-    return [];
-  };
+type Share = Pick<PublicationPayload, "entries" | "texts" | "media">;
 
-  const shared = source.entries.flatMap((entry) => {
+const keptShares = new WeakMap<Source, Map<string, ReturnType<typeof lastAnswer<Share>>>>();
+
+export function shareForAudience(source: Source, request: ProjectionRequest): Share {
+  const { audience, roster, threshold, registry } = request;
+  const byAudience = keptShares.get(source) ?? new Map<string, ReturnType<typeof lastAnswer<Share>>>();
+  const kept = byAudience.get(audienceKey(audience)) ?? lastAnswer<Share>();
+  keptShares.set(source, byAudience.set(audienceKey(audience), kept));
+  return kept([roster.players, threshold, registry], () => projectSource(source, request));
+}
+
+function projectSource(source: Source, request: ProjectionRequest): Share {
+  const shared = [...source.granted.values()].flatMap((entry) => {
     const projected = projectEntry(entry, request, source);
-    if (projected) return [{ entry, projected }];
-    const isHeld = reachOf(entry, request) === "above-spoiler-threshold";
-    return omit(
-      "entry",
-      entry.uid,
-      entry.label || "an entry",
-      isHeld ? heldBackSentence(request.threshold) : NOT_GRANTED,
-    );
+    return projected ? [{ entry, projected }] : [];
   });
   const projectionUids = new Map(shared.map(({ entry, projected }) => [entry.uid, projected.projectionUid]));
   const entries = shared.map(({ entry, projected }): SharedEntry => {
     const kin = kinOf(entry, source, request, projectionUids);
     return kin.length > 0 ? { ...projected, kin } : projected;
   });
-  const texts = source.texts.flatMap(
-    (item) => projectText(item, request, source) ?? omit("text", item.uid, item.label ?? "a text item"),
-  );
-  const media = source.media.flatMap(
-    (item) => projectMedia(item, request, source) ?? omit("media", item.uid, item.label ?? "a media item"),
-  );
-  return { payload: { entries, texts, media }, omitted };
+  return {
+    entries,
+    texts: source.texts.flatMap((item) => projectText(item, request, source) ?? []),
+    media: source.media.flatMap((item) => projectMedia(item, request, source) ?? []),
+  };
+}
+
+export function omittedFor(source: Source, request: ProjectionRequest): Omitted[] {
+  const entries = source.entries.flatMap((entry): Omitted[] => {
+    const reach = reachOf(entry, request);
+    if (isReached(reach)) return [];
+    const because = reach === "not-granted" ? NOT_GRANTED : heldBackSentence(request.threshold);
+    return [{ kind: "entry", uid: entry.uid, label: entry.label || "an entry", because }];
+  });
+  const omit =
+    (kind: "text" | "media") =>
+    ({ uid, label = `a ${kind} item` }: SourceText | SourceMedia): Omitted => ({
+      kind,
+      uid,
+      label,
+      because: NOT_GRANTED,
+    });
+  return [
+    ...entries,
+    ...source.texts.filter((item) => !projectText(item, request, source)).map(omit("text")),
+    ...source.media.filter((item) => !projectMedia(item, request, source)).map(omit("media")),
+  ];
 }

@@ -16,11 +16,13 @@ import { ownValue, textOrEmpty, wordsIn } from "../../store/rules/stored-values.
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { detailKeys, type SourceInput } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
+import { classTableOf } from "../store/class-table.ts";
 import { type DroppedObject, reconcileEntryBindings, sameBinding } from "../store/entry-bindings.ts";
 import { firstFive } from "../words.ts";
 import { audienceChoices } from "./audience-choices.ts";
 import { audienceTagProblems, type TagProblem } from "./audience-tags.ts";
 import { fieldRevealVerdict, type Withheld } from "./field-verdict.ts";
+import { lastAnswer } from "./last-answer.ts";
 import type { NeedleSet } from "./leak-scan.ts";
 import { accessTo, NO_ACCESS, type ObjectAccess } from "./object-reach.ts";
 
@@ -64,6 +66,8 @@ export interface SourceMedia extends Omit<SharedMedia, "projectionUid"> {
 
 export interface Source {
   entries: readonly SourceEntry[];
+  /** Those of them that anybody has been granted, by uid and in their order: few, in a world of thousands. */
+  granted: ReadonlyMap<string, SourceEntry>;
   texts: readonly SourceText[];
   media: readonly SourceMedia[];
   /** By id. Ids are unique within a type only, so a link may mean several. */
@@ -155,29 +159,71 @@ function fieldVisibilityForEntry(
 /** Shorter ones are found in every other word. */
 const SHORTEST_NEEDLE = 3;
 
+interface InputWords {
+  id: string;
+  texts: string[];
+  needles: string[];
+  problems: TagProblem[];
+}
+
+const readWords = new WeakMap<SourceInput, InputWords>();
+
+/** What no grant changes about an entry, read once. */
+function wordsOf(input: SourceInput): InputWords {
+  const known = readWords.get(input);
+  if (known) return known;
+  const { label, fields, objectUid, body = "" } = input;
+  const id = textOrEmpty(fields["id"]);
+  const texts = [...new Set([label, ...wordsIn(fields["aliases"]), id, objectUid])].filter(Boolean);
+  const needles = texts.filter((text) => text.length >= SHORTEST_NEEDLE);
+  const words = { id, texts, needles, problems: audienceTagProblems(body) };
+  readWords.set(input, words);
+  return words;
+}
+
+function referencesByText(references: readonly Reference[]): Map<string, Reference[]> {
+  const byText = new Map<string, Reference[]>();
+  for (const reference of references)
+    for (const text of reference.texts) pushTo(byText, folded(text), reference);
+  return byText;
+}
+
+const keptSources = new WeakMap<readonly SourceInput[], ReturnType<typeof lastAnswer<ShareSource>>>();
+
+/** The same source for everybody who asks, until the world changes or a part of the campaign that decides access. */
+export function shareSourceOf(inputs: readonly SourceInput[], campaign: Campaign): ShareSource {
+  const kept = keptSources.get(inputs) ?? lastAnswer<ShareSource>();
+  keptSources.set(inputs, kept);
+  const { disclosures, ownedObjects, players, groups, entryBindings } = campaign;
+  const { wholeShares } = classTableOf(campaign);
+  return kept([disclosures, ownedObjects, players, groups, entryBindings, wholeShares], () =>
+    buildShareSource(inputs, campaign),
+  );
+}
+
 export function buildShareSource(inputs: readonly SourceInput[], given: Campaign | null): ShareSource {
   const reconciled = given && reconcileEntryBindings(given, inputs, Date.now());
   const campaign = reconciled?.campaign ?? null;
   const unshareable = unshareableInputs(inputs, campaign);
   const choices = campaign ? audienceChoices(campaign) : [];
+  const characterUids = new Set(campaign?.players.map(({ primaryEntryUid }) => primaryEntryUid));
 
   const references = new Map<string, Reference[]>();
-  const byText = new Map<string, Reference[]>();
   const ownReferences = inputs.map((input): Reference => {
     const { objectUid: uid, label, entryType, fields, spoilerLevel } = input;
-    const id = textOrEmpty(fields["id"]);
-    const texts = [...new Set([label, ...wordsIn(fields["aliases"]), id, uid])].filter(Boolean);
+    const { id, texts } = wordsOf(input);
     const requirement =
       campaign && !unshareable.has(input) ? { ...accessTo(campaign, uid), spoilerLevel } : NO_ACCESS;
     const reference = { uid, label, entryType, texts, fields, requirement };
     pushTo(references, id, reference);
-    for (const text of texts) pushTo(byText, folded(text), reference);
     return reference;
   });
 
+  let byText: Map<string, Reference[]> | undefined;
   /** An item names an entry by a link, or by being its name. A link that leads nowhere may name anything. */
   function itemRequirements(item: unknown): Requirement[] {
     if (typeof item !== "string") return [];
+    byText ??= referencesByText(ownReferences);
     const named = (byText.get(folded(item)) ?? []).map(({ requirement }) => requirement);
     const linked = extractWikiLinks(item).flatMap(
       ({ id }) => references.get(id)?.map(({ requirement }) => requirement) ?? [NO_ACCESS],
@@ -186,8 +232,9 @@ export function buildShareSource(inputs: readonly SourceInput[], given: Campaign
   }
 
   const entries: SourceEntry[] = [];
+  const granted = new Map<string, SourceEntry>();
   const share: ShareSource = {
-    source: { entries, texts: [], media: [], references },
+    source: { entries, granted, texts: [], media: [], references },
     concealed: [],
     withoutIdentity: [],
     unreadableLevel: [],
@@ -197,24 +244,27 @@ export function buildShareSource(inputs: readonly SourceInput[], given: Campaign
     droppedGrants: reconciled?.dropped ?? [],
   };
   for (const [index, input] of inputs.entries()) {
-    const { uid, label, texts, requirement } = ownReferences[index]!;
+    const { uid, label, requirement } = ownReferences[index]!;
+    const { needles, problems } = wordsOf(input);
     const isGranted = campaign !== null && requirement.visibility.grants.length > 0;
     const reached = isGranted
       ? choices.filter(({ audience }) => visibilityReaches(requirement.visibility, audience, campaign))
       : [];
-    const needles = texts.filter((text) => text.length >= SHORTEST_NEEDLE);
     share.concealed.push({ label, needles, reaches: reached.map(({ key }) => key) });
     const why = unshareable.get(input);
     if (why) {
       share[why].push(label);
       continue;
     }
-    const { held, ...shown } = campaign
-      ? fieldVisibilityForEntry(campaign, input, requirement, itemRequirements)
-      : NO_FIELDS;
-    entries.push({ ...requirement, ...shown, uid, label, fields: input.fields, body: input.body });
+    const { held, fieldVisibility, listItemRequires } =
+      campaign && (isGranted || characterUids.has(uid))
+        ? fieldVisibilityForEntry(campaign, input, requirement, itemRequirements)
+        : NO_FIELDS;
+    const { fields, body } = input;
+    const entry = { uid, label, fields, body, fieldVisibility, listItemRequires, ...requirement };
+    entries.push(entry);
+    if (isGranted) granted.set(uid, entry);
     if (held.length > 0) share.fieldHolds.push({ uid, label, fields: held });
-    const problems = audienceTagProblems(input.body ?? "");
     if (problems.length > 0) share.tagProblems.push({ uid, label, problems });
   }
   return share;

@@ -1,7 +1,13 @@
 /** The board as one audience receives it. It can show nothing that is withheld, because it is given nothing else. */
 import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
 
-export function AudienceBoard({ map: { grid, revealed, markers, tokens } }: { map: MapProjection }) {
+export function AudienceBoard({
+  map: { grid, revealed, markers, tokens },
+  label = "The board as this audience would receive it",
+}: {
+  map: MapProjection;
+  label?: string;
+}) {
   return (
     <svg
       className="hvk-board audience-board"
@@ -9,7 +15,7 @@ export function AudienceBoard({ map: { grid, revealed, markers, tokens } }: { ma
       data-theme-mode="dark"
       viewBox={`0 0 ${grid.cols} ${grid.rows}`}
       role="img"
-      aria-label="The board as this audience would receive it"
+      aria-label={label}
     >
       <rect className="audience-board__ground" width={grid.cols} height={grid.rows} />
       <path

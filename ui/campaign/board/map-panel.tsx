@@ -202,7 +202,7 @@ function MapSettings({ board: { map, edit, live } }: { board: OpenBoard }) {
       {isLocked && (
         <p className="hvk-note">
           While this map is on the table, its grid stays as it is: moving it would show what lies under the
-          fog.
+          fog. Another picture goes to your players at once, under the same fog.
         </p>
       )}
       <fieldset className="hvk-stack board-fieldset" disabled={isLocked}>

@@ -1,5 +1,5 @@
 /** One audience as the reader of a Scene or a map: what it holds of the world, and what it may read of a text. */
-import { projectEntry, proseForAudience } from "../audience/entry-projection.ts";
+import { meets, proseForAudience } from "../audience/entry-projection.ts";
 import type { ProjectionRequest } from "../audience/projection-registry.ts";
 import type { ShareSource } from "../audience/share-source.ts";
 
@@ -11,8 +11,10 @@ export interface StageReader {
 
 /** The uid under which the audience holds this entry, or null when it does not. */
 export function heldEntryUid({ request, source }: StageReader, entryRef: string): string | null {
-  const entry = source.entries.find(({ uid }) => uid === entryRef);
-  return (entry && projectEntry(entry, request)?.projectionUid) ?? null;
+  const entry = source.granted.get(entryRef);
+  return entry && meets(entry, request)
+    ? request.registry.uidFor("entry", entry.uid, request.audience)
+    : null;
 }
 
 export const wordsFor = ({ request, source }: StageReader, text: string): string =>

@@ -3,7 +3,6 @@ import { dequal } from "dequal";
 import { useEffect, useMemo, useState } from "react";
 import { isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useCampaign } from "../held-campaign.ts";
 import { askTable } from "../hosted/answer-reading.ts";
 import { tableCallMessage } from "../hosted/table-messages.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
@@ -32,10 +31,8 @@ function placesOf(snapshot: LiveSnapshot | null, previews: readonly ScenePreview
 }
 
 export function useLiveBoard(map: BattleMap) {
-  const { live, previews } = useLiveStage();
-  const { sceneDeck, maps } = useCampaign();
-  const scene = sceneDeck.scenes.find(({ scene_uid }) => scene_uid === live?.liveSceneUid);
-  const isOnTable = scene !== undefined && sceneMapOf(scene, maps)?.map_uid === map.map_uid;
+  const { live, scene, previews } = useLiveStage();
+  const isOnTable = scene !== null && sceneMapOf(scene, [map]) !== null;
   const [places, setPlaces] = useState<Places>(new Map());
   const [problem, setProblem] = useState<string | null>(null);
 

@@ -128,7 +128,7 @@ function Character({
         <CharacterPortraitBadge row={row} />
         <span className="campaign-grow">
           {classLine ?? "No class yet"}{" "}
-          {waiting > 0 && <span className="hvk-note">{counted(waiting, "choice")} still to make</span>}
+          {waiting > 0 && <span className="hvk-note">· {counted(waiting, "choice")} still to make</span>}
         </span>
         {link && (
           <LinkButton size="small" href={`#${link.address}`}>

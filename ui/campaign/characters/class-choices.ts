@@ -7,8 +7,8 @@ import { isValueChoice } from "../../store/rules/classes/class-data.ts";
 import { answerClassChoice } from "../../store/rules/classes/classes.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { playerName } from "../audience/audience-choices.ts";
-import { buildShareSource } from "../audience/share-source.ts";
-import { type CampaignWorldFacts, sourceInputOf } from "../campaign-world.ts";
+import { shareSourceOf } from "../audience/share-source.ts";
+import { type CampaignWorldFacts, sourceInputsOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf, type ReceivedChoice } from "../store/class-table.ts";
 import { patched, replaceIn } from "../store/lists.ts";
@@ -67,7 +67,7 @@ function receiveClassChoice(
     campaign,
     fromPlayerUid,
     facts,
-    buildShareSource(facts.rows.map(sourceInputOf), campaign).source,
+    shareSourceOf(sourceInputsOf(facts.rows), campaign).source,
   );
   if (!context) return campaign;
 

@@ -4,6 +4,8 @@ import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { addPlayer, changePlayer } from "../audience/roster.ts";
+// Compiled now, and not while the test waits for its first button.
+import "../campaign-screen.tsx";
 import { heldCampaign } from "../held-campaign.ts";
 import { newCampaign } from "../store/campaign-record.ts";
 import { loadCampaign, saveCampaign } from "../store/campaign-store.ts";

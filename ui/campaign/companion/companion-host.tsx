@@ -8,6 +8,7 @@ import { LoneScreen } from "./frame-parts.tsx";
 import { FinalScreen, HostWaiting, type SignOut } from "./host-screens.tsx";
 import { CoDmNotSeated, PlayerNoSession } from "./join-pages.tsx";
 import { PlayerFrame } from "./pages/player-frame.tsx";
+import { keptNote } from "./table/kept-note.ts";
 import { isFinal, phaseBanner, phaseTitle } from "./table/player-state.ts";
 import { type SeatAtTable, seatAtTable } from "./table/seat-at-table.ts";
 import { TableContext } from "./table/table-context.ts";
@@ -41,7 +42,7 @@ export function CompanionHost({ area, device }: HostProps) {
   const [lastAccountUid, setLastAccountUid] = useState(accountUid);
   if (accountUid && accountUid !== lastAccountUid) setLastAccountUid(accountUid);
   const table = useMemo(
-    () => (sessionUid && lastAccountUid ? seatAtTable(clientFor(sessionUid), area) : null),
+    () => (sessionUid && lastAccountUid ? seatAtTable(clientFor(sessionUid), area, keptNote(sessionUid, lastAccountUid)) : null),
     [sessionUid, lastAccountUid, clientFor, area],
   );
 

@@ -5,9 +5,10 @@ import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Popover } from "../../widgets/popover.tsx";
 import { changeCampaign, momentNow, useCampaign } from "../held-campaign.ts";
+import { useLiveSession } from "../hosted/use-closing.ts";
 import { CampaignSection } from "../section-card.tsx";
 import type { Campaign } from "../store/campaign-record.ts";
-import type { RunningCombatant, RunningEncounter } from "../store/encounter-record.ts";
+import type { PreparedCombatant, RunningCombatant, RunningEncounter } from "../store/encounter-record.ts";
 import { encounterName, encounterOf, endFight, startFight } from "../store/encounters.ts";
 import {
   addToFight,
@@ -73,6 +74,10 @@ function Tracker({ fight }: { fight: RunningEncounter }) {
   const [openId, setOpenId] = useState<string | null>(null);
   const notes = encounterOf(useCampaign(), fight.encounter_uid)?.notes.trim();
   const lastChange = encounterUndoLine(fight);
+  // A live table has the fight a moment later, before the newcomer could be given another name or hidden.
+  const isLive = useLiveSession() !== null;
+  const joining = (one: PreparedCombatant) =>
+    isLive && one.side !== "party" ? { ...one, hiddenAtStart: true } : one;
   const acting = fight.order[fight.turnIndex];
   const row = (combatant: RunningCombatant) => (
     <FighterRow
@@ -99,8 +104,15 @@ function Tracker({ fight }: { fight: RunningEncounter }) {
           >
             <AddCombatant
               present={combatantsOf(fight)}
-              onAdd={(added) => step((now) => added.reduce((joined, one) => addToFight(joined, one), now))}
+              onAdd={(added) =>
+                step((now) => added.map(joining).reduce((joined, one) => addToFight(joined, one), now))
+              }
             />
+            {isLive && (
+              <p className="hvk-note">
+                Whoever is not of the party joins hidden. Reveal them when the table should read their name.
+              </p>
+            )}
           </Popover>
           <Button look="quiet" size="small" onClick={() => void askToEnd()}>
             End fight…

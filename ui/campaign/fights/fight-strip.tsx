@@ -1,13 +1,12 @@
-import type { CSSProperties } from "react";
-
 import { PARTY } from "../../../common/campaign/audiences.ts";
-import { HEALTH_STEPS, healthBarOf, type Side } from "../../../common/campaign/table-words.ts";
+import { healthBarOf, type Side } from "../../../common/campaign/table-words.ts";
 import { fightIsUpcoming } from "../audience/audience-payload.ts";
 import { projectEncounter } from "../audience/fight-projection.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { Seen } from "../section-card.tsx";
 import type { CampaignScene } from "../store/scene-deck.ts";
 import { useConditionNames } from "./game-system-conditions.ts";
+import { HealthMeter } from "./health-meter.tsx";
 
 export function CombatantBar({
   side,
@@ -20,24 +19,7 @@ export function CombatantBar({
 }) {
   if (defeated || typeof health !== "number")
     return <span className="hvk-note">{defeated ? "Defeated" : "No bar"}</span>;
-  const bar = healthBarOf(side, health);
-  if (bar.kind === "bar") {
-    return (
-      <span
-        className="hvk-health"
-        role="img"
-        aria-label={bar.label}
-        style={{ "--health": bar.fraction } as CSSProperties}
-      />
-    );
-  }
-  return (
-    <span className="hvk-health" role="img" aria-label={bar.label} data-on={bar.on}>
-      {Array.from({ length: HEALTH_STEPS }, (_, step) => (
-        <span key={step} />
-      ))}
-    </span>
-  );
+  return <HealthMeter bar={healthBarOf(side, health)} />;
 }
 
 /** Drawn from the party's own projection, so it cannot show more than they get. */

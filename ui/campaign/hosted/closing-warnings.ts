@@ -1,12 +1,13 @@
 /** A hosted table does not stay open for ever. What the game master is told as its close comes nearer. */
 import type { CampaignLiveState } from "../../../common/campaign/hosted/table-calls.ts";
-import { clockLabel, counted, listed } from "../words.ts";
+import { clockLabel, countdownOf, counted, listed } from "../words.ts";
 import type { CampaignCallReading } from "./answer-reading.ts";
 import { CANNOT_REACH, OUTAGE_SENTENCE, UNREADABLE_SENTENCE } from "./table-messages.ts";
 
 const MINUTE = 60_000;
 const WARN_FROM = 60 * MINUTE;
 const COUNT_MINUTES_FROM = 15 * MINUTE;
+const NAME_THE_DAY_FROM = 12 * 60 * MINUTE;
 const URGENT_FROM = 5 * MINUTE;
 
 export interface ExpiryWarning {
@@ -18,11 +19,6 @@ export interface ExpiryWarning {
   /** Changes exactly when the announcement should be spoken again. */
   announcementKey?: string;
   countdown?: string;
-}
-
-function countdownOf(remainingMs: number): string {
-  const seconds = Math.ceil(remainingMs / 1000);
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
 export function expiryWarning(expiresAtIso: string | null, nowIso: string): ExpiryWarning {
@@ -104,7 +100,11 @@ export function closingView({
 }: ClosingFacts): ClosingView {
   const { remainingMs } = expiryWarning(expiresAtIso, nowIso);
   if (expiresAtIso === null || remainingMs === 0) return {};
-  const time = clockLabel(expiresAtIso);
+  // A table that is open for a day would otherwise seem to close this very minute.
+  const day =
+    remainingMs > NAME_THE_DAY_FROM &&
+    new Date(expiresAtIso).toLocaleDateString(undefined, { weekday: "short" });
+  const time = `${day ? `${day} ` : ""}${clockLabel(expiresAtIso)}`;
   const clock = countdownOf(remainingMs);
   const urgent = remainingMs <= URGENT_FROM;
   const chip = { label: urgent ? `Closes in ${clock}` : `Live · closes ${time}`, urgent };

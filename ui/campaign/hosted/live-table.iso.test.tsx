@@ -32,6 +32,7 @@ async function hosting() {
   const scene = newScene({
     title: "Toll",
     status: "ready",
+    audio: { assetRef: "sounds/rain.ogg", name: "Rain", loop: true, volume: 0.5 },
     items: [
       newSceneItem({ kind: "map", mapRef: map.map_uid, initiallyShown: true }),
       newSceneItem({ kind: "text", text: "The last page", initiallyShown: false }),
@@ -58,6 +59,7 @@ async function hosting() {
     files: {
       ...filesOf(campaign),
       "images/gate.png": "picture",
+      "sounds/rain.ogg": "OggS rain",
       "characters/odo.md": `---\nid: odo\nname: Odo Pell\nobject_uid: ${ODO}\n---\n`,
     },
     env: standIns.env,
@@ -112,6 +114,7 @@ test("whichever answer of a publication is lost, the screen says what the table 
   const NOT_THERE = "That did not reach your table.";
   const UNKNOWN = "Tavro could not tell whether that reached your table.";
 
+  // The keeper publishes by itself whenever it likes, so a fault whose notice is expected lasts until it is lifted.
   const cases: [step: string, faults: Fault[], atTable: boolean, notice: string, prepare?: () => void][] = [
     ["a share", [lost("/stage")], true, ""],
     ["every share", [lost("/stage", Infinity)], false, NOT_THERE],
@@ -124,9 +127,9 @@ test("whichever answer of a publication is lost, the screen says what the table 
       false,
       UNKNOWN,
     ],
-    ["the switch for moving", [lost("/movement")], true, "its pieces may not move"],
-    ["the board", [lost("/runtime-board")], true, "its pieces may not move"],
-    ["a piece", [lost("/token")], true, "its pieces may not move"],
+    ["the switch for moving", [lost("/movement", Infinity)], true, "its pieces may not move"],
+    ["the board", [lost("/runtime-board", Infinity)], true, "its pieces may not move"],
+    ["a piece", [lost("/token", Infinity)], true, "its pieces may not move"],
     ["a tile", [lost("/media", Infinity)], false, NOT_THERE, () => uncover(4)],
     ["the list of tiles", [lost("/tile-sync", Infinity)], false, NOT_THERE, () => uncover(5)],
   ];
@@ -143,7 +146,8 @@ test("whichever answer of a publication is lost, the screen says what the table 
 
     // The line returns. Nothing is shown that was not, and what was unknown is known.
     for (const lift of lifts) lift();
-    await act(() => pressStage({ kind: "refresh" }));
+    // A look of the keeper's may have met the fault just now, and takes the first of these down with it.
+    await act(() => pressStage({ kind: "refresh" }).then(() => pressStage({ kind: "refresh" })));
     expect([bramSees().includes("The last page"), isShownHere()], step).toEqual([atTable, atTable]);
     expect(notices(), step).toMatch(atTable ? /^$/ : NOT_THERE);
     expect(journal() - linesBefore, step).toBe(Number(atTable));
@@ -209,6 +213,45 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await until(() => expect(bramSees()).toContain("Odo did it"));
   await act(() => pressStage({ kind: "clear" }));
   expect(bramSees()).not.toContain("Odo did it");
+}, 60_000);
+
+test("nothing slips to a live table unasked, and nothing that was taken back stays there", async () => {
+  const { service, tavro, scene, bramSees, putLive } = await hosting();
+  await putLive();
+  await tavro.go("/campaign?tab=scene");
+  fireEvent.click(await screen.findByRole("radio", { name: "Run" }, SLOW));
+  await click("Play to the table");
+  await screen.findByRole("button", { name: "Stop" }, SLOW);
+
+  await click("Combatant");
+  const newcomer = await screen.findByRole("textbox", { name: "New combatant" });
+  fireEvent.change(newcomer, { target: { value: "The traitor" } });
+  fireEvent.submit(newcomer.closest("form")!);
+  await act(() => pressStage({ kind: "refresh" }));
+  expect(heldCampaign()!.runningEncounter!.order).toHaveLength(3);
+  expect(bramSees()).not.toContain("traitor");
+
+  // The table keeps the map until the edit is sent, so its grid must not slide under the fog meanwhile.
+  const withoutMap = changeDeck((deck) =>
+    changeScene(deck, scene.scene_uid, (now) => ({ ...now, items: now.items.slice(1) })),
+  );
+  act(() => changeCampaign(withoutMap));
+  await tavro.go("/campaign?tab=maps");
+  await screen.findByText(/its grid stays as it is/, {}, SLOW);
+
+  // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.
+  await act(() => pressStage({ kind: "refresh" }));
+  const mapSent = () => JSON.parse(JSON.parse(bramSees()).mapPayload).revealed;
+  expect(mapSent()).toHaveLength(1);
+  heldCampaign()!.maps[0]!.fog.revealed = [];
+  await act(() =>
+    Promise.all([pressStage({ kind: "put", sceneUid: "gone" }), pressStage({ kind: "refresh" })]),
+  );
+  await until(() => expect(mapSent()).toEqual([]));
+
+  expect(service.table().playback.size).toBe(2);
+  await act(() => pressStage({ kind: "clear" }));
+  await until(() => expect(service.table().playback.size).toBe(0));
 }, 60_000);
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {

@@ -7,12 +7,13 @@ import { useEffect } from "react";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
+import { stopOtherSounds } from "../scenes/table-playback.ts";
 import { followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { followHostedSession } from "./hosted-session-follow.ts";
 import { liveSessionOf, useTableState, watchLiveState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
 import { type ControlDrain, createControlDrain } from "./publishing/control-drain.ts";
-import { healStage, pressStage, takeStage } from "./publishing/stage-changes.ts";
+import { healStage, pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
 
 /** A gesture on the map or a typed number is several changes, and one publication. */
 const QUIET_BEFORE_REFRESH_MS = 250;
@@ -76,6 +77,7 @@ function attend(sessionUid: string): () => void {
     timer = setTimeout(() => void pressStage({ kind: "refresh" }), QUIET_BEFORE_REFRESH_MS);
   }
   refreshSoon();
+  const hush = () => stopOtherSounds(sessionUid, useStageState.getState().shown?.scene?.audio?.assetRef);
 
   const stops = [
     () => clearTimeout(timer),
@@ -83,8 +85,9 @@ function attend(sessionUid: string): () => void {
     useDoverodizStore.subscribe(
       (now, before) => (now.entries !== before.entries || now.status !== before.status) && refreshSoon(),
     ),
+    useStageState.subscribe((now, before) => now.shown !== before.shown && void hush()),
     repeat(LOOK_EVERY_MS, async () => {
-      await Promise.all([rereadRoster(), pullPostbox()]);
+      await Promise.all([rereadRoster(), pullPostbox(), hush()]);
       if (!useTableChairs.getState().trouble) healStage();
     }),
     repeat(DRAIN_EVERY_MS, async () => {

@@ -19,6 +19,8 @@ export function useLiveStage() {
   return {
     ...PRESSES,
     live,
+    /** As it was sent, without the edits that still wait here. */
+    scene: (live && shown?.scene) ?? null,
     previews: live ? previews : [],
     busy: live !== null && busy,
     notice: <StageNotice />,

@@ -4,6 +4,7 @@ import { type Audience, CAPABILITIES, type Capability } from "../../../common/ca
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
 import { CAPABILITY_LABELS, grantAccess, grantDialogHead } from "../audience/grants.ts";
+import { recordsFamily } from "../audience/kin-links.ts";
 import { viewerOf } from "../audience/object-reach.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -21,7 +22,8 @@ export function GrantControl({ audience, act }: { audience: Audience; act: Act }
   const [objectUid, setObjectUid] = useState("");
   const [capability, setCapability] = useState<Capability>("view");
   const head = grantDialogHead(campaign, audience, objectUid, objectNames);
-  const { threshold } = viewerOf(campaign, audience);
+  const viewer = viewerOf(campaign, audience);
+  const fields = rowsByUid.get(objectUid)?.entry;
   function close(): void {
     setObjectUid("");
     setCapability("view");
@@ -53,7 +55,13 @@ export function GrantControl({ audience, act }: { audience: Audience; act: Act }
         >
           <RadioList label="What they may do" value={capability} onChange={setCapability} options={CHOICES} />
           {head.holdsSentence && <p className="hvk-note">{head.holdsSentence}</p>}
-          {!spoilerVisible(rowsByUid.get(objectUid)?.entry["spoiler_level"], threshold) && (
+          {fields && recordsFamily(fields, viewer) && (
+            <SeverityNotice severity="info">
+              They also learn its parents, children, spouse and siblings, as far as they know those people. To
+              keep that back, edit the entry first and hide its Family from readers.
+            </SeverityNotice>
+          )}
+          {!spoilerVisible(fields?.["spoiler_level"], viewer.threshold) && (
             <SeverityNotice severity="info">
               This entry is above the spoiler level they are read at. They receive it only once you raise that
               in Who sees what.

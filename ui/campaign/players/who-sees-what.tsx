@@ -25,9 +25,9 @@ import { accessTo } from "../audience/object-reach.ts";
 import { groupRows } from "../audience/roster.ts";
 import { NOT_GRANTED } from "../audience/share-for-audience.ts";
 import {
-  buildShareSource,
   doubledIdentityWarning,
   missingIdentityWarning,
+  shareSourceOf,
   unknownSpoilerLevelWarning,
 } from "../audience/share-source.ts";
 import { useOpenMap } from "../board/open-map.ts";
@@ -41,6 +41,7 @@ import { selectedScene } from "../store/scene-deck.ts";
 import { counted } from "../words.ts";
 import { GrantControl } from "./grant-control.tsx";
 import { PayloadView } from "./payload-view.tsx";
+import { PlayerPreview } from "./player-preview.tsx";
 import { type Act, useSaying } from "./roster-actions.ts";
 
 export function WhoSeesWhatTab() {
@@ -163,11 +164,12 @@ function Preview({ choice }: { choice: AudienceChoice }) {
   const { inputs, facts } = useCampaignWorld();
   const conditionNames = useConditionNames();
   const hasMap = Boolean(useOpenMap());
-  const share = useMemo(() => buildShareSource(inputs, campaign), [inputs, campaign]);
+  const share = shareSourceOf(inputs, campaign);
   const { payload, withheld, concealedReferences } = useMemo(
     () => audiencePreview({ campaign, share, facts, conditionNames }, choice, heldRegistry()),
     [campaign, share, facts, conditionNames, choice],
   );
+  const [isPreviewing, setPreviewing] = useState(false);
   const heldBack = withheld.filter(({ because }) => because !== NOT_GRANTED);
   const warnings = [concealedReferencesWarning(concealedReferences), unreadTagsWarning(share.tagProblems)];
   const unshareable = [
@@ -186,6 +188,16 @@ function Preview({ choice }: { choice: AudienceChoice }) {
       >
         {warnings.map(
           (warning) => warning && <CampaignNotice key={warning.headline} tone="warn" {...warning} />,
+        )}
+        {choice.audience.kind === "player" && (
+          <div>
+            <Button size="small" icon="eye" onClick={() => setPreviewing(true)}>
+              See it as {choice.label} does
+            </Button>
+          </div>
+        )}
+        {isPreviewing && (
+          <PlayerPreview name={choice.label} payload={payload} onClose={() => setPreviewing(false)} />
         )}
         <PayloadView payload={payload} />
         <AudienceStagePreview choice={choice} />

@@ -61,6 +61,8 @@ interface Seating {
 }
 
 const POLL_MS = 3000;
+const CLOSING_TRIES = (30 * 60_000) / POLL_MS;
+const OUTAGE_WORDS = new Set(["offline", "unavailable"]);
 const FINAL_WORDS = new Set(["table-closed", "not-authorised", "no-such-table"]);
 const UNAVAILABLE = { ok: false, error: "unavailable" } as const;
 
@@ -141,11 +143,18 @@ async function sitDown(ask: () => Promise<ProvingGroundLiveAnswer>, seat: string
 export function leaveLiveTable(): void {
   if (seating) {
     clearInterval(seating.timer);
-    // If this does not arrive, the others see us as away.
-    void answerOf(bridge().provingGroundLiveLeave(seating.tableUid));
+    // A player says it once: said again later, it could unseat them after they have come back.
+    void sayLeaving(seating.tableUid, seating.seat === null ? CLOSING_TRIES : 1);
   }
   seating = null;
   show(useLiveTableStore.getInitialState());
+}
+
+/** Until the service has heard that its host left, a table's code still lets people in. */
+async function sayLeaving(tableUid: string, tries: number): Promise<void> {
+  const answer = await answerOf(bridge().provingGroundLiveLeave(tableUid));
+  if (!answer.ok && OUTAGE_WORDS.has(answer.error) && tries > 1)
+    setTimeout(() => void sayLeaving(tableUid, tries - 1), POLL_MS);
 }
 
 export async function followLiveTable(): Promise<void> {

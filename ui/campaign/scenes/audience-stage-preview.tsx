@@ -1,11 +1,10 @@
 /** The selected Scene and the open map as one audience would receive them, drawn from its own copy alone. */
-import { useMemo } from "react";
 import { cellLabel } from "../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
 import { inWords } from "../../store/rules/display-words.ts";
 import type { AudienceChoice } from "../audience/audience-choices.ts";
 import { projectionRequest } from "../audience/projection-registry.ts";
-import { buildShareSource } from "../audience/share-source.ts";
+import { shareSourceOf } from "../audience/share-source.ts";
 import { AudienceBoard } from "../board/audience-board.tsx";
 import { mapPreviewSentences } from "../board/map-lists.ts";
 import { projectMap } from "../board/map-projection.ts";
@@ -25,11 +24,12 @@ import { sceneOf } from "./use-scene.ts";
 export function AudienceStagePreview({ choice }: { choice: AudienceChoice }) {
   const campaign = useCampaign();
   const { inputs } = useCampaignWorld();
-  const { live } = useLiveStage();
+  const { live, scene: onTable } = useLiveStage();
   const map = useOpenMap();
-  const { source } = useMemo(() => buildShareSource(inputs, campaign), [inputs, campaign]);
+  const { source } = shareSourceOf(inputs, campaign);
   const registry = heldRegistry();
-  const scene = sceneOf(campaign, campaign.sceneDeck.selectedSceneUid);
+  const { selectedSceneUid } = campaign.sceneDeck;
+  const scene = onTable?.scene_uid === selectedSceneUid ? onTable : sceneOf(campaign, selectedSceneUid);
   const stage = scene && live?.liveSceneUid === scene.scene_uid ? stageViewOf(live, scene) : null;
   const preview = scene && previewSceneForAudience({ campaign, scene, source, registry, stage }, choice);
   return (

@@ -3,11 +3,12 @@
  * not wait for a film. Only what its opening shows goes, and no player can ask for it before the Scene names it.
  */
 import { useEffect, useState } from "react";
-import { buildShareSource } from "../audience/share-source.ts";
+import { shareSourceOf } from "../audience/share-source.ts";
 import { mediaTransport } from "../board/table-transport.ts";
 import { campaignWorld } from "../campaign-world.ts";
 import { heldCampaign, heldRegistry } from "../held-campaign.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
+import { useTableState } from "../hosted/live-state-watch.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
 import { emptyLiveStage, putSceneOnStage, stageViewOf } from "./live-stage.ts";
 import {
@@ -71,7 +72,7 @@ async function sendAhead(
     campaign && putSceneOnStage(emptyLiveStage(sessionUid), campaign.sceneDeck, scene.scene_uid, "");
   if (!campaign || !opening?.ok) return;
   const registry = heldRegistry();
-  const { source } = buildShareSource(campaignWorld().inputs, campaign);
+  const { source } = shareSourceOf(campaignWorld().inputs, campaign);
   const previews = buildScenePreviews({
     campaign,
     scene,
@@ -93,9 +94,17 @@ async function sendAhead(
   ]);
 }
 
+function notYetNotes({ items, audio }: CampaignScene): DeliveryNote[] {
+  const hasArt = items.some(({ kind }) => kind === "image" || kind === "video");
+  return [...(hasArt ? ["art"] : []), ...(audio ? ["sound"] : [])].map((what) => ({
+    note: `This Scene’s ${what} is not at your table yet. Tavro sends it as soon as a session is running.`,
+  }));
+}
+
 /** What is to be said of the delivery; nothing when all is at the table. */
 export function useEarlyDelivery(scene: CampaignScene | null): DeliveryNote[] {
   const sessionUid = useLiveStage().live?.sessionUid;
+  const canHost = useTableState(({ state }) => state?.serviceConfigured === true);
   const [told, setTold] = useState<{ scene: CampaignScene; notes: DeliveryNote[] } | null>(null);
   useEffect(() => {
     if (!scene || sessionUid === undefined) return undefined;
@@ -109,5 +118,6 @@ export function useEarlyDelivery(scene: CampaignScene | null): DeliveryNote[] {
       clearTimeout(timer);
     };
   }, [scene, sessionUid]);
-  return sessionUid !== undefined && told?.scene === scene ? told.notes : [];
+  if (sessionUid === undefined) return scene && canHost ? notYetNotes(scene) : [];
+  return told?.scene === scene ? told.notes : [];
 }

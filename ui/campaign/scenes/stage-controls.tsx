@@ -91,7 +91,7 @@ export function StageControls() {
         )}
         {stage.notice}
       </section>
-      {scene?.audio && <SoundPanel audio={scene.audio} />}
+      {scene && <SoundPanel prepared={scene.audio} />}
       {scene && hasText(scene.dmNotes) && (
         <div className="hvk-secret">
           <Seen by="gm">Your notes</Seen>

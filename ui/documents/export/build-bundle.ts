@@ -1,6 +1,7 @@
 /** Decides what of the world travels in an export, and takes out of it whatever lies above the spoiler level. */
 import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { mapFilesOf } from "../../../common/maps/map-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   entryFieldsForThreshold,
@@ -105,8 +106,7 @@ export function picturePathsOf(frontmatter: FrontMatter): string[] {
 function ownPictures({ frontmatter }: BundleEntry): string[] {
   const { drawing } = frontmatter;
   if (!isNonEmptyText(drawing)) return picturePathsOf(frontmatter);
-  const stem = /^(.+)\.map\.svg$/.exec(drawing)?.[1];
-  return [...picturePathsOf(frontmatter), drawing, ...(stem ? [`${stem}.map.png`, `${stem}.layers`] : [])];
+  return [...picturePathsOf(frontmatter), ...mapFilesOf(drawing)];
 }
 
 function linkedAssetFiles(rows: readonly LoadedEntry[], entries: readonly BundleEntry[]): string[] {

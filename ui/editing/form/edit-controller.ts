@@ -4,6 +4,7 @@
  */
 import { createStore, type StoreApi } from "zustand/vanilla";
 
+import type { FrontMatter } from "../../../common/entries.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
@@ -101,7 +102,18 @@ export interface EntryEditController {
   connect(): () => void;
 }
 
+/** Files beside an entry that its editor saves with it, such as the drawing of a map. */
+export interface OwnFiles {
+  /** Under this key the draft holds what is not written yet. It never reaches the entry's file. */
+  draftKey: string;
+  /** Writes that and takes it out of the draft, before the entry is saved. What it throws is why the save failed. */
+  save(controller: EntryEditController): Promise<void>;
+  /** Makes the files of a copy, and answers the fields that name them. */
+  copy(entry: EntryRecord, copyId: string): Promise<FrontMatter>;
+}
+
 export interface EditControllerOptions {
+  ownFiles?: OwnFiles | undefined;
   /** Front matter keys that the screen around the form edits itself. */
   externallyManagedKeys?: readonly string[] | undefined;
   openEntry: (type: string, id: string) => void;
@@ -180,12 +192,19 @@ export function createEntryEditController(
   }
 
   async function save(): Promise<boolean> {
-    const sent = edit;
+    const { ownFiles } = options;
+    let sent = edit;
     state.setState({ save: { kind: "saving" } });
     try {
       // A copy of this world has the same entry, and would take the changes.
       if (!isOpenWorld()) throw new Error("Another world was opened, so nothing was saved.");
-      const { draft, body, isGone } = state.getState();
+      if (ownFiles && edit.fields.has(ownFiles.draftKey)) {
+        await ownFiles.save(controller);
+        if (!isOpenWorld()) throw new Error("Another world was opened, so the entry was not saved.");
+        sent = withoutChangesTo(edit, [ownFiles.draftKey]);
+      }
+      const draft = sent === edit ? state.getState().draft : draftOf(sent);
+      const { body, isGone } = state.getState();
       const store = useDoverodizStore.getState();
       if (isGone) await store.createEntry(type, draft, body);
       else await store.updateEntry({ ...sent.loaded, entry: draft, body });
@@ -259,9 +278,10 @@ export function createEntryEditController(
       const { entry, body } = currentRow() ?? edit.loaded;
       const copyId = freeEntryId(entries, type, id);
       try {
+        const files = options.ownFiles && (await options.ownFiles.copy(entry, copyId));
         await createEntry(
           type,
-          { ...copiedFields(entry), id: copyId, name: `${entry.name || id} (copy)` },
+          { ...copiedFields(entry), ...files, id: copyId, name: `${entry.name || id} (copy)` },
           body,
         );
       } catch (error) {

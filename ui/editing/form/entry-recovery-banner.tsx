@@ -1,6 +1,5 @@
 import { useLayoutEffect, useState } from "react";
 
-import { useEntryModeStore } from "../../store/editing-stores.ts";
 import {
   discardKeptDraft,
   draftBelongsTo,
@@ -13,6 +12,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { startEditingAfter } from "../start-editing.ts";
 import { describeSaveTime } from "./save-time.ts";
 
 /** Offers back what was typed when Tavro ended without saving it. */
@@ -49,11 +49,11 @@ function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedE
     useEditorRecoveryStore.getState().setWaiting(draftKey, false);
     setDraft(null);
   };
-  const restore = () => {
-    useEditorRecoveryStore.getState().requestRestore(draftKey, openedAs);
-    decide();
-    useEntryModeStore.getState().setMode("edit");
-  };
+  const restore = () =>
+    startEditingAfter(() => {
+      useEditorRecoveryStore.getState().requestRestore(draftKey, openedAs);
+      decide();
+    });
   const discard = () => {
     void discardKeptDraft(draftKey);
     decide();

@@ -11,6 +11,7 @@ import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { HideFieldButton } from "../../widgets/field.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Tooltip } from "../../widgets/tooltip.tsx";
@@ -78,6 +79,7 @@ export function RelationshipsPanel({
         <section>
           <h2 className="hvk-eyebrow editing-rail-heading">
             Family <span className="hvk-count">{kin.length}</span>
+            {!isReadOnly && <HideFieldButton fieldKey="relationships" label="Family" />}
           </h2>
           <ul>
             {kin.map((row, index) => (

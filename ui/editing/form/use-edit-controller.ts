@@ -10,7 +10,12 @@ import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { createEntryEditController, type EditState, type EntryEditController } from "./edit-controller.ts";
+import {
+  createEntryEditController,
+  type EditControllerOptions,
+  type EditState,
+  type EntryEditController,
+} from "./edit-controller.ts";
 
 /**
  * The controller of the entry that a screen edits. The screen is drawn anew for another entry: give it a `key`. It
@@ -18,12 +23,13 @@ import { createEntryEditController, type EditState, type EntryEditController } f
  */
 export function useEntryEditController(
   entry: LoadedEntry,
-  { externallyManagedKeys }: { externallyManagedKeys?: readonly string[] | undefined } = {},
+  { externallyManagedKeys, ownFiles }: Pick<EditControllerOptions, "externallyManagedKeys" | "ownFiles"> = {},
 ): EntryEditController {
   const navigate = useNavigate();
   const [controller] = useState(() =>
     createEntryEditController(entry, {
       externallyManagedKeys,
+      ownFiles,
       openEntry: (type, id) => void navigate(entryRoute(id, type)),
       moveToBin: moveEntryToBin,
       leave: () => {

@@ -4,7 +4,6 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
 import { EntryBody } from "../../entries/entry-body.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
@@ -39,12 +38,15 @@ import { ReadTables } from "./read-tables.tsx";
 import { readingText } from "./reading-text.ts";
 import { readRelationshipRows } from "./relationship-rows.ts";
 import { StubBanner } from "./stub-banner.tsx";
+import { startEditing } from "../start-editing.ts";
 import { UnreadableFile } from "./unreadable-file.tsx";
 
 export interface EntryReadViewProps {
   entry: LoadedEntry;
   /** What can be done with the page: the first thing in its rail. */
   actions: ReactNode;
+  /** What the entry is a picture of, such as a map. It stands above the text, in place of the first picture. */
+  figure?: ReactNode;
   /** What only entries of its type have, under the text. */
   panels?: ReactNode;
   /** What features above offer to make of the file that it stands for. */
@@ -78,7 +80,7 @@ function HiddenPage({ entry: row, actions }: EntryReadViewProps) {
   );
 }
 
-function ReadPage({ entry: row, actions, panels, fileOffers }: EntryReadViewProps) {
+function ReadPage({ entry: row, actions, figure, panels, fileOffers }: EntryReadViewProps) {
   const { schema, fields, pictures, relationships, text, opensLarge } = useReadPage(row);
   const article = useRef<HTMLElement>(null);
   const body = useRef<HTMLDivElement>(null);
@@ -113,7 +115,8 @@ function ReadPage({ entry: row, actions, panels, fileOffers }: EntryReadViewProp
           <h1 className="hvk-title hvk-title--large">{row.entry.name}</h1>
           <OtherNames row={row} />
           <StubBanner entry={row} />
-          {pictures.hero && (
+          {figure}
+          {pictures.hero && !figure && (
             <div ref={hero} className="read-contents">
               <HeroPicture
                 key={pictures.hero.path}
@@ -135,7 +138,7 @@ function ReadPage({ entry: row, actions, panels, fileOffers }: EntryReadViewProp
               />
             )}
           </div>
-          {isBlank && row.type !== "asset" && <NothingWritten />}
+          {isBlank && !figure && row.type !== "asset" && <NothingWritten />}
           <ReadLongTexts rows={longTexts} />
           <ReadTables tables={tables} />
           {panels}
@@ -229,13 +232,12 @@ function useIsVisible(row: LoadedEntry, key: string): boolean {
 }
 
 function NothingWritten() {
-  const setMode = useEntryModeStore((state) => state.setMode);
   return (
     <EmptyState
       icon="pencil"
       title="Nothing written yet"
       body="This page is waiting for its first sentence."
-      action={{ label: "Start writing", onClick: () => setMode("edit") }}
+      action={{ label: "Start writing", onClick: startEditing }}
     />
   );
 }

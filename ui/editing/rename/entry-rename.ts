@@ -10,6 +10,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
+import { refreshPacksIfRead } from "../../store/pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -179,6 +180,7 @@ async function refreshChangedStores({ plan, worldFiles }: EntryRenamePreview): P
   const reads: Promise<void>[] = [];
   if (plan.edgeEdits.length > 0) reads.push(useRelationshipEdgesStore.getState().refresh());
   if (plan.entryTypeEdits.length > 0) reads.push(useSchemasStore.getState().refresh());
+  if (hasChanged("pack-registry")) reads.push(refreshPacksIfRead());
   if (hasChanged("variables")) reads.push(useVariablesStore.getState().refresh());
   if (hasChanged("name-patterns")) reads.push(useNamePatternsStore.getState().refresh());
   if (hasChanged("sim-presets")) reads.push(useSimPresetsStore.getState().refresh());

@@ -165,6 +165,7 @@ test("a damaged file is left alone and holds up nothing", () => {
 test("variables, presets and name patterns follow, each under the token it was read with", () => {
   const files: WorldFiles = {
     "installed-packs": { token: "absent", items: [] },
+    "pack-registry": { token: "absent", items: [] },
     variables: {
       token: "v",
       items: [
@@ -240,6 +241,7 @@ test("what was ignored about an entry stays ignored under its new name", () => {
   });
   const files: WorldFiles = {
     "installed-packs": { token: "absent", items: [] },
+    "pack-registry": { token: "absent", items: [] },
     variables: none,
     "sim-presets": none,
     "name-patterns": { token: "absent", items: {} },

@@ -10,6 +10,7 @@ import type {
   Variable,
   VariableValues,
 } from "../../../common/world-settings.ts";
+import type { PackRegistryRow } from "../../../common/studio/registry.ts";
 import type { FindingIgnore } from "../../../common/review-findings.ts";
 import { fetchSingletonWithToken } from "../../store/singleton-reads.ts";
 import {
@@ -24,6 +25,7 @@ import {
 
 export interface WorldFiles {
   "installed-packs": SingletonListing<InstalledPackRecord[]>;
+  "pack-registry": SingletonListing<PackRegistryRow[]>;
   variables: SingletonListing<Variable[]>;
   "sim-presets": SingletonListing<SimPreset[]>;
   "name-patterns": SingletonListing<NamePatterns>;
@@ -39,8 +41,9 @@ export interface WorldFileChange {
 }
 
 export async function readWorldFiles(): Promise<WorldFiles> {
-  const [installed, variables, presets, patterns, loreIgnores, ruleIgnores] = await Promise.all([
+  const [installed, authored, variables, presets, patterns, loreIgnores, ruleIgnores] = await Promise.all([
     fetchSingletonWithToken<InstalledPackRecord[]>("installed-packs"),
+    fetchSingletonWithToken<PackRegistryRow[]>("pack-registry"),
     fetchSingletonWithToken<Variable[]>("variables"),
     fetchSingletonWithToken<SimPreset[]>("sim-presets"),
     fetchSingletonWithToken<NamePatterns>("name-patterns"),
@@ -49,6 +52,7 @@ export async function readWorldFiles(): Promise<WorldFiles> {
   ]);
   return {
     "installed-packs": installed,
+    "pack-registry": authored,
     variables,
     "sim-presets": presets,
     "name-patterns": patterns,
@@ -92,6 +96,11 @@ export function planWorldFiles(
     .flatMap(trackedEntriesOf)
     .some(({ entry_type, entry_id }) => entry_type === renamedType && entry_id === from);
   if (isOfAPack) change("installed-packs", { renameEntry: { type: renamedType, from, to } });
+  const isAuthoredForAPack = files["pack-registry"].items.some(({ entry_ids }) =>
+    entry_ids.some(({ type, id }) => type === renamedType && id === from),
+  );
+  if (isAuthoredForAPack)
+    change("pack-registry", { action: { kind: "rename-entry", type: renamedType, from, to } });
 
   // The id of a finding says which entry it is about; a finding whose id changes would show up again.
   for (const [family, followed] of [

@@ -7,7 +7,7 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { messageOf } from "../../store/world-data.ts";
-import { useEntry } from "../../store/world-store.ts";
+import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -28,8 +28,10 @@ export interface CanonIssuesPanelProps {
 export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesPanelProps) {
   const issues = useEntryIssues(entryId, entryType);
   const row = useEntry(entryId, entryType);
+  const entries = useDoverodizStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  const isShown = (finding: EntryWarning) => !isReading || !row || !isFindingMasked(finding, row, threshold);
+  const isShown = (finding: EntryWarning) =>
+    !isReading || !row || !isFindingMasked(finding, row, entries, threshold);
   const open = issues.open.filter(isShown);
   const ignored = issues.ignored.filter(isShown);
   const isStub = row?.entry["stub"] === true;

@@ -91,6 +91,7 @@ export function findingToWarning(finding: LoreReviewFinding, entriesById: Entrie
     severity: SEVERITIES[finding.severity],
     rule: LORE_RULES[finding.detection_class],
     source: { kind: "lore", findingId: id },
+    aboutEntryIds: finding.related_entry_ids,
   };
 }
 
@@ -108,6 +109,7 @@ export function ruleContradictionToWarning(
     severity: SEVERITIES[finding.severity],
     rule: "rule-contradiction",
     source: { kind: "rule", findingId: id },
+    aboutEntryIds: [finding.rule_id],
   };
 }
 

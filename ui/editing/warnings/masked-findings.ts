@@ -1,5 +1,7 @@
+import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
+import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldVisible,
@@ -10,12 +12,14 @@ import { ownValue } from "../../store/rules/stored-values.ts";
 import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 
-/** Whether a finding may tell of something in the entry that this reader chose not to see. */
+/** Whether a finding may tell of something, in the entry or in another that it speaks of, that this reader chose not to see. */
 export function isFindingMasked(
   finding: EntryWarning,
   row: LoadedEntry,
+  entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
 ): boolean {
+  if (finding.aboutEntryIds?.some((id) => holdsSecret(findEntryById(entries, id), threshold))) return true;
   const shown = entryForThreshold(row, threshold);
   if (shown === row) return false;
   const isWhole = (key: string): boolean =>

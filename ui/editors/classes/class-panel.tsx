@@ -56,18 +56,24 @@ function OpenClassPanel({ row, field }: { row: LoadedEntry; field: ClassesField 
   const { problem, attempt } = useAttempt();
   const [ownDialog, setDialog] = useState<ClassDialog | null>(null);
   const [search, setSearch] = useSearchParams();
-  const asked = search.get("class");
+  // A campaign's "Level up…" names the class that is to rise.
+  const rising = sheet.assignments.find(({ assignment }) => assignment.id === search.get("level"));
+  const asked = search.get("class") ?? (rising ? "show" : null);
   const panel = useRef<HTMLElement>(null);
   useEffect(() => {
     if (asked !== null) panel.current?.scrollIntoView({ block: "nearest" });
   }, [asked]);
 
-  const dialog = asked === "add" ? ({ kind: "add" } as const) : ownDialog;
+  const rise =
+    rising && rising.level < rising.levels.length
+      ? ({ kind: "level", assignmentId: rising.assignment.id, level: rising.level + 1 } as const)
+      : null;
+  const dialog = asked === "add" ? ({ kind: "add" } as const) : (ownDialog ?? rise);
   const close = () => {
     setDialog(null);
     if (asked !== null)
       setSearch(
-        [...search].filter(([name]) => name !== "class"),
+        [...search].filter(([name]) => name !== "class" && name !== "level"),
         { replace: true },
       );
   };

@@ -45,7 +45,7 @@ export function editorOf(layout: EditorLayout): ComponentType<{ entry: LoadedEnt
 }
 
 function DedicatedEditor({ entry, layout }: DedicatedEditorProps) {
-  const controller = useEntryEditController(entry);
+  const controller = useEntryEditController(entry, { ownFiles: layout.ownFiles });
   const isReadOnly = useIsReadOnly(controller);
   const setting = useSettingOf(entry, layout);
   const { schema, coverage } = setting;

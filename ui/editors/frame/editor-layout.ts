@@ -6,6 +6,7 @@
 import type { ComponentType } from "react";
 
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import type { OwnFiles } from "../../editing/form/edit-controller.ts";
 import { STAT_BLOCK_GROUP } from "../../editing/form/field-layout.ts";
 
 /** A field of the entry type, by its id; or with words of the editor's own, or another control than its kind has. */
@@ -45,6 +46,7 @@ export interface EditorLayout {
   tabs: readonly [EditorTab, ...EditorTab[]];
   /** A canvas that fills the window in place of the fields. The editor opens on it; a switch beside Save turns. */
   workspace?: { label: string; Content: ComponentType; keys: readonly string[] };
+  ownFiles?: OwnFiles;
 }
 
 /** The first tab as most editors have it: a few facts, the text while it is still in sight, and then the rest. */

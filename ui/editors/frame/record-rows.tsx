@@ -11,6 +11,7 @@ import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Field } from "../../widgets/field.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { RowMenu } from "../classes/class-lines.tsx";
 import { useDraftKey, useEditorSetting, useEditorWarnings } from "./editor-context.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
 
@@ -21,12 +22,14 @@ export interface RecordRowsProps {
   /** The first is the link that a new row begins with. */
   columns: readonly [LinkColumn, ...SchemaFieldDef[]];
   addLabel: string;
+  /** The order of the rows means something, so they can be moved. */
+  isOrdered?: boolean;
 }
 
 type LinkColumn = Extract<SchemaFieldDef, { type: "link" }> & { target_type: string };
 
 /** A list of records about other entries, a line each. What else a record holds, and rows that are no records, stay. */
-export function RecordRows({ listKey, label, columns, addLabel }: RecordRowsProps) {
+export function RecordRows({ listKey, label, columns, addLabel, isOrdered }: RecordRowsProps) {
   const { id } = useEditController();
   const { allEntryTypes } = useEditorSetting();
   const warnings = useEditorWarnings();
@@ -60,7 +63,16 @@ export function RecordRows({ listKey, label, columns, addLabel }: RecordRowsProp
                 hideVisibility
               />
             ))}
-            <IconButton small icon="x" label={`Remove row ${position + 1} of ${label}`} onClick={remove} />
+            {isOrdered ? (
+              <RowMenu
+                name={`row ${position + 1} of ${label}`}
+                rows={rows}
+                position={position}
+                onChange={setStored}
+              />
+            ) : (
+              <IconButton small icon="x" label={`Remove row ${position + 1} of ${label}`} onClick={remove} />
+            )}
           </div>
         );
       })}

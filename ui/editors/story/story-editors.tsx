@@ -106,7 +106,13 @@ function QuestSequence() {
   const [sequence] = useDraftKey("quest_sequence");
   return (
     <>
-      <RecordRows listKey="quest_sequence" label="Quests" columns={SEQUENCE_COLUMNS} addLabel="Add a quest" />
+      <RecordRows
+        listKey="quest_sequence"
+        label="Quests"
+        columns={SEQUENCE_COLUMNS}
+        addLabel="Add a quest"
+        isOrdered
+      />
       <Suspense>
         <ArcQuestMap sequence={sequence} />
       </Suspense>

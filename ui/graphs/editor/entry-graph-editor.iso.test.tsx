@@ -9,6 +9,8 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 
 const node = (id: string, type: string, data: object) => ({ id, type, position: { x: 0, y: 0 }, data });
+const set = (variable: string) => ({ kind: "set-variable", variable, value: { literal: true } });
+const variables = [{ name: "met", type: "boolean", scope: "per-character" }];
 
 test("a broken graph opens, says what is wrong, and loses nothing at the next save", async () => {
   const nodes = [
@@ -16,18 +18,27 @@ test("a broken graph opens, says what is wrong, and loses nothing at the next sa
     node("lost", "subgraph-reference", { targetEntry: "gone" }),
     node("odd", "condition", { condition: { op: "!", arg: { op: "xor" } } }),
     node("bare", "choice", { options: "none" }),
+    node("pay", "consequence", { consequences: [set("silver"), set("met"), set("")] }),
     node("film", "cutscene", { reel: 2 }),
   ];
   const edges = [{ id: "to-film", source: "round", target: "film" }];
   const file = `---\n${dump({ id: "toll", name: "Toll", graph: { nodes, edges } })}---\n`;
-  await using tavro = await pageOnCore({ files: { "quests/toll.md": file }, route: "/entries/toll" });
+  await using tavro = await pageOnCore({
+    files: { "quests/toll.md": file, "_world/variables.yaml": dump({ version: 1, variables }) },
+    route: "/entries/toll",
+  });
   act(() => useEntryModeStore.getState().setMode("edit"));
 
+  await screen.findByText(/Variable 'silver' is not declared/);
   const problems = (await screen.findByRole("region", { name: "Problems" })).textContent;
   expect(problems).toContain("Subgraph cycle: toll → toll");
   expect(problems).toContain("No quest or dialogue “gone” was found.");
   expect(problems).toContain('At the negated condition: unknown op "xor".');
   expect(problems).toMatch(/kept in the file: .*cutscene/);
+  expect(problems).toContain("A consequence is not filled in yet");
+  expect(problems).toContain("This choice has no options.");
+  // A node is the very place for a character's variable.
+  expect(problems).not.toContain("'met'");
 
   fireEvent.click(screen.getByRole("button", { name: "+ Add node" }));
   await act(async () => useUiStore.getState().saveHandler?.());

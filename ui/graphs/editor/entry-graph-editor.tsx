@@ -3,6 +3,7 @@ import { useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
+import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -36,9 +37,16 @@ export function EntryGraphEditor() {
     const traversed = run ? traversedEdgeIds(run, graph, entryId) : [];
     return graph.edges.map((edge) => toCanvasEdge(edge, traversed));
   }, [graph, run, entryId]);
+  const declared = useVariablesStore(({ status, variables }) => (status === "ready" ? variables : null));
   const findings = useMemo(
-    () => graphFindings(graph, { unread: warnings, hasEntry: graphs.has, cycleThrough: graphs.cycleThrough }),
-    [graph, warnings, graphs],
+    () =>
+      graphFindings(graph, {
+        unread: warnings,
+        hasEntry: graphs.has,
+        cycleThrough: graphs.cycleThrough,
+        variables: declared && new Map(declared.map((variable) => [variable.name, variable])),
+      }),
+    [graph, warnings, graphs, declared],
   );
   const node = selection?.kind === "node" ? graph.nodes.find(({ id }) => id === selection.id) : undefined;
   const edge = selection?.kind === "edge" ? graph.edges.find(({ id }) => id === selection.id) : undefined;
@@ -155,6 +163,11 @@ export function EntryGraphEditor() {
           {!node && !edge && (
             <>
               <p className="hvk-note">Select a node to edit its properties.</p>
+              {nodes.length === 0 && !isReadOnly && (
+                <p className="hvk-note">
+                  There is none yet: “+ Add node” begins the graph. The entry’s text is under “Fields”, below.
+                </p>
+              )}
               {!run && problems}
             </>
           )}

@@ -172,8 +172,10 @@ function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options
               <IconButton icon="x" label={`Remove option ${place + 1}`} onClick={remove} />
             </div>
             <Fold title="Condition and consequence" opensAtFirst={Boolean(condition ?? consequence)}>
-              <ConditionEditor hasSubjects value={condition} onChange={set("condition")} />
-              <ConsequenceEditor hasSubjects value={consequence} onChange={set("consequence")} />
+              <div className="hvk-stack">
+                <ConditionEditor hasSubjects value={condition} onChange={set("condition")} />
+                <ConsequenceEditor hasSubjects value={consequence} onChange={set("consequence")} />
+              </div>
             </Fold>
           </div>
         );

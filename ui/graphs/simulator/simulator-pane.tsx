@@ -38,6 +38,10 @@ export function SimulatorPane({ simulator, run, host, onSelect, findings }: Simu
   const isChoosing =
     node?.type === "choice" &&
     (last?.kind === "needs-choice" || (last?.kind === "refused" && last.reason.startsWith("choice-")));
+  const options = (isChoosing ? choiceOptions(node.data) : []).map((option) => ({
+    ...option,
+    isOpen: gateHolds(option.condition, run.state, world) === true,
+  }));
   const canStep = !asked && !isChoosing && last?.kind !== "terminal";
 
   // The button that was pressed is often gone with its step; the keyboard goes on from what comes in its place.
@@ -107,20 +111,22 @@ export function SimulatorPane({ simulator, run, host, onSelect, findings }: Simu
         ) : isChoosing ? (
           <div className="hvk-sim__options">
             <p className="hvk-field__label">{textOrEmpty(node.data["prompt"])}</p>
-            {choiceOptions(node.data).map(({ id, label, condition }, place) => {
-              const isOpen = gateHolds(condition, run.state, world) === true;
-              return (
-                <Button
-                  key={`${run.replay.length} ${place}`}
-                  className="hvk-sim__option"
-                  disabled={!isOpen}
-                  title={isOpen ? undefined : "Its condition does not hold."}
-                  onClick={() => simulator.play(id)}
-                >
-                  {label || id}
-                </Button>
-              );
-            })}
+            {options.map(({ id, label, isOpen }, place) => (
+              <Button
+                key={`${run.replay.length} ${place}`}
+                className="hvk-sim__option"
+                disabled={!isOpen}
+                title={isOpen ? undefined : "Its condition does not hold."}
+                onClick={() => simulator.play(id)}
+              >
+                {label || id}
+              </Button>
+            ))}
+            {!options.some(({ isOpen }) => isOpen) && (
+              <SeverityNotice severity="warn">
+                No option can be chosen, so the run cannot go on.
+              </SeverityNotice>
+            )}
           </div>
         ) : last?.kind === "terminal" ? (
           <>

@@ -3,6 +3,7 @@ import { useSearchParams } from "react-router";
 
 import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
 import { AiStatusNotice, useAiStatus } from "../../ai/ai-status.tsx";
+import { SpoilerFilterNote } from "../../ai/spoiler-filter-note.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
 import { fileIdOf } from "../../store/loaded-entry.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
@@ -57,6 +58,7 @@ export function TranslatorScreen() {
           <>
             <AiStatusNotice ai={ai} stillWorks="Your words and earlier translations are here as before." />
             <PassageForm languages={offered} language={language} canUseAi={ai.canUse} />
+            <SpoilerFilterNote />
           </>
         )}
         {error && (

@@ -9,6 +9,7 @@ import type {
   TranslatorHistoryEntry,
   VocabularyDepth,
 } from "../../../common/languages/translator.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import type { CallProblem } from "../call-problem.ts";
 import type { TranslatorResultView } from "./result-view.ts";
@@ -49,6 +50,16 @@ export const useTranslatorStore = create<TranslatorState>()(() => ({
 }));
 
 resetWithWorld(() => useTranslatorStore.setState(useTranslatorStore.getInitialState()));
+
+// The model's notes may quote a rule that is hidden now.
+useSettingsStore.subscribe(({ view }, before) => {
+  if (view.spoilerThreshold === before.view.spoilerThreshold || view.spoilerThreshold === "all") return;
+  useTranslatorStore.setState(({ result }) => ({
+    running: null,
+    phraseMessage: null,
+    result: result && { ...result, notes: null },
+  }));
+});
 
 export const NO_RESULT = {
   running: null,

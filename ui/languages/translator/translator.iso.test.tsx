@@ -3,6 +3,7 @@ import { act, fireEvent, screen } from "@testing-library/react";
 import { mkdir, rm } from "node:fs/promises";
 import { expect, test, vi } from "vitest";
 
+import { pageWithAi } from "../../../test/ai-page.ts";
 import { turnHistoryOn } from "../../../test/history-on.ts";
 import { pageOnCore, type PageOptions } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
@@ -158,4 +159,22 @@ test("a build without Tavro AI says so", async () => {
   await typePassage();
   await screen.findByText(/not configured in this build/);
   expect(screen.getByTestId("translator-translate")).toHaveProperty("disabled", true);
+});
+
+test("under the spoiler filter the model is told no hidden rule, and its earlier notes are gone", async () => {
+  const wall =
+    "---\nname: Wallspeech\ntranslator_enabled: true\ngrammar_notes: SECRET\nnaming_rules: Short words\n" +
+    "field_spoilers: { grammar_notes: hidden, translator_enabled: hidden }\n---\n";
+  await using tavro = await pageWithAi({ files: { "languages/wall.md": wall }, route: "/translator" });
+  await typePassage();
+  tavro.broker.script("translate", JSON.stringify({ translation: "Karn.", notes: "By SECRET." }), ANSWER);
+  await act(() => translate());
+  await screen.findByText("By SECRET.");
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  expect(screen.queryByText("By SECRET.")).toBeNull();
+  await act(() => translate());
+  const [whole, filtered] = tavro.broker.calls.map(({ system }) => system);
+  expect(whole).toContain("SECRET");
+  expect(filtered).toContain("Short words");
+  expect(filtered).not.toContain("SECRET");
 });

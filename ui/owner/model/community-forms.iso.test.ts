@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 
 import { NEW_OPTION, newPoll, optionsToSend } from "./community-forms.ts";
-import { sizeText } from "./dictation-store.ts";
+import { sizeText } from "../../capture/dictation/install-words.ts";
 
 test("a new poll opens at the next whole hour and runs for a fortnight", () => {
   for (const now of [new Date(2026, 0, 5, 10), new Date(2026, 0, 5, 10, 59, 59)]) {

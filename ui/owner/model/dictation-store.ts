@@ -56,11 +56,6 @@ export const useOwnerDictationStore = create<OwnerDictationState>()((set, get, s
   };
 });
 
-/** Rounded by hand: an exact half goes up, which `toFixed` does not promise. */
-export function sizeText(bytes: number): string {
-  return `${(Math.floor((bytes + 50_000) / 100_000) / 10).toFixed(1)} MB`;
-}
-
 export function checkResultMessage({ outcome, revision, reason }: DictationCheck): string {
   const which = revision ? ` (${revision.slice(0, 12)})` : "";
   return {

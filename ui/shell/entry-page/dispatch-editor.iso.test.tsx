@@ -67,6 +67,10 @@ const OWN_KEYS: Readonly<Record<string, object>> = {
   },
   dialogue: { graph: "none yet", trigger_conditions: [{ condition: 7 }, "stray"] },
   "story-arc": { quest_sequence: [{ quest_id: "gone", branch_type: "secret", act: 2 }, "stray"] },
+  map: {
+    drawing: "images/maps/gone.map.svg",
+    pins: [{ id: "p", icon: "dragon", position: { x: 2, y: 0 }, height: 3 }, "stray"],
+  },
   culture: { name_lists: [{ label: "Family name", list: "gone", order: 1 }] },
 };
 

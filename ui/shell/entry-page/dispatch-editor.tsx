@@ -15,6 +15,7 @@ import { RuleEditor } from "../../editors/rule-editor.ts";
 import { SpeciesEditor } from "../../editors/species-editor.ts";
 import { SpellEditor } from "../../editors/spell-editor.ts";
 import { DialogueEditor, QuestEditor, StoryArcEditor } from "../../editors/story/story-editors.tsx";
+import { MapEntryEditor } from "../../maps/map-editor-layout.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -40,6 +41,7 @@ export const DEDICATED_EDITORS: ReadonlyMap<string, EntryEditor> = new Map<strin
   ["dialogue", DialogueEditor],
   ["class", ClassEditor],
   ["narrative-planner", NarrativePlannerEditor],
+  ["map", MapEntryEditor],
   ["document", DocumentDetails],
 ]);
 

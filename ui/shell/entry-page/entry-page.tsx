@@ -13,6 +13,7 @@ import { EntryAiMenu } from "../../ai/entry-ai-menu.tsx";
 import { DocumentReadingOffer } from "../../ai/extraction/document-reading-offer.tsx";
 import { drawPictureMaker } from "../../ai/picture-maker/picture-maker.tsx";
 import { LanguageLinks } from "../../languages/language-links.tsx";
+import { MapReadPanel } from "../../maps/map-read-panel.tsx";
 import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { deskRoute } from "../../store/entry-route.ts";
 import { rowKey } from "../../store/loaded-entry.ts";
@@ -51,6 +52,7 @@ export function EntryPage() {
           <>
             <EntryReadView
               entry={entry}
+              figure={isReadable && entry.type === "map" && <MapReadPanel row={entry} />}
               panels={
                 isReadable && (
                   <>

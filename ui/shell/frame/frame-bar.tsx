@@ -1,6 +1,7 @@
 import { useLocation, useMatch, useNavigate } from "react-router";
 
 import { AccountAvatar } from "../../account/account-avatar.tsx";
+import { CaptureIndicator } from "../../capture/capture-indicator.tsx";
 import { EntryBackButton } from "../../editing/read-view/entry-back-button.tsx";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -23,6 +24,7 @@ export function FrameBar() {
   const entryId = useMatch("/entries/:id")?.params.id ?? deskId;
   const openSidebarDrawer = useUiStore((state) => state.openSidebarDrawer);
   const toggleCommandPalette = useUiStore((state) => state.toggleCommandPalette);
+  const setBarPlace = useUiStore((state) => state.setBarPlace);
   const isFocusMode = useSettingsStore((settings) => settings.accessibility.focusMode);
   return (
     <TopBar
@@ -38,6 +40,7 @@ export function FrameBar() {
           ) : (
             <span className="hvk-topbar__here hvk-clip">{screen?.title ?? "Not found"}</span>
           )}
+          <span ref={setBarPlace} style={{ display: "contents" }} />
         </>
       }
     >
@@ -46,6 +49,7 @@ export function FrameBar() {
         <IconButton icon="minimize" label="Leave focus mode" shortcut="F" onClick={toggleFocusMode} />
       )}
       <JumpButton onClick={toggleCommandPalette} keys={keysText("K")} />
+      <CaptureIndicator />
       <NotificationCentre />
       <AccountAvatar />
     </TopBar>

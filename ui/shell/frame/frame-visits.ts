@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useLocation, useMatch } from "react-router";
 
+import { noteVisitForConsole } from "../../owner/leave-target.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { useRouteTrailStore, type TrailOrigin } from "../../store/route-trail.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -21,6 +22,7 @@ export function useVisits(): void {
     if (route.startsWith(ENTRY_PAGES)) {
       useRouteTrailStore.getState().recordVisit(route, world, before.current);
     }
+    noteVisitForConsole(pathname + search, world);
     before.current = { route, label: screenAt(pathname)?.title ?? "" };
   }, [pathname, search, deskId, world]);
 }

@@ -10,6 +10,9 @@ import {
 } from "react-router";
 
 import { useAccountStandingNotices } from "../../account/standing-notices.ts";
+import { CaptureFrame } from "../../capture/capture-frame.tsx";
+import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts";
+import { useDiscordNews } from "../../discord/discord-news.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { useViewMemoryScope } from "../../store/view-memory.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -37,6 +40,8 @@ export function Frame() {
   const go = useCallback((route: string) => void navigate(route), [navigate]);
   useInAppLinks(go);
   useEntryLinksFromOutside(go);
+  useInvitationLinksFromOutside(go);
+  useDiscordNews(go);
   useKeyboardShortcuts();
   useViewMemoryScope();
   useVisits();
@@ -46,15 +51,17 @@ export function Frame() {
   useAccountStandingNotices();
   return (
     <WorldLinkTargets>
-      <AppFrame sidebar={<Sidebar />}>
-        <IdentityBanners />
-        <FrameBar />
-        <KeptDraftsNotice />
-        <Outlet />
-      </AppFrame>
-      <SidebarDrawer />
-      <FrameOverlays />
-      <UnsavedWorkQuestion />
+      <CaptureFrame>
+        <AppFrame sidebar={<Sidebar />}>
+          <IdentityBanners />
+          <FrameBar />
+          <KeptDraftsNotice />
+          <Outlet />
+        </AppFrame>
+        <SidebarDrawer />
+        <FrameOverlays />
+        <UnsavedWorkQuestion />
+      </CaptureFrame>
     </WorldLinkTargets>
   );
 }

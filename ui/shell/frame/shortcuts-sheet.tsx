@@ -2,7 +2,7 @@ import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
-import { sidebarRows } from "./sidebar-rows.ts";
+import { SIDEBAR_ROWS } from "./sidebar-rows.ts";
 import { keysText } from "../../services/shortcuts-keys.ts";
 
 const anywhere: readonly [string, string][] = [
@@ -25,7 +25,7 @@ export function ShortcutSheet() {
   const isOpen = useUiStore((state) => state.cheatsheetOpen);
   const close = useUiStore((state) => state.closeCheatsheet);
   if (!isOpen) return null;
-  const screens = sidebarRows().flatMap(({ label, keys }): [string, string][] =>
+  const screens = SIDEBAR_ROWS.flatMap(({ label, keys }): [string, string][] =>
     keys ? [[label, keysText(keys)]] : [],
   );
   return (

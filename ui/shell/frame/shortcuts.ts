@@ -1,7 +1,6 @@
 import { useLayoutEffect } from "react";
 import { useLocation, useNavigate } from "react-router";
 
-import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDialogsStore } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
@@ -9,6 +8,7 @@ import { goBack } from "../../entries/way-back.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { screenAt } from "../routes.tsx";
 import { rowWithKeys } from "./sidebar-rows.ts";
+import { startEditing } from "../../editing/start-editing.ts";
 
 export interface KeyPress {
   /** As the platform reports it: "k", "K", "Escape", "?". */
@@ -134,7 +134,7 @@ function carryOut(
     case "new-entry":
       return ui.startNewEntry();
     case "edit-entry":
-      return useEntryModeStore.getState().setMode("edit");
+      return startEditing();
     case "navigate":
       return navigate(action.to);
     case "cheatsheet":

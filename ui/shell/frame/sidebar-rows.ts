@@ -1,7 +1,7 @@
-/** One row for each place. A row appears once its screen exists; the parts of a place are tabs, never more rows. */
+/** One row for each place. The parts of a place are tabs, never more rows. */
 import type { IconName } from "../../widgets/icon.tsx";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
-import { isBuilt, screenAt } from "../routes.tsx";
+import { screenAt } from "../routes.tsx";
 
 export const SIDEBAR_SECTIONS = ["World", "Story", "Languages", "Play", "Together", "Tools"] as const;
 export type SidebarSectionName = (typeof SIDEBAR_SECTIONS)[number];
@@ -19,6 +19,8 @@ export interface SidebarRow {
   counts?: string;
   /** Shown only while the world has an entry of that type. */
   ifAny?: true;
+  /** Shown only to the platform's owner. */
+  ifOwner?: true;
 }
 
 function ofType(label: string, type: string, icon: IconName): SidebarRow {
@@ -27,7 +29,7 @@ function ofType(label: string, type: string, icon: IconName): SidebarRow {
 
 const IN_AND_OUT = { section: "Tools", cluster: "In and out" } as const;
 
-const ROWS: readonly SidebarRow[] = [
+export const SIDEBAR_ROWS: readonly SidebarRow[] = [
   { section: "top", label: "All entries", to: LIBRARY_ROUTE, icon: "library", keys: "1" },
   { section: "top", label: "Ask Tavro", to: "/halvek", icon: "feather", keys: "J" },
   { section: "top", label: "Highscribe", to: "/highscribe", icon: "book-open-check" },
@@ -62,17 +64,14 @@ const ROWS: readonly SidebarRow[] = [
   { ...IN_AND_OUT, label: "Marketplace", to: "/marketplace", icon: "store" },
   { ...IN_AND_OUT, label: "Import", to: "/import", icon: "folder-input" },
   { ...IN_AND_OUT, label: "Export", to: "/export", icon: "folder-output" },
+  { ...IN_AND_OUT, label: "Roviviz Arezor", to: "/owner/content", icon: "package", ifOwner: true },
   { section: "foot", label: "Settings", to: "/settings", icon: "settings" },
   { section: "foot", label: "Bin", to: "/trash", icon: "trash-2" },
   { section: "foot", label: "Help", to: "/help", icon: "circle-question-mark" },
 ];
 
-const pathOf = ({ to }: SidebarRow) => to.replace(/\?.*/, "");
-
-export const sidebarRows = (): SidebarRow[] => ROWS.filter((row) => isBuilt(pathOf(row)));
-
 export const rowWithKeys = (keys: string): SidebarRow | undefined =>
-  sidebarRows().find((row) => row.keys === keys);
+  SIDEBAR_ROWS.find((row) => row.keys === keys);
 
 /** The row that an address lies under. Of the library's rows, the one for the only type that is asked for. */
 export function currentRow(

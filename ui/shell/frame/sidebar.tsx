@@ -1,6 +1,7 @@
 import { Fragment, useMemo, useState } from "react";
 import { useLocation } from "react-router";
 
+import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
@@ -11,7 +12,7 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { chooseWorld, worldNameOf } from "./frame-world.ts";
 import { countInLibrary } from "../../entries/apply-filters.ts";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
-import { currentRow, SIDEBAR_SECTIONS, sidebarRows, type SidebarRow } from "./sidebar-rows.ts";
+import { currentRow, SIDEBAR_SECTIONS, SIDEBAR_ROWS, type SidebarRow } from "./sidebar-rows.ts";
 
 const OPEN_AT_FIRST: ReadonlySet<string> = new Set(["World", "Story"]);
 
@@ -23,7 +24,8 @@ export function Sidebar() {
   const inLibrary = useMemo(() => countInLibrary(entries), [entries]);
   const countOf = ({ to, counts }: SidebarRow) =>
     to === LIBRARY_ROUTE ? inLibrary : entryIndexOf(entries).byType.get(counts ?? "")?.length || undefined;
-  const rows = sidebarRows().filter((row) => !row.ifAny || countOf(row));
+  const isOwner = useAccountStore(({ snapshot }) => mayOfferOwnerConsole(snapshot));
+  const rows = SIDEBAR_ROWS.filter((row) => (!row.ifAny || countOf(row)) && (!row.ifOwner || isOwner));
   const current = currentRow(rows, pathname, search);
   const sections = useOpenSections(current?.section);
 

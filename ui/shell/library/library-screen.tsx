@@ -1,6 +1,8 @@
 import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 
+import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
+import { AuthorActions, usePacksOfSelection } from "../../studio/library/author-actions.tsx";
 import { addTagsToSelectedAssets, setLicenceOfAssets } from "../../entries/asset-changes.ts";
 import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "../../editing/assets/asset-dialogs.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
@@ -44,6 +46,8 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
   const place = useRememberedPlace(grid, worldPath, library);
   const worlds = useMemo(() => worldsOf(entries, filters), [entries, filters]);
   const total = countInLibrary(entries, filters.types);
+  const isOwner = useAccountStore(({ snapshot }) => mayOfferOwnerConsole(snapshot));
+  const inPacks = usePacksOfSelection(selection.rows);
 
   async function changeSelected(change: (rows: readonly LoadedEntry[]) => Promise<void>): Promise<void> {
     await change(selection.rows);
@@ -103,6 +107,8 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
       </div>
       <SelectionBar
         count={selection.rows.length}
+        subtitle={isOwner ? inPacks : undefined}
+        authorActions={isOwner && <AuthorActions rows={selection.rows} />}
         onClear={selection.clear}
         onRemove={() => void removeSelected()}
         bulkActions={

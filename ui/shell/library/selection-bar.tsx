@@ -1,3 +1,5 @@
+import type { ReactNode } from "react";
+
 import { Button } from "../../widgets/button.tsx";
 import { SelectionDock } from "../../widgets/selection-dock.tsx";
 
@@ -10,12 +12,22 @@ export interface BulkAction {
 interface SelectionBarProps {
   count: number;
   bulkActions: readonly BulkAction[];
+  /** Further buttons, for whoever authors packs. */
+  authorActions?: ReactNode;
+  subtitle?: string | undefined;
   onClear: () => void;
   onRemove: () => void;
 }
 
 /** What can be done with the chosen entries. */
-export function SelectionBar({ count, bulkActions, onClear, onRemove }: SelectionBarProps) {
+export function SelectionBar({
+  count,
+  bulkActions,
+  authorActions,
+  subtitle,
+  onClear,
+  onRemove,
+}: SelectionBarProps) {
   if (count === 0) return null;
   return (
     <SelectionDock
@@ -27,6 +39,7 @@ export function SelectionBar({ count, bulkActions, onClear, onRemove }: Selectio
               {label}
             </Button>
           ))}
+          {authorActions}
           <Button look="quiet" onClick={onClear} data-testid="browser-selection-clear">
             Clear selection
           </Button>
@@ -36,7 +49,7 @@ export function SelectionBar({ count, bulkActions, onClear, onRemove }: Selectio
         </>
       }
     >
-      {count} selected
+      {count} selected{subtitle && <small> {subtitle}</small>}
     </SelectionDock>
   );
 }

@@ -4,7 +4,7 @@ import type { PaletteAction } from "./palette-items.ts";
 import { SCREENS } from "../routes.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { toggleFocusMode } from "../frame/shortcuts.ts";
-import { type SidebarRow, sidebarRows } from "../frame/sidebar-rows.ts";
+import { type SidebarRow, SIDEBAR_ROWS } from "../frame/sidebar-rows.ts";
 
 /** All that the palette can do besides opening an entry. */
 export function paletteActions(query: string, navigate: (route: string) => void): PaletteAction[] {
@@ -70,7 +70,7 @@ export function paletteActions(query: string, navigate: (route: string) => void)
 
 /** Every screen and tab that needs no id, with or without a row in the sidebar. */
 function places(): Pick<SidebarRow, "to" | "label" | "icon" | "keys">[] {
-  const rows = sidebarRows();
+  const rows = SIDEBAR_ROWS;
   return SCREENS.filter(({ path, unlisted }) => !path.includes(":") && !unlisted).flatMap((screen) => {
     const row = rows.find(({ to }) => to === screen.path);
     const place = row ?? { to: screen.path, label: screen.title, icon: screen.icon ?? "arrow-right" };

@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { AccountPanel } from "../../account/account-panel.tsx";
+import { ConnectionsSection } from "../../discord/connections-section.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { buildInfoRows, readBuildInfo } from "./build-info.ts";
@@ -13,6 +14,7 @@ export function AccountTopic() {
       <AccountPanel />
       <CrashReportsToggle />
       <CostRateRow />
+      <ConnectionsSection />
       <BuildSection />
     </>
   );

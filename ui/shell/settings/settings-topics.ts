@@ -20,7 +20,7 @@ export const SETTINGS_TOPICS: readonly SettingsTopic[] = [
     label: "Accessibility",
     summary: "Fonts, spacing, text size, motion and focus mode. Changes preview immediately.",
   },
-  { id: "writing", label: "Writing", summary: "Naming checks, spelling and the tutorial." },
+  { id: "writing", label: "Writing", summary: "Naming checks, voice-to-text and the tutorial." },
   {
     id: "world",
     label: "World",
@@ -30,7 +30,7 @@ export const SETTINGS_TOPICS: readonly SettingsTopic[] = [
     id: "account",
     label: "Account",
     summary:
-      "Your Tavro account, the crash reports Tavro sends, how AI costs are shown, and which build you are running.",
+      "Your Tavro account, connected services such as Discord, the crash reports Tavro sends, how AI costs are shown, and which build you are running.",
   },
 ];
 

@@ -6,7 +6,6 @@ import { Icon } from "../../widgets/icon.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { IdentitySettingsSection } from "../identity-banners.tsx";
-import { isBuilt } from "../routes.tsx";
 import { GameSystemSection } from "./game-system-card.tsx";
 import { sayIfNotKept } from "./settings-saving.ts";
 import { SETTINGS_MANAGE_LINKS } from "./settings-topics.ts";
@@ -59,12 +58,10 @@ function SpoilersSection() {
 }
 
 function ManageLinks() {
-  const links = SETTINGS_MANAGE_LINKS.filter(({ route }) => isBuilt(route));
-  if (links.length === 0) return null;
   return (
     <section className="settings__part">
       <h2 className="hvk-heading">Shape this world</h2>
-      {links.map(({ route, label, description, testId }) => (
+      {SETTINGS_MANAGE_LINKS.map(({ route, label, description, testId }) => (
         <a key={route} className="hvk-setting settings__link" href={`#${route}`} data-testid={testId}>
           <span>
             {label}

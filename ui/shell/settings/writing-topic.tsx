@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 
 import type { SpellStatus } from "../../../common/bridge/settings.ts";
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
+import { VoiceToTextSettings } from "../../capture/dictation/voice-to-text-settings.tsx";
 import { NamingSettingRows } from "../../editors/naming/naming-settings.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -16,6 +17,7 @@ export function WritingTopic() {
     <>
       <NamingSettingRows onSave={(saving) => sayIfNotKept("The naming check’s setting", saving)} />
       <SpellingRow />
+      <VoiceToTextSettings languageName={languageName} onSave={sayIfNotKept} />
       <SettingRow
         title="Tutorial"
         note={

@@ -1,5 +1,4 @@
 import { useUiStore } from "../../services/frame-state.ts";
-import { isBuilt } from "../routes.tsx";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { keysText } from "../../services/shortcuts-keys.ts";
 
@@ -26,7 +25,8 @@ interface ListedStep extends TourStep {
   part: "tour" | "tools" | "market" | "end";
 }
 
-const steps = (): (ListedStep | false)[] => [
+/** The steps of the main tour, in their order. */
+export const mainTourSteps = (): ListedStep[] => [
   {
     part: "tour",
     title: "This is your world",
@@ -48,7 +48,7 @@ const steps = (): (ListedStep | false)[] => [
     targets: [".hvk-jump"],
     press: keysText("K"),
   },
-  isBuilt("/settings") && {
+  {
     part: "tools",
     title: "Make yourself at home",
     body: "Ten themes, the reading typeface and the size of the text are in the settings.",
@@ -60,7 +60,7 @@ const steps = (): (ListedStep | false)[] => [
     body: "The world’s name opens your other worlds, and this tour whenever you want it back.",
     targets: ['[data-testid="world-menu"]'],
   },
-  isBuilt("/marketplace") && {
+  {
     part: "market",
     title: "You need not invent everything",
     body: "The Marketplace, under Tools, has packs of places, peoples and creatures. Installed, they are entries like your own, and an update never replaces your edits unasked.",
@@ -76,6 +76,3 @@ const steps = (): (ListedStep | false)[] => [
     ],
   },
 ];
-
-/** The steps of the main tour, in their order. */
-export const mainTourSteps = (): TourStep[] => steps().filter((step) => step !== false);

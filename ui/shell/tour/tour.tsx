@@ -6,7 +6,7 @@ import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
-import { placeTourCard, visibleRect, type Box } from "./tour-placement.ts";
+import { placeBesideAnchor, visibleClientRect, type Box } from "../../widgets/card-placement.ts";
 import { mainTourSteps, type TourStep } from "./tour-steps.ts";
 
 /** Shows a newcomer around. The window stays usable: a person may try what a step speaks of. */
@@ -47,7 +47,7 @@ function TourCard() {
   useLayoutEffect(() => {
     if (!card.current) return;
     const size = { width: card.current.offsetWidth, height: card.current.offsetHeight };
-    setPlace(placeTourCard(target, size, { width: innerWidth, height: innerHeight }));
+    setPlace(placeBesideAnchor(target, size, { width: innerWidth, height: innerHeight }));
   }, [target, at]);
   useEffect(() => {
     if (takesFocus.current) card.current?.querySelector<HTMLElement>("[data-next]")?.focus();
@@ -176,7 +176,7 @@ function useTargetBox(selectors: readonly string[] | undefined): Box | null {
 function findTarget(selectors: readonly string[]): Box | null {
   for (const selector of selectors) {
     const element = document.querySelector(selector);
-    const box = element && visibleRect(element);
+    const box = element && visibleClientRect(element);
     if (box) return box;
   }
   return null;

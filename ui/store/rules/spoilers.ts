@@ -1,7 +1,6 @@
 /** The spoiler rules, for the page. They lie in `common/`, because the core hides the same things from Tavro AI. */
 export type { SpoilerThreshold } from "../../../common/settings.ts";
 export {
-  SPOILER_LEVEL_RANK,
   SPOILER_LEVELS,
   type SpoilerLevel,
   spoilerVisible,

@@ -1,4 +1,4 @@
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 
 import { waitsForApproval } from "../../../common/studio/artwork.ts";
@@ -126,7 +126,7 @@ function PackList() {
                     <td className="hvk-note">Kept for existing owners</td>
                   </>
                 ) : (
-                  <ProgressCells pack={pack} />
+                  <ProgressCells pack={pack} isBusy={work.isBusy} />
                 )}
                 <td className="hvk-number">
                   <Menu
@@ -164,24 +164,34 @@ function PackList() {
   );
 }
 
-/** Each check is a trial export, so the packs take turns. */
+/** Each check is a trial export, so the packs take turns, and none begins once the dashboard was left. */
 let lastCheck: Promise<unknown> = Promise.resolve();
 
-function checkInTurn(packId: string) {
-  const check = lastCheck.then(async () => ({
-    facts: await bridge().entryFactsRead(packId),
-    artwork: await bridge().artworkReport(packId),
-    checks: await bridge().packPublishChecks(packId),
-  }));
+function checkInTurn(packId: string, isWanted: () => boolean) {
+  const check = lastCheck.then(async () => {
+    const facts = isWanted() && (await bridge().entryFactsRead(packId));
+    const artwork = isWanted() && (await bridge().artworkReport(packId));
+    const checks = isWanted() && (await bridge().packPublishChecks(packId));
+    return facts && artwork && checks && { facts, artwork, checks };
+  });
   lastCheck = check.catch(() => null);
   return check;
 }
 
 const MOST_OUTSTANDING = 3;
 
-function ProgressCells({ pack: { pack_id: id, entry_ids: members } }: { pack: PackSummary }) {
+function ProgressCells({ pack, isBusy }: { pack: PackSummary; isBusy: boolean }) {
+  const { pack_id: id, entry_ids: members } = pack;
+  // A duplicate is listed before it has been filled.
+  const [isComplete, setComplete] = useState(!isBusy);
+  if (!isBusy && !isComplete) setComplete(true);
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
   const { value, problem } = useAnswer(
-    useCallback(() => checkInTurn(id), [id]),
+    useCallback(() => checkInTurn(id, () => isComplete && isShown.current), [id, isComplete]),
     members.length,
   );
   if (problem !== null || !value) {

@@ -32,7 +32,7 @@ import {
   NotInStudio,
   StudioSection,
   useKeySet,
-  useStudioPacks,
+  useStudioPack,
   WRITING_WORDS,
 } from "../shared/studio-parts.tsx";
 import { valueAsText } from "../shared/typed-values.ts";
@@ -44,8 +44,7 @@ import { readEdit, type StudioEntry, useStudioEntry } from "./use-studio-entry.t
 
 export function StudioEntryPage() {
   const { packId, type = "", id = "" } = useParams();
-  const { packs, isRead } = useStudioPacks();
-  const pack = packs.find((one) => one.pack_id === packId);
+  const { pack, isRead } = useStudioPack(packId);
   if (pack?.entry_ids.some((member) => member.type === type && member.id === id)) {
     return <OpenEntry key={`${packId}/${type}/${id}`} pack={pack} member={{ type, id }} />;
   }

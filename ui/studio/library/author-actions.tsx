@@ -1,21 +1,17 @@
 /** What the owner can do with chosen entries of the library: put them into a pack that is authored here, or take them out. */
 import { useState } from "react";
 
-import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { counted } from "../../store/rules/display-words.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { memberOf } from "../../../common/readers.ts";
-import { packWorldId } from "../../../common/packs/vocabulary.ts";
-
-const refOf = (row: LoadedEntry): PackEntryRef => ({ type: row.type, id: fileIdOf(row) });
-const titleOf = ({ manifest, pack_id }: PackSummary) => manifest?.pack_title ?? pack_id;
+import { packTitleOf, removeFromPack } from "../shared/pack-saves.ts";
+import { refOf } from "../shared/studio-entries.ts";
 
 function packsListingAny(packs: readonly PackSummary[], rows: readonly LoadedEntry[]): PackSummary[] {
   const chosen = new Set(rows.map(refOf).map(entryFactsKey));
@@ -29,7 +25,7 @@ export function usePacksOfSelection(rows: readonly LoadedEntry[]): string | unde
     rows,
   );
   if (packs.length === 0) return undefined;
-  return `in ${packs.length === 1 ? titleOf(packs[0]!) : counted(packs.length, "pack")}`;
+  return `in ${packs.length === 1 ? packTitleOf(packs[0]!) : counted(packs.length, "pack")}`;
 }
 
 async function addToPack(packId: string, rows: readonly LoadedEntry[]): Promise<void> {
@@ -49,24 +45,6 @@ async function addToPack(packId: string, rows: readonly LoadedEntry[]): Promise<
     .setMembership(packId, [...(pack?.entry_ids ?? []), ...rows.map(refOf)]);
 }
 
-async function removeFromPack(packId: string, rows: readonly LoadedEntry[]): Promise<void> {
-  // An entry that carries the pack's stamp ships whether it is listed or not.
-  await useDoverodizStore.getState().bulkUpdateEntries(
-    rows,
-    (entry) => ({
-      ...(memberOf(entry["pack_origin"], "pack_id") === packId && { pack_origin: undefined }),
-      ...(entry["world"] === packWorldId(packId) && { world: undefined }),
-    }),
-    `Take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`,
-  );
-  const leaving = new Set(rows.map(refOf).map(entryFactsKey));
-  const members = (await bridge().packRegistryRead(packId))?.entry_ids ?? [];
-  await usePackRegistryStore.getState().setMembership(
-    packId,
-    members.filter((member) => !leaving.has(entryFactsKey(member))),
-  );
-}
-
 const ACTIONS = {
   add: {
     label: "Add to pack",
@@ -76,7 +54,7 @@ const ACTIONS = {
   remove: {
     label: "Remove from pack",
     text: "They stay in this world, and are no longer part of the pack’s releases.",
-    run: removeFromPack,
+    run: (packId: string, rows: readonly LoadedEntry[]) => removeFromPack(packId, rows.map(refOf)),
   },
 } as const;
 
@@ -115,7 +93,7 @@ export function AuthorActions({ rows }: { rows: readonly LoadedEntry[] }) {
             label="Pack"
             value={asked.packId}
             allowEmpty={false}
-            options={offered[asked.action].map((pack) => ({ value: pack.pack_id, label: titleOf(pack) }))}
+            options={offered[asked.action].map((pack) => ({ value: pack.pack_id, label: packTitleOf(pack) }))}
             onChange={(packId) => packId && setAsked({ ...asked, packId })}
           />
         </FormDialog>

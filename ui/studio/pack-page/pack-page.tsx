@@ -14,7 +14,7 @@ import { ImportDialog } from "../import/import-parts.tsx";
 import { PublishingTab } from "../publishing/publishing-tab.tsx";
 import { packTitleOf } from "../shared/pack-saves.ts";
 import { PACK_STATUS_WORDS, packFactsLine } from "../shared/pack-words.ts";
-import { NotInStudio, useStudioPacks } from "../shared/studio-parts.tsx";
+import { NotInStudio, useStudioPack } from "../shared/studio-parts.tsx";
 import { useArrivalNote, useWork, WorkNotice } from "../shared/use-work.tsx";
 import { STUDIO_ROUTE, studioPackRoute } from "../studio-routes.ts";
 import { ContentsTab } from "./contents/contents-tab.tsx";
@@ -41,8 +41,7 @@ const TAB_NAMES = Object.keys(TABS) as (keyof typeof TABS)[];
 
 export function PackPage() {
   const { packId } = useParams();
-  const { packs, isRead } = useStudioPacks();
-  const pack = packs.find((one) => one.pack_id === packId);
+  const { pack, isRead } = useStudioPack(packId);
   if (pack) return <OpenPack key={pack.pack_id} pack={pack} />;
   return isRead ? (
     <NotInStudio />
@@ -59,10 +58,14 @@ function OpenPack({ pack }: { pack: PackSummary }) {
   const tab = isOneOf(TAB_NAMES, named) ? named : "contents";
   const work = useWork(useArrivalNote());
   const [dialog, setDialog] = useState<"import" | "details" | null>(null);
+  const [round, setRound] = useState(0);
   const [, Content] = TABS[tab];
   function close(summary?: string): void {
     setDialog(null);
-    if (summary) work.setNote({ text: summary, severity: "ok" });
+    if (!summary) return;
+    work.setNote({ text: summary, severity: "ok" });
+    // These two hold nothing typed, and what they have read is out of date now.
+    if (tab === "contents" || tab === "validation") setRound(round + 1);
   }
   return (
     <Page className="studio" data-testid="cs-pack-page">
@@ -97,7 +100,7 @@ function OpenPack({ pack }: { pack: PackSummary }) {
           tabs={TAB_NAMES.map((value) => ({ value, label: TABS[value][0] }))}
         >
           <div className="studio-stack">
-            <Content pack={pack} />
+            <Content key={round} pack={pack} />
           </div>
         </Tabs>
       </div>

@@ -152,10 +152,10 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
     notes: "",
     ...typed,
   };
-  const ready = checks.value?.kind === "ready" ? checks.value : undefined;
+  const isReady = checks.value?.kind === "ready";
   const problem =
-    listingProblem(form, LONGEST_SUMMARY) ?? (ready ? undefined : "The checks must pass first.");
-  const release = () => ready && work.start(() => releaseFirst(packId, ready, form).finally(product.reload));
+    listingProblem(form, LONGEST_SUMMARY) ?? (isReady ? undefined : "The checks must pass first.");
+  const release = () => work.start(() => releaseFirst(packId, form, checks.take).finally(product.reload));
   return (
     <StudioSection title="First release" about="This is what people read in the Marketplace.">
       <div className="hvk-fields">

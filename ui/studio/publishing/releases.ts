@@ -56,7 +56,24 @@ function publish(packId: string, { sha256 }: ReadyRelease, form: ListingForm) {
   return runOwnerOperation({ op: "publish-pack", packId, sha256, listing });
 }
 
-export async function releaseFirst(packId: string, checks: ReadyRelease, form: ListingForm): Promise<string> {
+const orFail = (sentence: string) => (): never => {
+  throw new Error(`${sentence} Nothing was published.`);
+};
+
+type OnChecks = (checks: PublishCheckResult) => void;
+
+/** The archive of an earlier check lacks whatever was imported, drafted or changed since. */
+async function passChecks(packId: string, onChecks: OnChecks): Promise<ReadyRelease> {
+  const checks = await bridge().packPublishChecks(packId).catch(orFail("The checks could not run."));
+  onChecks(checks);
+  if (checks.kind === "ready") return checks;
+  const [found, them] =
+    checks.blockers.length === 1 ? ["a blocker", "it"] : [`${checks.blockers.length} blockers`, "them"];
+  throw new Error(`The checks found ${found}. Nothing was published. Open validation to see ${them}.`);
+}
+
+export async function releaseFirst(packId: string, form: ListingForm, onChecks: OnChecks): Promise<string> {
+  const checks = await passChecks(packId, onChecks);
   const live = (version: string) => `${form.title.trim()} ${version} is live in the Marketplace.`;
   const answer = await publish(packId, checks, form);
   if (answer.ok) return live(answer.value.version);
@@ -79,18 +96,10 @@ export const listingOf = ({ name, summary, description, categories }: PackReleas
   notes: "",
 });
 
-const orFail = (sentence: string) => (): never => {
-  throw new Error(`${sentence} Nothing was published.`);
-};
-
 export async function releaseUpdate(
   packId: string,
   release: PackRelease,
-  {
-    version,
-    notes,
-    onChecks,
-  }: { version: string; notes: string; onChecks: (checks: PublishCheckResult) => void },
+  { version, notes, onChecks }: { version: string; notes: string; onChecks: OnChecks },
 ): Promise<string> {
   const notSaved = orFail("The new version could not be saved into the pack.");
   const manifest =
@@ -98,13 +107,7 @@ export async function releaseUpdate(
     orFail("This pack has no manifest to publish from.")();
   if (manifest.pack_version !== version)
     await changeManifest(packId, (now) => ({ ...now, pack_version: version })).catch(notSaved);
-  const checks = await bridge().packPublishChecks(packId).catch(orFail("The checks could not run."));
-  onChecks(checks);
-  if (checks.kind === "blocked") {
-    const [found, them] =
-      checks.blockers.length === 1 ? ["a blocker", "it"] : [`${checks.blockers.length} blockers`, "them"];
-    throw new Error(`The checks found ${found}. Nothing was published. Open validation to see ${them}.`);
-  }
+  const checks = await passChecks(packId, onChecks);
   const live = (now: string) => `${now} is live. Owners will see an update prompt.`;
   const answer = await publish(packId, checks, {
     ...listingOf(release),

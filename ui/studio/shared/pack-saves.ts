@@ -1,18 +1,22 @@
 /** The studio's ways to change a pack: its entries, its members and its manifest. */
+import type { FrontMatter } from "../../../common/entries.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
+import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import type { EntryFactsChange } from "../../../common/studio/entry-facts.ts";
-import type { PackSummary } from "../../../common/studio/registry.ts";
+import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
 import type { WritingSource, WritingState } from "../../../common/studio/writing.ts";
+import { textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryHasText, readPackContext } from "../../store/pack-entries.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
+import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { packDisplayName } from "../../widgets/labels.ts";
-import type { EntryContent } from "./studio-entries.ts";
+import { type EntryContent, membersIn } from "./studio-entries.ts";
 
 export const ENTRY_LEFT_PACK = "The entry is no longer in the pack.";
 
@@ -42,6 +46,26 @@ export async function addEntriesToPack(
 ): Promise<void> {
   const pack = await readPackContext(packId);
   await useDoverodizStore.getState().createEntriesInPack(items, { ...pack, intent });
+}
+
+export async function removeFromPack(packId: string, leaving: readonly PackEntryRef[]): Promise<void> {
+  // An entry that carries the pack's stamp would ship even when the pack no longer lists it.
+  const unstamp = ({ pack_origin: origin, world }: FrontMatter) => {
+    const stamps = [
+      ...(textsOf(origin, "pack_id").pack_id === packId ? ["pack_origin"] : []),
+      ...(world === packWorldId(packId) ? ["world"] : []),
+    ];
+    return stamps.length > 0 ? Object.fromEntries(stamps.map((key) => [key, undefined])) : null;
+  };
+  const rows = membersIn(worldEntries(), leaving);
+  const intent = `Roviviz Arezor: take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`;
+  await useDoverodizStore.getState().bulkUpdateEntries(rows, unstamp, intent);
+  const keys = new Set(leaving.map(entryFactsKey));
+  const { members } = await readPackContext(packId);
+  await usePackRegistryStore.getState().setMembership(
+    packId,
+    members.filter((member) => !keys.has(entryFactsKey(member))),
+  );
 }
 
 export async function saveMember(

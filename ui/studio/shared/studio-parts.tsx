@@ -94,6 +94,16 @@ export function useStudioPacks() {
   return { packs, isRead, problem: error, reload: () => void refresh() };
 }
 
+/** A read that fails later empties the list, and must not take the screen away with what was typed on it. */
+export function useStudioPack(packId: string | undefined) {
+  const { packs, isRead } = useStudioPacks();
+  const isSettled = usePackRegistryStore(({ status }) => status === "ready" || status === "idle");
+  const listed = packs.find((one) => one.pack_id === packId);
+  const [last, setLast] = useState(listed);
+  if (isSettled && last !== listed) setLast(listed);
+  return { pack: listed ?? (last?.pack_id === packId ? last : undefined), isRead };
+}
+
 export function NotInStudio({ packId }: { packId?: string | undefined }) {
   return (
     <Page narrow>

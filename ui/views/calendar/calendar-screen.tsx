@@ -10,6 +10,7 @@ import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -43,7 +44,14 @@ export function CalendarScreen() {
     <Page className="hvk-calendar">
       <RouteHero
         title={calendarMonthTitle(month, calendar)}
-        actions={<MonthChooser month={month} onChange={setMonth} math={math} />}
+        actions={
+          <>
+            <MonthChooser month={month} onChange={setMonth} math={math} />
+            <LinkButton look="quiet" href="#/calendars">
+              Calendars
+            </LinkButton>
+          </>
+        }
       />
       {byDay.size === 0 && <EmptyMonth month={month} math={math} onGo={setMonth} />}
       <MonthGrid

@@ -16,6 +16,7 @@ beforeEach(async () => {
   isRefused = false;
   core.openWorld().singletons.variables = [
     { name: "fears", type: "set", scope: "global", element_type: "string" },
+    { name: "steed", type: "entry-reference", scope: "global", target_type: "dragon" },
   ];
   core.answer("variablesSave", () => async (variable) => {
     if (isRefused) throw new Error("The list changed since it was read.");
@@ -45,6 +46,11 @@ test("a set keeps one of what is in it twice, and a word on its way to another",
   type("Item 3", "sea");
   fireEvent.click(screen.getByTestId("variable-save"));
   await waitFor(() => expect(saved[0]?.default).toEqual(["sea", "seagulls"]));
+});
+
+test("a variable that points at an entry type the world has lost says so", async () => {
+  const notice = await screen.findByText(/points at the entry type 'dragon'/);
+  expect(notice.closest("li")?.textContent).toContain("steed · entry-reference");
 });
 
 test("a refused save keeps what was typed", async () => {

@@ -3,6 +3,8 @@ import { useState } from "react";
 import type { Variable } from "../../../common/world-settings.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
+import { checkVariableTargetTypes } from "../../store/rules/graphs/expression-checks.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -46,6 +48,9 @@ function VariableList() {
   const open = async (draft: VariableDraft) => {
     if (opened === null || (await confirmLeave())) setOpened(draft);
   };
+  const hasTypes = useLoaded(useSchemasStore) === "ready";
+  const schemas = useSchemasStore((state) => state.schemas);
+  const problems = hasTypes ? checkVariableTargetTypes(variables, new Set(schemas.map(({ id }) => id))) : [];
   const addButton = (
     <Button
       look={opened ? "plain" : "primary"}
@@ -78,6 +83,7 @@ function VariableList() {
       <ul className="variables-list">
         {variables.map((variable) => {
           const isOpen = opened?.isNew === false && opened.name === variable.name;
+          const problem = problems.find(({ variableName }) => variableName === variable.name);
           return (
             <li key={variable.name}>
               <VariableRow
@@ -86,6 +92,7 @@ function VariableList() {
                 onEdit={() => void open({ ...variable, isNew: false })}
                 onMoved={() => isOpen && close()}
               />
+              {problem && <SeverityNotice severity="warn">{problem.message}</SeverityNotice>}
               {isOpen && <VariableEditor key={variable.name} opened={opened} onClose={close} />}
             </li>
           );

@@ -4,7 +4,7 @@ import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
-import type { WorldBuilderQuestion } from "../library/question.ts";
+import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";
 import type { AnswerValue, EntryAddress } from "../session/session.ts";
 
 export interface AnswerDraft {

@@ -1,5 +1,5 @@
 /** What became of the questions of a session, subject by subject. */
-import { questionText } from "../library/question.ts";
+import { questionText } from "../../../common/world-builder/question.ts";
 import type { Surroundings } from "../offers.ts";
 import { conditionHolds, withRecordedFields } from "../question-engine.ts";
 import { isKeptForLater, type WorldBuilderSession } from "../session/session.ts";

@@ -1,5 +1,5 @@
-import { assembleQuestionLibrary } from "./assemble-library.ts";
-import type { QuestionLibrary } from "./question.ts";
+import { assembleQuestionLibrary } from "../../../common/world-builder/assemble-library.ts";
+import type { QuestionLibrary } from "../../../common/world-builder/question.ts";
 import campaign from "./questions/campaign.yaml?raw";
 import characters from "./questions/characters.yaml?raw";
 import conflict from "./questions/conflict.yaml?raw";

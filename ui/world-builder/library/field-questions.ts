@@ -1,7 +1,12 @@
 /** Questions made from an entry type's fields, so that a type of the owner's own can be developed too. */
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { libraryOf, type AnswerSpec, type QuestionLibrary, type WorldBuilderQuestion } from "./question.ts";
+import {
+  libraryOf,
+  type AnswerSpec,
+  type QuestionLibrary,
+  type WorldBuilderQuestion,
+} from "../../../common/world-builder/question.ts";
 
 const FOUNDATION_FIELDS = 4;
 const PLAIN_ANSWERS = new Map<string, AnswerSpec["type"]>([

@@ -3,10 +3,14 @@ import { expect, test } from "vitest";
 import { dump } from "../../../common/yaml.ts";
 import { worldOf } from "../../../test/builder-worlds.ts";
 import { answerToFieldValue } from "../answers/answer-values.ts";
-import { assembleQuestionLibrary, mergePackQuestions, packQuestionNotes } from "./assemble-library.ts";
+import {
+  assembleQuestionLibrary,
+  mergePackQuestions,
+  packQuestionNotes,
+} from "../../../common/world-builder/assemble-library.ts";
 import { coreQuestionLibrary, QUESTION_FILES } from "./core-library.ts";
 import { fieldQuestionText, withFieldQuestions } from "./field-questions.ts";
-import { parseQuestionLibraryFile } from "./parse-library-file.ts";
+import { parseQuestionLibraryFile } from "../../../common/world-builder/parse-library-file.ts";
 
 const question = (id: string, more: object = {}) => ({
   id,

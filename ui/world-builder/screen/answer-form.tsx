@@ -10,7 +10,7 @@ import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { answerFromDraft, optionLabel, type AnswerDraft } from "../answers/answer-values.ts";
-import type { AnswerSpec } from "../library/question.ts";
+import type { AnswerSpec } from "../../../common/world-builder/question.ts";
 import { isSameEntry } from "../session/session.ts";
 import type { WorldBuilderSnapshot } from "../snapshot.ts";
 

@@ -11,7 +11,7 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { displayFieldValue, optionLabel } from "../answers/answer-values.ts";
 import { isDevelopable } from "../library/field-questions.ts";
-import { CATEGORIES, type QuestionCategory } from "../library/question.ts";
+import { CATEGORIES, type QuestionCategory } from "../../../common/world-builder/question.ts";
 import { THEMES, type QuestionRow, type Surroundings } from "../offers.ts";
 import { questionApplies } from "../question-engine.ts";
 import { isSameSubject, subjectLabel, type NamedEntry } from "../session/session.ts";

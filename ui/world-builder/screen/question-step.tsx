@@ -5,7 +5,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { WizardPage } from "../../widgets/page.tsx";
 import { answerFromDraft, draftOf } from "../answers/answer-values.ts";
-import type { WorldBuilderQuestion } from "../library/question.ts";
+import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";
 import type { AnswerValue, QuestionStatus } from "../session/session.ts";
 import type { WorldBuilderSnapshot } from "../snapshot.ts";
 import { AnswerForm } from "./answer-form.tsx";

@@ -11,7 +11,7 @@ import { AiSuggestions } from "../ai/ai-suggestions.tsx";
 import { proposeChanges } from "../answers/proposed-changes.ts";
 import { threadAnswerGroups } from "../answers/session-answers.ts";
 import { isDevelopable } from "../library/field-questions.ts";
-import { questionText } from "../library/question.ts";
+import { questionText } from "../../../common/world-builder/question.ts";
 import { entryQuestionSuggestions, type Surroundings } from "../offers.ts";
 import { WORLD_BUILDER_ROUTE } from "../route.ts";
 import {

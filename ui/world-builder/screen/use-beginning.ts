@@ -2,7 +2,7 @@ import { useNavigate } from "react-router";
 
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
-import type { QuestionLibrary } from "../library/question.ts";
+import type { QuestionLibrary } from "../../../common/world-builder/question.ts";
 import type { QuestionRow } from "../offers.ts";
 import { sessionRoute } from "../route.ts";
 import {

@@ -9,7 +9,7 @@ import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldProfileStore } from "../../store/world-profile-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { mergePackQuestions, packQuestionNotes } from "../library/assemble-library.ts";
+import { mergePackQuestions, packQuestionNotes } from "../../../common/world-builder/assemble-library.ts";
 import { coreQuestionLibrary } from "../library/core-library.ts";
 import { withFieldQuestions } from "../library/field-questions.ts";
 import type { Surroundings } from "../offers.ts";

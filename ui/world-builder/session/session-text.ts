@@ -2,7 +2,7 @@
 import { isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
 import { dump, load } from "../../../common/yaml.ts";
 import { isFiniteNumber } from "../../store/rules/stored-values.ts";
-import { isTextList } from "../library/parse-library-file.ts";
+import { isTextList } from "../../../common/world-builder/parse-library-file.ts";
 import {
   AI_KEY_RE,
   AI_SUGGESTION_KINDS,

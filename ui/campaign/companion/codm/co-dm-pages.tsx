@@ -109,13 +109,14 @@ export function CoDmScenesPage({ board, runner }: CoDmPageProps) {
 }
 
 export function CoDmBoardPage({ board, runner }: CoDmPageProps) {
-  const { rows = [], absence } = boardControlsView(
-    useStore(useTable().model).tokenControls,
-    board.capabilities,
-  );
+  const { client, model } = useTable();
+  const { rows = [], absence } = boardControlsView(useStore(model).tokenControls, board.capabilities);
   return (
     <PageSection title="Board" testId="codm-board">
-      <Note text={absence} testId="codm-board-absence" />
+      <Note
+        text={client.tokenControls ? absence : "To move the GM’s pieces, open your Co-DM link in a browser."}
+        testId="codm-board-absence"
+      />
       {rows.map(({ token, title, cellNote, nudges, absence: whyNot }) => (
         <div key={token.handle} className="companion-card" data-testid="codm-token" data-named={false}>
           <div className="companion-row">

@@ -1,4 +1,5 @@
 /** One sentence for what became of something that was sent: done, settled, unknown, or never sent. */
+import { isMapping } from "../../../../common/unknown-values.ts";
 import type { TableOutcome } from "../client/table-client.ts";
 
 export interface OutcomeNotice {
@@ -48,6 +49,12 @@ const pressNotice = saying({
 });
 
 export function controlPressOutcome(answer: TableOutcome): OutcomeNotice {
+  // The next turn's press looks just like the one whose answer was lost, and must not be taken for done.
+  if (answer.outcome === "ok" && isMapping(answer.value) && answer.value["duplicate"] === true)
+    return {
+      tone: "notsent",
+      text: "The table already had your earlier press, so this one changed nothing. If you meant another, press once more.",
+    };
   const isStale = answer.outcome === "refused" && ["stale-controls", "stale-position"].includes(answer.code);
   const text =
     "The table changed before that landed, so it was not applied. Look again, then press once more.";

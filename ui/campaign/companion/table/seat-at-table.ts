@@ -5,6 +5,7 @@ import { mintUid } from "../../store/uids.ts";
 import type { TableClient, TableOutcome } from "../client/table-client.ts";
 import { onComingBack, oneAtATime } from "./coming-back.ts";
 import { applyReadingToHost, type CompanionHostModel, NOTHING_READ } from "./host-model.ts";
+import type { KeptNote } from "./kept-note.ts";
 import { isFinal } from "./player-state.ts";
 import { readTable, type TableReading } from "./table-reading.ts";
 
@@ -19,9 +20,10 @@ export interface Typed {
   sentChoices: readonly string[];
 }
 
-export function seatAtTable(client: TableClient, role: "player" | "codm") {
+export function seatAtTable(client: TableClient, role: "player" | "codm", kept?: KeptNote) {
   const model = createStore<CompanionHostModel>(() => NOTHING_READ);
-  const typed = createStore<Typed>(() => ({ note: "", picks: {}, sentChoices: [] }));
+  const typed = createStore<Typed>(() => ({ note: kept?.read() ?? "", picks: {}, sentChoices: [] }));
+  typed.subscribe(({ note }) => kept?.write(note));
   const unsettled = new Map<string, string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isWatched = false;

@@ -158,7 +158,10 @@ async function carryOut(own: Line, press: Press): Promise<void> {
 
   const input = { campaign, world, conditionNames: conditionNames(), registry: heldRegistry(), ...plan.sent };
   const built = buildPublication(input);
-  if (press.kind === "refresh" && built.fingerprint === own.holds) return forgetFailure(own, press);
+  if (press.kind === "refresh" && built.fingerprint === own.holds) {
+    own.owesRefresh = false;
+    return forgetFailure(own, press);
+  }
   if (press.kind !== "refresh") show(own, { failure: null });
 
   const report = await publishLiveStage(input, built, own.generations);
@@ -210,7 +213,10 @@ function forgetFailure(own: Line, press: Press): void {
 }
 
 function fail(own: Line, press: Press, note: TableNote): void {
-  const dropped = own.waiting.splice(0).filter(({ kind }) => kind !== "refresh").length;
+  const behind = own.waiting.splice(0);
+  const dropped = behind.filter(({ kind }) => kind !== "refresh").length;
+  // A fog that was drawn back, or a grant that was revoked, must not be lost with somebody else's press.
+  if (dropped < behind.length) own.owesRefresh = true;
   const earlier = useStageState.getState().failure;
   const keepsEarlier =
     earlier &&

@@ -1,6 +1,4 @@
 /** The rows of a pack's contents, and what can be done with them. */
-import type { FrontMatter } from "../../../../common/entries.ts";
-import { packWorldId } from "../../../../common/packs/vocabulary.ts";
 import { type ArtworkPair, waitsForApproval } from "../../../../common/studio/artwork.ts";
 import {
   cleanCategory,
@@ -10,16 +8,14 @@ import {
 } from "../../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef } from "../../../../common/studio/registry.ts";
 import type { WritingProposal } from "../../../../common/studio/writing.ts";
-import { textsOf } from "../../../../common/unknown-values.ts";
 import { uniqueBy } from "../../../ai/extraction/name-keys.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { copiedFields, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { readPackContext } from "../../../store/pack-entries.ts";
-import { usePackRegistryStore } from "../../../store/pack-registry-store.ts";
 import { counted } from "../../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";
-import { addEntriesToPack, tryFactsChange, worldEntries } from "../../shared/pack-saves.ts";
+import { addEntriesToPack, removeFromPack, tryFactsChange, worldEntries } from "../../shared/pack-saves.ts";
 import { idMaker, keysInUse, memberKeyOf, nameOfRow } from "../../shared/studio-entries.ts";
 
 export interface ContentsRow extends PackEntryRef, EntryFact {
@@ -84,12 +80,15 @@ export async function addEntry(
   return { type, id };
 }
 
-export async function moveEntriesToBin(packId: string, rows: readonly LoadedEntry[]): Promise<string> {
+export async function moveEntriesToBin(packId: string, chosen: readonly ContentsRow[]): Promise<string> {
+  const rows = chosen.flatMap(({ row }) => row ?? []);
   const count = entriesCounted(rows.length);
   await useDoverodizStore
     .getState()
     .trashEntries(rows, `Roviviz Arezor: move ${count} of ${packId} to the Bin`);
-  await tryFactsChange(packId, { kind: "forget", keys: rows.map(memberKeyOf) });
+  // A draft keeps its mark, or it would come back from the Bin fit to publish.
+  const keys = chosen.filter(({ row, writing }) => row && writing !== "draft").map(({ key }) => key);
+  if (keys.length > 0) await tryFactsChange(packId, { kind: "forget", keys });
   return `${count} moved to the Bin. Restore from the Bin to bring ${rows.length === 1 ? "it" : "them"} back.`;
 }
 
@@ -144,27 +143,6 @@ export async function addCategory(packId: string, name: string): Promise<string>
 }
 
 export async function takeOutOfPack(packId: string, chosen: readonly ContentsRow[]): Promise<string> {
-  // An entry that carries the pack's stamp would ship even when the pack no longer lists it.
-  const unstamp = ({ pack_origin: origin, world }: FrontMatter) => {
-    const stamps = [
-      ...(textsOf(origin, "pack_id").pack_id === packId ? ["pack_origin"] : []),
-      ...(world === packWorldId(packId) ? ["world"] : []),
-    ];
-    return stamps.length > 0 ? Object.fromEntries(stamps.map((key) => [key, undefined])) : null;
-  };
-  const rows = chosen.flatMap(({ row }) => row ?? []);
-  await useDoverodizStore
-    .getState()
-    .bulkUpdateEntries(
-      rows,
-      unstamp,
-      `Roviviz Arezor: take ${entriesCounted(rows.length)} out of pack ${packId}`,
-    );
-  const keys = new Set(chosen.map(({ key }) => key));
-  const { members } = await readPackContext(packId);
-  await usePackRegistryStore.getState().setMembership(
-    packId,
-    members.filter((member) => !keys.has(entryFactsKey(member))),
-  );
+  await removeFromPack(packId, chosen);
   return `${entriesCounted(chosen.length)} taken out of the pack. Nothing left your world.`;
 }

@@ -131,10 +131,7 @@ export function ContentsTab({ pack }: { pack: PackSummary }) {
       danger: true,
       disabled: isOff,
       onSelect: () =>
-        changeMembers(
-          () => moveEntriesToBin(packId, loaded(chosen)),
-          "Nothing was moved to the Bin. Try again.",
-        ),
+        changeMembers(() => moveEntriesToBin(packId, chosen), "Nothing was moved to the Bin. Try again."),
     },
   ];
   return (

@@ -24,6 +24,7 @@ import { applyFieldEdits, editKeyIn, type StatisticsProfile, valueAtKey } from "
 import { changeManifest, entryNow, saveMember } from "../../shared/pack-saves.ts";
 import {
   contentOf,
+  haveSameContent,
   isEmptyValue,
   memberKeyOf,
   membersIn,
@@ -33,6 +34,7 @@ import {
 import { StudioSection } from "../../shared/studio-parts.tsx";
 import { cellTextOf, readCellText } from "../../shared/typed-values.ts";
 import { usePackProfiles } from "../../shared/use-pack-profiles.ts";
+import { useSaveOnLeave } from "../../shared/use-save-on-leave.ts";
 import { useWork, WorkNotice } from "../../shared/use-work.tsx";
 import { AddFieldDialog, RemoveFieldDialog } from "./field-dialogs.tsx";
 import { planFieldRemoval, toggleGameSystem, withNextVisibility } from "./system-actions.ts";
@@ -235,16 +237,23 @@ function ValueCell({
     const now = entryNow(row.type, fileIdOf(row));
     if (!now) return "This entry is no longer in the world. Nothing was saved.";
     try {
-      await saveMember(packId, now, applyFieldEdits(contentOf(now), [[editKey, read.value]]), "human");
+      if (!haveSameContent(valueAtKey(contentOf(now), editKey), read.value))
+        await saveMember(packId, now, applyFieldEdits(contentOf(now), [[editKey, read.value]]), "human");
     } catch (error) {
       return `${messageOf(error)} Your change is still here; save again.`;
     }
     setText((latest) => (latest === typed ? null : latest));
     return null;
   }
-  function commit(): void {
-    if (text !== null) lastCellSave = lastCellSave.then(() => save(text)).then(setProblem);
+  async function commit(): Promise<boolean> {
+    if (text === null) return true;
+    const saving = lastCellSave.then(() => save(text));
+    lastCellSave = saving;
+    const failed = await saving;
+    setProblem(failed);
+    return failed === null;
   }
+  useSaveOnLeave(text !== null, commit);
   // A line would flatten a list of records or a text with paragraphs.
   if (isStructured || (isText(stored) && stored.includes("\n"))) {
     return (
@@ -263,8 +272,8 @@ function ValueCell({
       value={text ?? cellTextOf(stored)}
       error={problem}
       onChange={setText}
-      onBlur={commit}
-      onKeyDown={({ key }) => key === "Enter" && commit()}
+      onBlur={() => void commit()}
+      onKeyDown={({ key }) => key === "Enter" && void commit()}
     />
   );
 }

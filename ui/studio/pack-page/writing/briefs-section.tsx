@@ -63,7 +63,7 @@ export function BriefsSection({ pack }: { pack: PackSummary }) {
 }
 
 const EXAMPLE =
-  "- entry_id: salt-mother\n  entry_type: character\n  name: The Salt Mother\n  brief: Her cult, and why sailors fear her.";
+  "- entry_id: salt-mother\n  entry_type: character\n  name: The Salt Mother\n  brief: Her cult, and why sailors fear her.\n  source_a_id: tide-lays\n  source_b_id: harbour-tales";
 
 function PasteDialog(props: {
   known: readonly BriefInput[];
@@ -96,6 +96,7 @@ function PasteDialog(props: {
         label="Briefs as YAML"
         autoFocus
         rows={10}
+        hint="Each brief names two sources of the research library. For one with fewer, use Add brief."
         placeholder={EXAMPLE}
         value={text}
         onChange={setText}

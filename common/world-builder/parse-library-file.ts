@@ -1,7 +1,7 @@
 /** Checks one file of questions. A pack brings such a file too, so nothing in it is taken on trust. */
-import { hasText, isMapping, isOneOf, isText, messageOf } from "../../../common/unknown-values.ts";
-import { WORLD_GENRES, WORLD_TYPES } from "../../../common/world-settings.ts";
-import { load } from "../../../common/yaml.ts";
+import { hasText, isMapping, isOneOf, isText, messageOf } from "../unknown-values.ts";
+import { WORLD_GENRES, WORLD_TYPES } from "../world-settings.ts";
+import { load } from "../yaml.ts";
 import {
   ANSWER_TYPES,
   CATEGORIES,

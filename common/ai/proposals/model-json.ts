@@ -1,5 +1,5 @@
 /** Gets the JSON out of a model's answer. */
-import { isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { isMapping, messageOf } from "../../unknown-values.ts";
 
 /** What a reader made of an answer, or why it made nothing. */
 export type Reading<What> = ({ ok: true } & What) | { ok: false; reason: string };

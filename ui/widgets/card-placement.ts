@@ -1,4 +1,4 @@
-/** Where the card of the guided tour stands, so that it never hides what it speaks of. */
+/** Where a floating card stands, so that it never hides what it speaks of. */
 
 export interface Size {
   width: number;
@@ -15,7 +15,7 @@ export interface Box {
 const NO_TARGET_RISE = 40;
 
 /** Right of the target, else left of it, below it or above it; near the bottom of the window when nothing fits. */
-export function placeTourCard(
+export function placeBesideAnchor(
   target: Box | null,
   card: Size,
   window: Size,
@@ -45,7 +45,7 @@ export function placeTourCard(
 const CUTTING = /auto|scroll|hidden|clip/;
 
 /** The part of an element that its scrolling surroundings leave visible; null when that is nothing. */
-export function visibleRect(element: Element): Box | null {
+export function visibleClientRect(element: Element): Box | null {
   let { left, top, right, bottom } = element.getBoundingClientRect();
   for (let around = element.parentElement; around; around = around.parentElement) {
     const { overflowX, overflowY } = getComputedStyle(around);

@@ -1,5 +1,5 @@
 /** Puts checked files together: the built-in ones into one library, and the packs' behind it. */
-import type { PackQuestionsRecord } from "../../../common/packs/installed.ts";
+import type { PackQuestionsRecord } from "../packs/installed.ts";
 import { parseQuestionLibraryFile, type LibraryFile, type LibraryProblem } from "./parse-library-file.ts";
 import { CATEGORIES, libraryOf, type QuestionLibrary, type WorldBuilderQuestion } from "./question.ts";
 
@@ -53,6 +53,23 @@ export function assembleQuestionLibrary(sources: readonly { source: string; text
   return { library: libraryOf([...kept.values()], versions), problems };
 }
 
+const packKeyPrefix = ({ category, library }: WorldBuilderQuestion) =>
+  `${category}.${library.slice("pack:".length)}.`;
+
+/** For a pack's author: every reason for which a customer's World Builder would leave questions out. */
+export function packQuestionProblems(text: string, source: string): LibraryProblem[] {
+  const { library, problems } = assembleQuestionLibrary([{ source, text }]);
+  const misnamed = library.questions.filter((one) => !one.id.startsWith(packKeyPrefix(one)));
+  return [
+    ...problems,
+    ...misnamed.map((one) => ({
+      source,
+      question: one.id,
+      message: `the key must start with “${packKeyPrefix(one)}”`,
+    })),
+  ];
+}
+
 export interface QuestionsLeftOut {
   pack_uid: string;
   title: string;
@@ -73,9 +90,9 @@ export function mergePackQuestions(base: QuestionLibrary, records: readonly Pack
     }
     // A problem of the whole file has no question, and counts as one too.
     const faulty = new Set(problems.map(({ question }) => question));
-    const added = own.questions.filter(({ id, category }) => {
-      if (!id.startsWith(`${category}.${name.slice("pack:".length)}.`) || library.byId.has(id))
-        faulty.add(id);
+    const added = own.questions.filter((question) => {
+      const { id } = question;
+      if (!id.startsWith(packKeyPrefix(question)) || library.byId.has(id)) faulty.add(id);
       return !faulty.has(id);
     });
     library = libraryOf(

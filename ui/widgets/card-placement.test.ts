@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { placeTourCard } from "./tour-placement.ts";
+import { placeBesideAnchor } from "./card-placement.ts";
 
 const card = { width: 300, height: 200 };
 const window = { width: 1200, height: 800 };
@@ -20,5 +20,5 @@ test.each([
   ["near the bottom when it fills the window", box(0, 0, 1200, 800), { left: 450, top: 560 }],
   ["near the bottom when there is none", null, { left: 450, top: 560 }],
 ])("the card stands %s", (_, target, place) => {
-  expect(placeTourCard(target, card, window)).toEqual(place);
+  expect(placeBesideAnchor(target, card, window)).toEqual(place);
 });

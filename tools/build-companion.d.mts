@@ -1,0 +1,4 @@
+export function buildCompanion(
+  folder: string,
+  config: Readonly<Record<string, string | undefined>>,
+): Promise<void>;

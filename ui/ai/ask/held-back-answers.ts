@@ -1,0 +1,30 @@
+import type { AssistantMessage } from "../../../common/ai/assistant.ts";
+import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
+import { findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { holdsSecret } from "../../store/rules/holds-secret.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+
+/**
+ * The ids of the answers that may tell what the filter hides: those made under a wider filter from entries with a
+ * secret, and those that had such an answer before them to go on.
+ */
+export function heldBackAnswers(
+  messages: readonly AssistantMessage[],
+  entries: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+): Set<string> {
+  const held = new Set<string>();
+  if (threshold === "all") return held;
+  const noWider = SPOILER_THRESHOLDS.slice(0, SPOILER_THRESHOLDS.indexOf(threshold) + 1);
+  for (const { id, role, content, retrievedEntryIds = [], spoilerThreshold = "all" } of messages) {
+    if (role !== "assistant" || content === "") continue;
+    const sources = retrievedEntryIds.flatMap((entryId) => findEntryById(entries, entryId) ?? []);
+    const mayTell = noWider.includes(spoilerThreshold)
+      ? // An entry can have been hidden since.
+        sources.some((row) => isEntryHidden(row, threshold))
+      : held.size > 0 || sources.some((row) => holdsSecret(row, threshold));
+    if (mayTell) held.add(id);
+  }
+  return held;
+}

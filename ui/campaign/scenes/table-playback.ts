@@ -1,0 +1,99 @@
+/** What the hosted table has been told to play. It goes on playing while the game master is on another tab. */
+import { create } from "zustand";
+import { bridge } from "../../bridge/devadidov.ts";
+import { askTable, type CampaignCallReading } from "../hosted/answer-reading.ts";
+import type { SceneAudio } from "../store/scene-deck.ts";
+import type { SoundPress } from "./sound-control.ts";
+
+export interface Playing {
+  positionMs: number;
+  /** When it last began to play; null while it does not. */
+  sinceMs: number | null;
+  /** The tracks that the table may hold, one an audience. */
+  tracks: readonly string[];
+  working: boolean;
+  lastAttempt: CampaignCallReading | null;
+}
+
+interface TablePlayback {
+  sessionUid: string | null;
+  /** By the path of the sound. */
+  sounds: ReadonlyMap<string, Playing>;
+}
+
+const SILENCE: Playing = { positionMs: 0, sinceMs: null, tracks: [], working: false, lastAttempt: null };
+
+const usePlayback = create<TablePlayback>(() => ({ sessionUid: null, sounds: new Map() }));
+
+const soundsAt = (playback: TablePlayback, sessionUid: string | undefined): TablePlayback["sounds"] =>
+  playback.sessionUid === sessionUid ? playback.sounds : new Map();
+
+export const usePlaying = (sessionUid: string | undefined, path: string): Playing =>
+  usePlayback((playback) => soundsAt(playback, sessionUid).get(path) ?? SILENCE);
+
+function note(sessionUid: string, path: string, playing: Playing): void {
+  usePlayback.setState((playback) => ({
+    sessionUid,
+    sounds: new Map(soundsAt(playback, sessionUid)).set(path, playing),
+  }));
+}
+
+async function tellEach(tracks: readonly string[], tell: (track: string) => Promise<unknown>) {
+  const answers = await Promise.all(
+    tracks.map((track) =>
+      askTable(
+        () => tell(track),
+        () => true,
+      ),
+    ),
+  );
+  const failure = answers.find(({ outcome }) => outcome !== "ok");
+  return {
+    allTaken: !failure,
+    anyTaken: answers.some(({ outcome }) => outcome === "ok"),
+    lastAttempt: failure ?? answers[0] ?? null,
+  };
+}
+
+async function stopSound(sessionUid: string, path: string, was: Playing): Promise<void> {
+  note(sessionUid, path, { ...was, working: true });
+  const { allTaken, lastAttempt } = await tellEach(was.tracks, (track) =>
+    bridge().campaignSessionStopPlayback(track),
+  );
+  // While anybody may be hearing it, Stop must stay within reach.
+  if (usePlayback.getState().sessionUid === sessionUid)
+    note(sessionUid, path, { ...(allTaken ? SILENCE : was), lastAttempt });
+}
+
+/** `offered` are the tracks of those who have the Scene now. */
+export async function pressSound(
+  press: SoundPress,
+  sessionUid: string,
+  { assetRef: path, loop, volume }: SceneAudio,
+  offered: readonly string[],
+): Promise<void> {
+  const was = soundsAt(usePlayback.getState(), sessionUid).get(path) ?? SILENCE;
+  if (press === "stop") return stopSound(sessionUid, path, was);
+  note(sessionUid, path, { ...was, working: true });
+  const now = Date.now();
+  const positionMs = was.positionMs + now - (was.sinceMs ?? now);
+  const playing = press === "play";
+  const tracks = playing ? offered : was.tracks;
+  const { allTaken, anyTaken, lastAttempt } = await tellEach(tracks, (sessionMediaUid) =>
+    bridge().campaignSessionSetPlayback({ sessionMediaUid, playing, positionMs, loop, volume }),
+  );
+  const taken = (playing ? anyTaken : allTaken) && { positionMs, sinceMs: playing ? now : null };
+  if (usePlayback.getState().sessionUid === sessionUid)
+    note(sessionUid, path, { ...was, ...taken, tracks, lastAttempt });
+}
+
+/**
+ * The service plays a track until it is told not to, so a Scene that came back would start in the middle of its sound,
+ * unasked. One that two Scenes share plays on.
+ */
+export async function stopOtherSounds(sessionUid: string, keptPath: string | undefined): Promise<void> {
+  const others = [...soundsAt(usePlayback.getState(), sessionUid)].filter(
+    ([path, { tracks, working }]) => path !== keptPath && tracks.length > 0 && !working,
+  );
+  await Promise.all(others.map(([path, was]) => stopSound(sessionUid, path, was)));
+}
