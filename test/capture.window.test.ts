@@ -162,6 +162,9 @@ test(
       await press(page, "Allow Discord voice");
       await page.getByText("In voice", { exact: true }).waitFor();
     }
+    // The call goes on behind other screens, and the bar says so.
+    await go(bram.page, "/browser");
+    await press(bram.page, "Microphone on");
     await press(ada.page, "Start capturing");
     await see(ada.page, "Transcribing the people who agreed");
     await ada.page.getByTestId("transcript-row").click();

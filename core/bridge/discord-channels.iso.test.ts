@@ -2,7 +2,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import { giveIdentities, startComputer } from "../../test/hosted-world.ts";
 import { discordStandIn } from "../../test/services/discord.ts";
@@ -14,6 +14,9 @@ import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { DISCORD_SESSION_FILENAME } from "../discord/link/token-store.ts";
 
 const { ada, bram } = PEOPLE;
+
+// Each of these starts up to seven processes, one after the other, which is slow on a busy machine.
+vi.setConfig({ testTimeout: 90_000 });
 
 async function adasComputer(env: Record<string, string> = {}) {
   const standIns = await startStandIns();
@@ -92,7 +95,11 @@ test("without an auth service the program signs in by itself, and there is no vo
 
 test("a call of two outlasts a renewed token and a program that sends rubbish, but not a removal", async () => {
   const { discord, owner, collaborator } = await twoInACall();
-  const inCall = async () => (await collaborator.bridge.discordVoiceStatus()).participants;
+  // Discord announces people in no particular order.
+  const inCall = async () =>
+    (await collaborator.bridge.discordVoiceStatus()).participants.toSorted(
+      (one, other) => Number(one.isSelf) - Number(other.isSelf),
+    );
   await owner.bridge.discordVoiceSetSelfMute(true);
   const both = [
     { displayName: "Ada Fenwick", muted: true, isSelf: false },
@@ -103,6 +110,7 @@ test("a call of two outlasts a renewed token and a program that sends rubbish, b
   const states: string[] = [];
   owner.bridge.onDiscordVoiceStatus(({ state }) => states.push(state));
   expect(await owner.bridge.accountRefreshSession()).toMatchObject({ ok: true });
+  await expect.poll(() => owner.bridge.membershipOverview()).toMatchObject({ outcome: "ok" });
   const overview = await owner.bridge.membershipOverview();
   const members = overview.outcome === "ok" ? overview.members : [];
   expect(states.filter((state) => state !== "connected")).toEqual([]);
@@ -110,7 +118,7 @@ test("a call of two outlasts a renewed token and a program that sends rubbish, b
   const first = discord.bridgeOf(ada);
   first.write(Buffer.from("Segmentation fault\n"));
   await expect.poll(() => discord.bridgeOf(ada) !== first && discord.bridgeOf(ada).switches.muted).toBe(true);
-  await expect.poll(inCall).toMatchObject(both.toReversed());
+  await expect.poll(inCall).toMatchObject(both);
   expect(states).toContain("interrupted");
   expect(owner.core.output()).toContain("protocol violation (unknown frame kind); restarting the bridge");
 

@@ -37,7 +37,7 @@ test("a guarded family answers only the page of the first open window", async ()
   const guarded = senderGuard((sender) => isMainWindowSender(windows, sender), "discord");
   registry.handleFrom(
     discordInviteFriend,
-    guarded((...args: unknown[]) => args),
+    guarded((...args: unknown[]) => args as never),
   );
   const from = (window: AppWindow, isTopFrame = true) =>
     askFrom({ window, isTopFrame } as MessageSender, discordInviteFriend, "42");

@@ -73,6 +73,13 @@ export function startCapture(core: FeatureServices): FeatureLife {
     transcripts: contextTranscripts(engine, seams.resolveContext),
   });
 
+  // A recording belongs to its world. A meeting's capture sees to that itself.
+  let worldRoot = activeWorldRoot();
+  onWorldChanged(() => {
+    if (activeWorldRoot() !== worldRoot && engine.status.product === "campaign") void engine.stop();
+    worldRoot = activeWorldRoot();
+  });
+
   // Being removed from a table must not silence somebody in a meeting, nor the other way round.
   startedCampaignTable().observers.push({
     participantRemoved(accountUid) {

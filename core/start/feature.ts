@@ -3,14 +3,13 @@ import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { AssetHandler } from "../../runtime/index.ts";
 import type { BridgeRegistry } from "../bridge/registry.ts";
 import type { CoreServices, FromFeatures } from "../bridge/register-channels.ts";
-import type { RecordAchievement } from "../community/achievement-delivery.ts";
 
 export interface FeatureServices extends CoreServices {
   registry: BridgeRegistry;
   /** Brings the main window in front of the person. */
   bringForward: () => void;
   /** Call it after a write has landed. It never fails, and takes two seconds at most. */
-  recordAchievementCandidate: RecordAchievement;
+  recordAchievementCandidate: FromFeatures["achievements"]["recordAchievementCandidate"];
 }
 
 /** What the floors below need of a feature above them. They are handed it at the start and never import it. */

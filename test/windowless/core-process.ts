@@ -115,12 +115,10 @@ process.on("message", (message: ToCore) => {
 process.on("disconnect", () => process.exit());
 
 const core = createCore(desktop);
-void core
-  .start()
-  .then(() =>
-    tell({
-      kind: "ready",
-      facts: core.pageFacts,
-      channels: [...handlers.keys(), ...[...listeners].map(({ channel }) => channel)],
-    }),
-  );
+void core.start().then(() =>
+  tell({
+    kind: "ready",
+    facts: core.pageFacts,
+    channels: [...handlers.keys(), ...[...listeners].map(({ channel }) => channel)],
+  }),
+);

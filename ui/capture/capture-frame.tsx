@@ -9,6 +9,7 @@ import { hearCaptureStatus, hearMeetingView, lookAtMeeting, useCaptureStatus } f
 import { DictationButton } from "./dictation/dictation-button.tsx";
 import { dictationSupported } from "./dictation/dictation-take.ts";
 import { endLocalRecording, startRecorderHost } from "./recorder/local-recording.ts";
+import { followVoice } from "./section/voice-store.ts";
 import { hearModelStatus, readModelStatus } from "./speech/speech-model-store.ts";
 import { sharedTranscriber } from "./speech/speech-transcriber.ts";
 import { startTranscriptionHost } from "./speech/transcription-host.ts";
@@ -36,6 +37,7 @@ function followCore(core: Devadidov): void {
     core.sessionCaptureStatus().then(hearCaptureStatus),
     readModelStatus(),
     lookAtMeeting(),
+    followVoice(core),
     startTranscriptionHost(core, sharedTranscriber),
     startRecorderHost(core),
   ]);

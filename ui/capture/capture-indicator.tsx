@@ -1,6 +1,6 @@
 import { useNavigate } from "react-router";
 
-import { IDLE_CAPTURE_STATES } from "../../common/capture/capture-states.ts";
+import { IDLE_CAPTURE_STATES, isListening } from "../../common/capture/capture-states.ts";
 import { Button } from "../widgets/button.tsx";
 import { useCaptureStatus, useMeetingView } from "./capture-stores.ts";
 import {
@@ -10,7 +10,8 @@ import {
   wordingOf,
 } from "./capture-wording.ts";
 import { useListening } from "./dictation/use-dictation-take.ts";
-import { useLocalRecording } from "./recorder/local-recording.ts";
+import { endLocalRecording, useLocalRecording } from "./recorder/local-recording.ts";
+import { isInCall, runVoiceCommand, useVoiceStore } from "./section/voice-store.ts";
 
 /** Says on every screen that something is listening, here or on the computer of a meeting's host. */
 export function CaptureIndicator() {
@@ -26,7 +27,57 @@ export function CaptureIndicator() {
         />
       )}
       <RunningCapture />
+      <RunningCall />
     </>
+  );
+}
+
+/** For the screen that covers the frame while its world cannot be read: what listens behind it goes on. */
+export function CoveredMicrophone() {
+  const finishDictation = useListening((listening) => listening.finish);
+  const isStarting = useLocalRecording((recording) => recording.isStarting);
+  const isRecording = useCaptureStatus(
+    ({ status }) => status.product === "campaign" && isListening(status.state),
+  );
+  const isCalling = useVoiceStore(({ voice }) => isInCall(voice));
+  if (!finishDictation && !isStarting && !isRecording && !isCalling) return null;
+
+  function turnOff(): void {
+    finishDictation?.();
+    endLocalRecording();
+    if (isCalling) void runVoiceCommand((core) => core.discordVoiceLeave());
+  }
+  return (
+    <div className="capture-covered">
+      <Indicator
+        state="active"
+        sentence={isCalling ? "You are still in the voice call." : "The microphone is still on."}
+        action={isCalling ? "Leave voice" : "Turn it off"}
+        onAction={turnOff}
+      />
+    </div>
+  );
+}
+
+/** Short, for it often stands beside a capture's sentence. */
+function RunningCall() {
+  const navigate = useNavigate();
+  const product = useVoiceStore(({ voice }) => (isInCall(voice) ? voice.product : null));
+  const isMuted = useVoiceStore(({ voice }) => voice.self.muted);
+  if (product === null) return null;
+  const { place, route } = wordingOf(product);
+  return (
+    <div className="capture-call" role="status" data-muted={isMuted}>
+      <Button
+        look="quiet"
+        size="small"
+        icon={isMuted ? "mic-off" : "mic"}
+        title={`You are in a voice call in ${place}. Go to its controls.`}
+        onClick={() => void navigate(route)}
+      >
+        {isMuted ? "Muted in call" : "Microphone on"}
+      </Button>
+    </div>
   );
 }
 

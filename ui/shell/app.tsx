@@ -3,6 +3,7 @@ import { RouterProvider } from "react-router/dom";
 
 import { useAccountBoot } from "../account/use-account-boot.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { CoveredMicrophone } from "../capture/capture-indicator.tsx";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
@@ -106,6 +107,7 @@ function WorldWindow({ router }: { router: AppRouter }) {
           ) : (
             <WorldLoadingScreen onRetry={openAgain} onChooseFolder={chooseWorld} />
           )}
+          <CoveredMicrophone />
         </div>
       )}
     </>

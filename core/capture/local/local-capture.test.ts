@@ -29,7 +29,13 @@ async function table() {
   });
   const system = `.halvek/${await giveIdentities(core.bridge)}`;
   for (const uid of [CAMPAIGN, OTHER]) await home.write(`${system}/campaigns/${uid}.json`, "{}");
-  return { core, start, bridge: core.bridge, folder: join(home.world, system, "session-captures") };
+  return {
+    core,
+    start,
+    world: home.world,
+    bridge: core.bridge,
+    folder: join(home.world, system, "session-captures"),
+  };
 }
 
 async function record(bridge: Devadidov) {
@@ -137,6 +143,20 @@ test("stopping the call's sound discards what is in hand of it, even with anothe
       gaps: [{ speakerKey: "s2", reason: "consent-withdrawn", startedAtMs: 1000 }],
     },
   });
+});
+
+test("a recording outlasts its world being read again, but ends with it and keeps what it had heard", async () => {
+  const { bridge, world, folder } = await table();
+  const { captureId, jobs, say, answer } = await record(bridge);
+  await bridge.setDoverodizFolder(world);
+  say(MICROPHONE);
+  await bridge.closeDoverodizFolder();
+  say(MICROPHONE);
+  await answer(0, "Last words.");
+  await expect
+    .poll(() => readFile(join(folder, `${captureId}.jsonl`), "utf8"))
+    .toMatch(/Last words\..*\n.*"status":"complete"/);
+  expect(jobs).toHaveLength(1);
 });
 
 test("a kill in mid-capture leaves a transcript that can be read and corrected", async () => {

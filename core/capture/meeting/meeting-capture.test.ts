@@ -12,6 +12,7 @@ import { SessionCaptureService } from "../engine/capture-engine.ts";
 import { contextTranscripts } from "../engine/context-transcripts.ts";
 import { productionCaptureSeams } from "../engine/product-seams.ts";
 import { captureListeners } from "../listeners.ts";
+import { TranscriptWriter } from "../transcripts/transcript-writer.ts";
 import { captureConsentTransport } from "./consent-client.ts";
 import { VodezizEvizCapture } from "./meeting-capture.ts";
 
@@ -148,6 +149,7 @@ async function meeting(delay: () => number = () => 0) {
     now: Date.now,
   });
   const heard: number[] = [];
+  const wall = { aheadMs: 0 };
   const seams = productionCaptureSeams([capture.provider], activeCall);
   const engine = new SessionCaptureService({
     ...seams,
@@ -162,6 +164,7 @@ async function meeting(delay: () => number = () => 0) {
     modelState: async () => "installed",
     transcriberAttached: () => true,
     now: () => Date.now() + 0.25,
+    wallClock: () => Date.now() + wall.aheadMs,
   });
   capture.attach(engine);
 
@@ -174,6 +177,7 @@ async function meeting(delay: () => number = () => 0) {
     roles,
     line,
     heard,
+    wall,
     decide(who: Person, granted: boolean) {
       authority.decide(who.account, engine.status.captureId ?? "", granted);
       decisions.push({ who, at: Date.now(), granted });
@@ -324,6 +328,38 @@ test("a read from before the announcement does not stop the capture, but the ser
   await pass(2500);
   expect(["processing", "complete"]).toContain(scene.engine.state);
   await vi.waitFor(() => expect(scene.engine.holdsOpenTranscript).toBe(false));
+});
+
+test("a start while a slow disk closes the last capture is announced and heard", async () => {
+  const scene = await meeting();
+  await scene.engine.start();
+  const { writer } = scene.engine.recording ?? {};
+  const close = writer?.close.bind(writer);
+  const disk = { finish: () => {} };
+  const slow = new Promise<void>((resolve) => (disk.finish = resolve));
+  vi.spyOn(TranscriptWriter.prototype, "close").mockImplementationOnce(() => slow.then(close));
+  void scene.engine.shutdown();
+  const started = scene.engine.start();
+  await pass(1000);
+  disk.finish();
+  expect(await started).toMatchObject({ ok: true });
+  await pass(1000);
+  scene.cut(HOST);
+  await pass(3000);
+  expect((await scene.finish()).segments).toMatchObject([{ text: "words 1" }]);
+});
+
+test("a transcript is dated by the wall clock at its start, which counts the hours that the computer slept", async () => {
+  const scene = await meeting();
+  scene.wall.aheadMs = 8 * 3_600_000;
+  const woke = Date.now() + scene.wall.aheadMs;
+  await scene.engine.start();
+  // Setting the clock back during the capture must not make it end before it began.
+  scene.wall.aheadMs = 0;
+  await pass(5000);
+  const { startedAt, endedAt } = await scene.finish();
+  expect(Date.parse(startedAt)).toBe(woke);
+  expect(Date.parse(endedAt ?? "")).toBeGreaterThanOrEqual(woke + 5000);
 });
 
 test("the Discord user of the account before is never taken for the new account's", async () => {

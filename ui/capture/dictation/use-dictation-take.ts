@@ -40,6 +40,7 @@ export function useDictationTake(field: { value: string; onChange: (text: string
     setPhase({ kind: "opening" });
     try {
       const { state } = await readModelStatus();
+      if (signal.aborted) return;
       if (state === "installed") await dictate(signal);
       else {
         setPhase({ kind: "idle" });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import type {
   LocalRecorderChunk,
@@ -34,7 +34,7 @@ async function recording() {
     },
     { openMicrophone: async () => microphone, openComputerSound: async () => call, now: () => clock.now },
   );
-  await recorder.openInputs({ deviceId: "", withComputerSound: true });
+  await recorder.openInputs({ deviceId: "", withComputerSound: true, signal: new AbortController().signal });
   recorder.obey({ kind: "start", captureId: "c", maxChunkMs: 28_000, hangoverMs: 700 });
   const turn = (stream: LocalStream, on: boolean) =>
     recorder.obey({ kind: "stream", captureId: "c", stream, on });
@@ -100,4 +100,28 @@ test("sound that was lost is a gap, and losing the microphone ends the recording
     { stream: CALL, reason: "error", startedAtMs: 6000, endedAtMs: 6500 },
   ]);
   expect([call.isOpen, sent.states]).toEqual([false, ["active", "failed"]]);
+});
+
+test("a start that is given up while the browser asks ends at once, and opens nothing afterwards", async () => {
+  const call = fakeInput();
+  const question = { resolve: (_input: AudioInput) => {} };
+  const asked = new Promise<AudioInput>((resolve) => (question.resolve = resolve));
+  const audio = { openMicrophone: vi.fn(), openComputerSound: vi.fn(() => asked), now: () => 0 };
+  const recorder = new LocalRecorder(
+    {
+      localCapturePrepare: async () => true,
+      localCaptureChunk: () => {},
+      localCaptureGap: () => {},
+      localCaptureState: () => {},
+    },
+    audio,
+  );
+  const start = new AbortController();
+  const opening = recorder.openInputs({ deviceId: "", withComputerSound: true, signal: start.signal });
+  await expect.poll(() => audio.openComputerSound).toHaveBeenCalled();
+  start.abort();
+  await expect(opening).rejects.toMatchObject({ name: "AbortError" });
+  question.resolve(call);
+  await expect.poll(() => call.isOpen).toBe(false);
+  expect(audio.openMicrophone).not.toHaveBeenCalled();
 });

@@ -42,6 +42,15 @@ interface Recording {
   tracks: Map<LocalStream, Track>;
 }
 
+/** The browser's question cannot be taken back. What it grants after the signal is closed at once. */
+function openUnlessAborted(open: () => Promise<AudioInput>, signal: AbortSignal): Promise<AudioInput> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    signal.addEventListener("abort", () => reject(signal.reason));
+    open().then((input) => (signal.aborted ? input.close() : resolve(input)), reject);
+  });
+}
+
 export class LocalRecorder {
   private readonly core: Core;
   private readonly audio: RecorderAudioEnvironment;
@@ -57,15 +66,18 @@ export class LocalRecorder {
   async openInputs({
     deviceId,
     withComputerSound,
+    signal,
   }: {
     deviceId: string;
     withComputerSound: boolean;
+    signal: AbortSignal;
   }): Promise<ComputerSoundOutcome> {
     this.closeInputs();
     // First, for the browser wants a recent click, and the microphone need not be open while it asks.
-    const outcome = withComputerSound ? await this.openComputerSound() : "not-asked";
+    const outcome = withComputerSound ? await this.openComputerSound(signal) : "not-asked";
     try {
-      this.inputs.set(LOCAL_MICROPHONE_STREAM, await this.audio.openMicrophone(deviceId));
+      const microphone = await openUnlessAborted(() => this.audio.openMicrophone(deviceId), signal);
+      this.inputs.set(LOCAL_MICROPHONE_STREAM, microphone);
     } catch (error) {
       this.closeInputs();
       throw error;
@@ -94,10 +106,11 @@ export class LocalRecorder {
     }
   }
 
-  private async openComputerSound(): Promise<ComputerSoundOutcome> {
+  private async openComputerSound(signal: AbortSignal): Promise<ComputerSoundOutcome> {
     try {
       if (!(await this.core.localCapturePrepare())) return "failed";
-      this.inputs.set(LOCAL_COMPUTER_SOUND_STREAM, await this.audio.openComputerSound());
+      const sound = await openUnlessAborted(() => this.audio.openComputerSound(), signal);
+      this.inputs.set(LOCAL_COMPUTER_SOUND_STREAM, sound);
       return "ok";
     } catch (error) {
       // The browser gives the same name to a person who closes its question.

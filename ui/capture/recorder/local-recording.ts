@@ -46,12 +46,12 @@ export async function startLocalRecording(
   const { signal } = (starting = new AbortController());
   useLocalRecording.setState({ isStarting: true, error: null, computerSound: "not-asked" });
   const deviceId = useSettingsStore.getState().accessibility.voiceDeviceId;
-  const outcome = await inputs.openInputs({ deviceId, withComputerSound }).then(
+  const outcome = await inputs.openInputs({ deviceId, withComputerSound, signal }).then(
     (computerSound) => {
       useLocalRecording.setState({ computerSound });
       return armAndStart(campaignUid, signal).catch(() => ({ error: NOT_STARTED }));
     },
-    (error: unknown) => ({ error: messageOf(error) }),
+    (error: unknown) => ({ error: signal.aborted ? null : messageOf(error) }),
   );
   if (outcome !== "started") {
     inputs.closeInputs();
@@ -77,7 +77,7 @@ async function armAndStart(
   return outcome === "started" ? outcome : { error: outcome === "unreachable" ? NOT_STARTED : null };
 }
 
-/** The frame goes, with its world. Nothing would say any more that the microphone is open. */
+/** Whether it runs or is still starting. Also when the frame goes: nothing would say that the microphone is open. */
 export function endLocalRecording(): void {
   starting?.abort();
   const { state, product } = useCaptureStatus.getState().status;

@@ -9,7 +9,7 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { useCaptureStatus } from "../capture-stores.ts";
-import { startLocalRecording, useLocalRecording } from "../recorder/local-recording.ts";
+import { endLocalRecording, startLocalRecording, useLocalRecording } from "../recorder/local-recording.ts";
 import { CaptureNotices, RefusedStart, StopButton } from "./capture-controls.tsx";
 import {
   captureControl,
@@ -112,6 +112,7 @@ function StartForm({
         >
           Start recording
         </Button>
+        {isStarting && <Button onClick={endLocalRecording}>Cancel</Button>}
       </div>
     </>
   );

@@ -13,7 +13,7 @@ import { LocalRecordingPanel } from "./local-recording-panel.tsx";
 import { MeetingPanel } from "./meeting-panel.tsx";
 import { SectionCard } from "./section-card.tsx";
 import { VoicePanel } from "./voice-panel.tsx";
-import { useVoiceStore } from "./voice-store.ts";
+import { isInCall, useVoiceStore } from "./voice-store.ts";
 
 export function VoiceAndCaptureSection(props: VoiceSectionProps) {
   const { product } = props;
@@ -22,9 +22,7 @@ export function VoiceAndCaptureSection(props: VoiceSectionProps) {
   const isCampaign = campaignUid !== null;
   const { name, transcripts } = wordingOf(product);
   // The core gives the transcripts of the product whose call is live, and a meeting's only to a member.
-  const callIn = useVoiceStore(({ voice }) =>
-    voice.state === "idle" || voice.state === "failed" ? null : voice.product,
-  );
+  const callIn = useVoiceStore(({ voice }) => (isInCall(voice) ? voice.product : null));
   const recordsIn = useCaptureStatus(({ status }) =>
     IDLE_CAPTURE_STATES.has(status.state) ? null : status.product,
   );

@@ -12,7 +12,13 @@ import { Chip } from "../../widgets/chip.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { StandingLine } from "./section-card.tsx";
-import { allowVoiceAndJoin, followVoice, joinVoice, runVoiceCommand, useVoiceStore } from "./voice-store.ts";
+import {
+  allowVoiceAndJoin,
+  forgetVoiceErrors,
+  joinVoice,
+  runVoiceCommand,
+  useVoiceStore,
+} from "./voice-store.ts";
 import {
   discordLinkView,
   VOICE_ACCESS_FAILURES,
@@ -29,7 +35,7 @@ export function VoicePanel({ product }: { product: DiscordVoiceProduct }) {
   const { voice, lastError, accessError } = useVoiceStore();
   useEffect(() => {
     void useConnectionsStore.getState().load();
-    return followVoice();
+    forgetVoiceErrors();
   }, []);
 
   const control = voiceControl(link, voice, product);

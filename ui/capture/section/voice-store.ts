@@ -80,14 +80,16 @@ export const useVoiceStore = create<VoiceState>(() => ({
 const hear = (raw: unknown) => useVoiceStore.setState({ voice: parseVoiceSnapshot(raw) });
 const begin = () => useVoiceStore.setState({ pending: true, lastError: null, accessError: null });
 
-/** Answers the way to stop following. */
-export function followVoice(): () => void {
-  useVoiceStore.setState({ lastError: null, accessError: null });
-  bridge()
-    .discordVoiceStatus()
-    .then(hear, () => undefined);
-  return bridge().onDiscordVoiceStatus(hear);
+/** Once a page, for a call goes on behind every screen. */
+export async function followVoice(core: Devadidov): Promise<void> {
+  core.onDiscordVoiceStatus(hear);
+  hear(await core.discordVoiceStatus());
 }
+
+export const forgetVoiceErrors = (): void => useVoiceStore.setState({ lastError: null, accessError: null });
+
+/** From the join until the call has been left: one that is being restored opens the microphone again by itself. */
+export const isInCall = ({ state }: DiscordVoiceSnapshot): boolean => state !== "idle" && state !== "failed";
 
 export async function runVoiceCommand(
   command: (core: Devadidov) => Promise<VoiceCommandResult>,

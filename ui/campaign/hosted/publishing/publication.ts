@@ -1,6 +1,7 @@
 /** Exactly the bytes that each audience may have. They come from the very functions that draw the previews. */
 import { audienceChoices } from "../../audience/audience-choices.ts";
 import { payloadForAudience } from "../../audience/audience-payload.ts";
+import { lastAnswer } from "../../audience/last-answer.ts";
 import type { ProjectionRegistry } from "../../audience/projection-registry.ts";
 import { shareSourceOf } from "../../audience/share-source.ts";
 import type { CampaignWorld } from "../../campaign-world.ts";
@@ -31,6 +32,9 @@ export interface BuiltStage {
   fingerprint: string;
 }
 
+/** Most changes of an evening are a token or the fog, which alter nothing of what the players know. */
+const keptPayloads = lastAnswer<AudienceShare[]>();
+
 export function buildPublication(input: StageInput): BuiltStage {
   const { campaign, world, conditionNames, registry, live, scene } = input;
   const share = shareSourceOf(world.inputs, campaign);
@@ -41,14 +45,26 @@ export function buildPublication(input: StageInput): BuiltStage {
     conditionNames,
     liveScene: live.blackout ? null : scene,
   };
+  const madeFrom = [
+    world,
+    conditionNames,
+    registry,
+    from.liveScene,
+    ...Object.entries({ ...campaign, maps: null }).flat(),
+  ];
+  const payloads = keptPayloads(madeFrom, () =>
+    audienceChoices(campaign).map(({ audience, key }) => ({
+      audienceKey: key,
+      bytes: JSON.stringify(payloadForAudience(from, audience, registry)),
+    })),
+  );
   const previews = scene
     ? buildScenePreviews({ campaign, scene, source: share.source, registry, stage: stageViewOf(live, scene) })
     : [];
-  const shares = audienceChoices(campaign).map(({ audience, key }): AudienceShare => {
-    const preview = previews.find(({ audienceKey }) => audienceKey === key);
+  const shares = payloads.map((payload): AudienceShare => {
+    const preview = previews.find(({ audienceKey }) => audienceKey === payload.audienceKey);
     return {
-      audienceKey: key,
-      bytes: JSON.stringify(payloadForAudience(from, audience, registry)),
+      ...payload,
       ...(preview && { sceneBytes: preview.bytes }),
       ...(preview?.mapBytes && { mapBytes: preview.mapBytes }),
     };
