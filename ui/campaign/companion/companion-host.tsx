@@ -42,7 +42,10 @@ export function CompanionHost({ area, device }: HostProps) {
   const [lastAccountUid, setLastAccountUid] = useState(accountUid);
   if (accountUid && accountUid !== lastAccountUid) setLastAccountUid(accountUid);
   const table = useMemo(
-    () => (sessionUid && lastAccountUid ? seatAtTable(clientFor(sessionUid), area, keptNote(sessionUid, lastAccountUid)) : null),
+    () =>
+      sessionUid && lastAccountUid
+        ? seatAtTable(clientFor(sessionUid), area, keptNote(sessionUid, lastAccountUid))
+        : null,
     [sessionUid, lastAccountUid, clientFor, area],
   );
 

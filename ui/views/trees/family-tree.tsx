@@ -28,6 +28,8 @@ import { useTreeEntries } from "./tree-entries.ts";
 import { useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
+import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 
 const PATH = "/family-tree";
 
@@ -52,7 +54,8 @@ export function FamilyTreeScreen() {
   const canvas = useRef<TreeCanvasHandle>(null);
 
   const byId = useMemo(() => new Map(rows.map((row) => [row.entry.id, row])), [rows]);
-  const kin = useMemo(() => kinEdgesOf(rows), [rows]);
+  const threshold = useSpoilerThreshold();
+  const kin = useMemo(() => kinEdgesOf(entriesForThreshold(rows, threshold)), [rows, threshold]);
   // Pins mean nothing where everything is shown; a new list of them must not lay the whole tree out again.
   const pins = focusId === null ? NO_PINS : layout.pinnedCharacters;
   const family = useMemo(() => {

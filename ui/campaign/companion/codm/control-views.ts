@@ -154,7 +154,9 @@ export function fightControlsView(board: ControlBoardDto, received: SharedEncoun
     upNext: coming.find(({ defeated }) => !defeated)?.name ?? null,
     previous: offer(may, "← Previous", "previous-turn"),
     next: offer(may, "Next turn →", "next-turn"),
-    numberingNote: told ? null : "Combatants go by their place in the GM’s order of turns. Their names, and whose turn it is, are on the GM’s screen.",
+    numberingNote: told
+      ? null
+      : "Combatants go by their place in the GM’s order of turns. Their names, and whose turn it is, are on the GM’s screen.",
   };
 }
 

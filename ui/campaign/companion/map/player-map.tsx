@@ -103,7 +103,7 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
   const entries = new Map(openableTokens.map(({ projectionUid, label }) => [projectionUid, label]));
   return (
     <div className="hvk-stack">
-      <div className="hvk-map" ref={scroller} role="group" aria-label="Map" tabIndex={0}>
+      <div className="companion-map" ref={scroller} role="group" aria-label="Map" tabIndex={0}>
         <div
           className="hvk-board"
           data-theme="hearth"
