@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -17,6 +16,7 @@ const COAST =
 test("a map is drawn, pinned, measured, saved, opened again and exported as it is seen", async () => {
   await using home = await worldOnDisk({
     "places/hythe.md": "---\nid: hythe\nname: Merrowhythe\n---\nA port on the Tess.\n",
+    "images/maps/the-tessmark.layers/layer-2.png": "the paint of a lost drawing",
     "maps/old.md": "---\nid: old\nname: An old chart\nimages:\n  - path: images/maps/old.svg\n---\n",
     "images/maps/old.svg":
       '<svg xmlns="http://www.w3.org/2000/svg" width="800" height="500"><path d="M0 0h800v500H0z" fill="#358"/><circle cx="300" cy="250" r="180" fill="#dc9"/></svg>',
@@ -67,12 +67,14 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   }
   /** The share of the sheet in which the exported picture and the screen are far apart. */
   async function exportedDifference(name: string, exportIt: () => Promise<void>): Promise<number> {
+    await page.evaluate(async () => void (await document.fonts.ready));
     await page.screenshot({
       path: join(home.world, `images/${name}-seen.png`),
       clip: (await sheet.boundingBox())!,
     });
     await exportIt();
-    await expect.poll(() => existsSync(exported), { timeout: 60_000 }).toBe(true);
+    // The file is there before it is whole.
+    await page.getByText("The picture is saved as").waitFor({ timeout: 60_000 });
     await rename(exported, join(home.world, `images/${name}-exported.png`));
     const addresses = ["seen", "exported"].map((side) => worldAssetAddressFor(`images/${name}-${side}.png`));
     return page.evaluate(async (files) => {
@@ -150,7 +152,8 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   await press("Save");
   await page.getByText("Saved ✓").waitFor();
   const file = await home.read("images/maps/the-tessmark.map.svg");
-  expect(file).toContain('href="the-tessmark.layers/layer-2.png"');
+  expect(file).toMatch(/href="the-tessmark\.layers\/layer-2-\d+\.png"/);
+  expect(await home.read("images/maps/the-tessmark.layers/layer-2.png")).toBe("the paint of a lost drawing");
   expect((await readFile(join(home.world, "images/maps/the-tessmark.map.png"))).length).toBeGreaterThan(0);
   const drawn = await picture();
 
@@ -184,4 +187,4 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   await page.getByRole("link", { name: /An old chart/ }).click();
   await press("Edit");
   expect(await exportedDifference("backed", () => press("Export picture…"))).toBeLessThan(0.01);
-}, 120_000);
+}, 180_000);

@@ -35,7 +35,9 @@ type Departure = { wasRole: WorldRole; invitationsWithdrawn: number };
 
 export const collaborationMembers = {
   listReviewable: ask<ReviewableChangeSet[]>("collab:listReviewable"),
-  submitProposal: request<[request: ProposalSubmissionRequest], ProposalSubmissionOutcome>("collab:submitProposal"),
+  submitProposal: request<[request: ProposalSubmissionRequest], ProposalSubmissionOutcome>(
+    "collab:submitProposal",
+  ),
   stageProposalBinary: request<[kind: "image" | "attachment"], StagingAnswer>("collab:stageProposalBinary"),
   proposalBinaryPreview: request<[changesetUid: string, binaryId: string], ProposalFilePreview>(
     "collab:proposalBinaryPreview",

@@ -1,3 +1,4 @@
+import type { AssetImportRequest, AssetImportResult, AssetManifestState, ImportedFile } from "../assets.ts";
 import type {
   CrossFamilySaveAnswer,
   EntryRenameFollowUpRequest,
@@ -36,6 +37,8 @@ export type WorldSnapshot =
   | { ok: true; entries: ParsedEntry[] }
   | { ok: false; reason: "world-changed"; detail: string };
 
+type ImportAnswer = ImportedFile | { error: string };
+
 export const entryMembers = {
   loadAllEntries: ask<ParsedEntry[]>("entries:loadAll"),
   loadWorldSnapshot: request<[lease: WorldLease], WorldSnapshot>("entries:loadWorldSnapshot"),
@@ -56,15 +59,16 @@ export const entryMembers = {
 
   ensureReadme: request<[content: string], { written: boolean }>("doverodiz:ensureReadme"),
 
-  importImage: request<[destSubfolder: string], unknown>("doverodiz:importImage"),
+  /** Null when no file was chosen; so for attachments. */
+  importImage: request<[destSubfolder: string], ImportAnswer | null>("doverodiz:importImage"),
   importImageFromPath: request<
     [sourcePath: string, destSubfolder: string, preferredFilename?: string],
-    unknown
+    ImportAnswer
   >("doverodiz:importImageFromPath"),
-  importAttachment: request<[destSubfolder: string], unknown>("doverodiz:importAttachment"),
+  importAttachment: request<[destSubfolder: string], ImportAnswer | null>("doverodiz:importAttachment"),
   importAttachmentFromPath: request<
     [sourcePath: string, destSubfolder: string, preferredFilename?: string],
-    unknown
+    ImportAnswer
   >("doverodiz:importAttachmentFromPath"),
   openAssetFile: request<[relativePath: string], { opened: true } | { error: string }>(
     "doverodiz:openAssetFile",
@@ -76,8 +80,8 @@ export const entryMembers = {
   assetsChooseImportSource: request<[lane: "image" | "attachment"], { sourcePath: string } | null>(
     "assets:chooseImportSource",
   ),
-  assetsImportIntent: request<[request: unknown], unknown>("assets:importIntent"),
-  assetManifestLoad: ask<unknown>("asset-manifest:load"),
+  assetsImportIntent: request<[request: AssetImportRequest], AssetImportResult>("assets:importIntent"),
+  assetManifestLoad: ask<AssetManifestState>("asset-manifest:load"),
 
   gitStatus: ask<GitStatus>("git:status"),
   gitInitRepo: ask<GitStatus>("git:initRepo"),

@@ -210,7 +210,16 @@ test("galleries, maps and World Builder questions reach the customer, but no que
   await using customer = await openCore({}, {});
   await customer.bridge.loadAllEntries();
   expect(await customer.bridge.packImportCommit(prepared, "skip-all")).toMatchObject({ ok: true });
-  for (const path of pictures) expect(await customer.read(`images/${path}`)).toBe(path);
+  for (const path of pictures) {
+    // Only a picture that is found by its uid goes into the pack's own folder.
+    const folder = path === "characters/new.png" ? `images/_packs/${PACK}` : "images";
+    expect(await customer.read(`${folder}/${path}`)).toBe(path);
+  }
+
+  await using mapMaker = await openCore({ "images/maps/fen.map.svg": "My own fen" }, {});
+  await mapMaker.bridge.loadAllEntries();
+  expect(await mapMaker.bridge.packImportCommit(prepared, "skip-all")).toMatchObject({ ok: true });
+  expect(await mapMaker.read("images/maps/fen.map.svg")).toBe("My own fen");
 });
 
 test("many writers lose nothing, and a damaged author file is kept", async () => {

@@ -1,15 +1,14 @@
 import { createConversations } from "../ai/assistant/conversations.ts";
 import { registerAiChannels } from "../bridge/ai-channels.ts";
 import { registerAiProposalChannels } from "../bridge/ai-proposal-channels.ts";
-import { createPictureConverter } from "../shell/picture-conversion.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
-export function startAi({ registry, desktop, settings }: FeatureServices): FeatureLife {
+export function startAi({ registry, desktop, settings, convertPicture }: FeatureServices): FeatureLife {
   registerAiChannels(
     registry,
     createConversations(desktop.application.dataFolder),
     () => settings.current().view.spoilerThreshold,
   );
-  registerAiProposalChannels(registry, createPictureConverter(desktop.windows));
+  registerAiProposalChannels(registry, convertPicture);
   return {};
 }

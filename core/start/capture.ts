@@ -94,7 +94,9 @@ export function startCapture(core: FeatureServices): FeatureLife {
   });
 
   async function closeForQuit(): Promise<void> {
-    await engine.shutdown();
+    await engine
+      .shutdown()
+      .catch((error: unknown) => console.warn("[halvek] session capture did not close cleanly:", error));
     await Promise.race([meeting?.whenEnded(), wait(TELLING_THE_END_MS)]);
   }
   quitSequence.holdFor(() => (engine.holdsOpenTranscript ? closeForQuit() : null));

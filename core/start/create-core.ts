@@ -45,6 +45,7 @@ import { testSwitch, testSwitchOn } from "../base/development-switches.ts";
 import { fetchPublicDictionary } from "../shell/spelling/dictionary-server.ts";
 import { createExternalLinks } from "../shell/links/external-links.ts";
 import { createMainWindow } from "../shell/main-window.ts";
+import { createPictureConverter } from "../shell/picture-conversion.ts";
 import { installQuitSequence } from "../shell/quit.ts";
 import { cleanupLegacyBrokerCredentials } from "../shell/retired-credential.ts";
 import { createSettingsStore } from "../shell/settings.ts";
@@ -176,14 +177,14 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
     const registry = createBridgeRegistry(messages, () => provided.decideOwner());
     const recordAchievementCandidate: FeatureServices["recordAchievementCandidate"] = (...action) =>
       provided.achievements.recordAchievementCandidate(...action);
+    const convertPicture = createPictureConverter(windows);
     const features = FEATURES.map((startFeature) =>
-      startFeature({ ...services, registry, bringForward, recordAchievementCandidate }),
+      startFeature({ ...services, registry, bringForward, recordAchievementCandidate, convertPicture }),
     );
     for (const { provides } of features) Object.assign(provided, provides);
     registerIpcHandlers(registry, services, provided);
-    application.on("will-quit", () => {
-      for (const feature of features.toReversed()) feature.atQuit?.();
-    });
+    // A listener each: a feature that fails to stop must not leave the others running.
+    for (const feature of features.toReversed()) application.on("will-quit", () => feature.atQuit?.());
     return features;
   }
 

@@ -72,7 +72,7 @@ export function startDiscord({ desktop, registry }: FeatureServices): FeatureLif
       service
         .initialise()
         .catch((error: unknown) =>
-          console.warn(`[halvek] discord: did not start (${discordErrorCode(error)})`),
+          console.warn(`[halvek] discord: initialisation failed (${discordErrorCode(error)})`),
         );
     },
     atQuit() {

@@ -48,7 +48,7 @@ export function withPictureRows(
   const changes = members.filter(isPicture).flatMap((picture): AssetManifestChange[] => {
     const { relativePath: path, contentHash: sha256 } = picture;
     const row = rows.get(path);
-    if (row?.sha256 === sha256) return [];
+    // Also when the row is right and only its file was gone: history takes no picture without a change of its row.
     if (row) return [{ op: "update", assetUid: row.asset_uid, sha256, path, kind: row.kind }];
     const imported_at = now.toISOString();
     return [

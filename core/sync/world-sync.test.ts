@@ -176,6 +176,19 @@ test("with history, arrivals land as one recorded change and both computers come
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
 });
 
+test("with history, a picture that was removed can arrive again", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  const path = "images/map.png";
+  const syncBoth = () => desk.sync().then(() => laptop.sync());
+  await desk.put(path, "a picture");
+  await syncBoth();
+  for (const computer of [desk, laptop]) await computer.erase(path);
+  await syncBoth();
+  await desk.put(path, "a picture");
+  await syncBoth();
+  expect(await laptop.read(path)).toBe("a picture");
+});
+
 test("with history, a refused landing changes nothing and says why", async () => {
   const { desk, laptop, server } = await twoComputers({ history: true });
   for (const id of ["harbour", "mill"]) await desk.save(id, "From the desk.");

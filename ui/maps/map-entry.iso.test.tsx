@@ -107,6 +107,14 @@ test("a pin of a hidden entry is shown nowhere, and outlasts the editing of its 
   act(() => useEntryModeStore.getState().setMode("read"));
   await screen.findByRole("figure");
   expect(screen.getAllByTitle(/^(Port|Cave)$/).map(({ textContent }) => textContent)).toEqual(["Quay"]);
+  expect(document.body.innerHTML).not.toMatch(/lair|dragon/i);
+
+  // The rail leads along the pins, there and back.
+  const railLink = (name: string) => screen.findByRole<HTMLAnchorElement>("link", { name });
+  expect((await railLink("The quay")).hash).toBe("#/entries/quay");
+  await press("Quay");
+  await screen.findByText("Mentioned in");
+  await railLink("Isle");
 });
 
 test("another backing picture keeps the caption, and not the identity of the old file", () => {

@@ -1,12 +1,13 @@
 import { createHashRouter, redirect, type RouteObject } from "react-router";
 
 import { useDoverodizStore } from "../store/world-store.ts";
+import { DEVELOPMENT_SCREENS } from "./development/development-screens.ts";
 import { Frame, FrameCrash } from "./frame/frame.tsx";
 import { MOVED_ROUTES, SCREENS } from "./routes.tsx";
 import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { NotFoundScreen, ScreenCrashPanel } from "./start-screens.tsx";
 
-const screens: RouteObject[] = SCREENS.map(({ path, load }) => ({
+const screens: RouteObject[] = [...SCREENS, ...DEVELOPMENT_SCREENS].map(({ path, load }) => ({
   path,
   lazy: async () => ({ Component: await load().catch(crashPanelFor) }),
   ErrorBoundary: ScreenCrashPanel,

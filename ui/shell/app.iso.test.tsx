@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { createMemoryRouter } from "react-router";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { RESTING_CAPTURE_STATUS } from "../../common/capture/capture-wire.ts";
 import type { WorldRecoveryOutcome } from "../../common/world.ts";
+import { hearCaptureStatus } from "../capture/capture-stores.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { App } from "./app.tsx";
@@ -48,6 +50,19 @@ test("keeps unsaved work when the world is read again and cannot be opened", asy
   await act(() => useDoverodizStore.getState().reload());
   expect(screen.getByLabelText<HTMLInputElement>("A draft").value).toBe("The sea went out.");
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("says that the microphone is on while an error covers the frame, and turns it off", async () => {
+  const stopped = { ...RESTING_CAPTURE_STATUS, product: "campaign", state: "complete" } as const;
+  core.answer("sessionCaptureStop", () => async () => (hearCaptureStatus(stopped), stopped));
+  await start(FAKE_WORLD);
+  await screen.findByLabelText("A draft");
+  hearCaptureStatus({ ...stopped, state: "active" });
+  recoverWith({ state: "blocked", detail: "its note cannot be read." });
+  await act(() => useDoverodizStore.getState().reload());
+  expect(screen.getByText("The microphone is still on.")).toBeTruthy();
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Turn it off" })));
+  expect(screen.queryByText("The microphone is still on.")).toBeNull();
 });
 
 test("takes the screens of one world away before another is shown", async () => {

@@ -1,4 +1,4 @@
-import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
+import type { AssetRecord } from "../../common/assets.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { createWorldData } from "./world-data.ts";
 
@@ -8,7 +8,7 @@ export type { AssetRecord } from "../../common/assets.ts";
 export const useAssetManifestStore = createWorldData<{ assets: readonly AssetRecord[] }, object>({
   empty: { assets: [] },
   async read() {
-    const manifest = (await bridge().assetManifestLoad()) as AssetManifestState;
+    const manifest = await bridge().assetManifestLoad();
     if (manifest.state === "invalid") throw new Error(manifest.reason);
     return { assets: manifest.state === "valid" ? manifest.assets : [] };
   },

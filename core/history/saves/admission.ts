@@ -26,6 +26,7 @@ import {
   mintOperationUid,
   type Operation,
   producedByFor,
+  toJournalOperationRecord,
 } from "../change-set-contract.ts";
 import { proposalProvenanceProblems } from "../change-set-validation.ts";
 import {
@@ -34,6 +35,7 @@ import {
   openSetsOf,
   readJournal,
 } from "../journal/change-journal.ts";
+import { duplicateCheckKey } from "../journal/revision-keys.ts";
 import type { RevisionState } from "../journal/revision-state.ts";
 import { createAssetFacts } from "./asset-facts.ts";
 import { currentHashOfWrite } from "./disk-judges.ts";
@@ -95,7 +97,9 @@ export async function admitIntent(
   if ("status" in operations) return operations;
 
   const late =
-    (await occupancyRefusal(root, facts, folderToType)) ?? (await changedSinceChecked(root, members));
+    (await occupancyRefusal(root, facts, folderToType)) ??
+    repeatedTargetRefusal(operations) ??
+    (await changedSinceChecked(root, members));
   return (
     late ?? {
       state: history.state,
@@ -365,6 +369,20 @@ async function occupancyRefusal(
       ? "the identity scan was incomplete, so uniqueness cannot be proved"
       : "an object_uid in this intent is claimed by more than one active object",
   );
+}
+
+/** The journal would commit such a set, but no revision state could follow it, and the world would never save again. */
+function repeatedTargetRefusal(operations: readonly Operation[]): TrackedSaveRefusal | null {
+  const met = new Set<string>();
+  for (const operation of operations) {
+    const key = duplicateCheckKey(toJournalOperationRecord(operation));
+    if (met.has(key)) {
+      const detail = `${operation.paths[0]} has the same identity as something else in this change, and one change records each only once. Nothing was written`;
+      return refusal("invalid-intent", detail);
+    }
+    met.add(key);
+  }
+  return null;
 }
 
 /** The proofs took time, and the world's lock does not hold other programs back. */

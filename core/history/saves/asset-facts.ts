@@ -54,7 +54,8 @@ export function createAssetFacts(manifest: PlannedAssetManifest, journal: Journa
     const isNew = own?.op === "add";
     const before = own && !isNew ? rowsBefore.get(own.assetUid) : undefined;
     const record = own && rowsAfter.get(isNew ? own.record.asset_uid : own.assetUid);
-    if (!record || (!isNew && !before)) {
+    // A row that does not describe the new file would fail the proof after the landing, and leave the set open for good.
+    if (record?.path !== path || record.sha256 !== proposedByteHash || (!isNew && !before)) {
       return refusal(
         "invalid-intent",
         `${path}: the manifest record for this file does not carry a valid asset identity`,

@@ -7,6 +7,7 @@ import { afterEach, expect, test, vi } from "vitest";
 
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import * as records from "../../disk/recovery-records.ts";
+import { type AssetManifestChange, assetManifestRelativePath } from "../../formats/asset-manifest.ts";
 import { restoreFileToCommit } from "../../git/restore.ts";
 import { attestIdentityMigrationLocked } from "../../identity/identity-attestation.ts";
 import { reidentifyByUser } from "../../identity/reidentify.ts";
@@ -211,6 +212,85 @@ test("a picture is recorded only with its row, and one that it displaces is reco
     rows: [{ action: "Deleted, then added", objects: ["Picture “a.png”"] }, { action: "Added" }],
   });
 });
+
+const PICTURE = "images/a.png";
+
+/** A world with one registered picture that is older than its history, and a way to save other bytes with these rows. */
+async function worldWithPicture() {
+  const world = await trackedWorld();
+  const rowOf = (text: string, asset_uid: string = randomUUID()) =>
+    ({
+      asset_uid,
+      sha256: sha256OfBytes(Buffer.from(text)),
+      path: PICTURE,
+      kind: "image",
+      imported_at: "",
+    }) as const;
+  const old = rowOf("old");
+  await mkdir(join(world.root, "images"));
+  await writeFile(join(world.root, PICTURE), "old");
+  await writeFile(join(world.root, assetManifestRelativePath), JSON.stringify({ assets: [old] }));
+  const savePicture = async (relativePath: string, ...changes: AssetManifestChange[]) =>
+    world.save(
+      {
+        family: "opaque",
+        relativePath,
+        sourceBytes: Buffer.from("new"),
+        contentHash: rowOf("new").sha256,
+        size: 3,
+        media: "image",
+        expected: await world.tokenOf(relativePath),
+        derivation: "authored",
+      },
+      {
+        family: "asset-manifest",
+        changes,
+        expected: await world.tokenOf(assetManifestRelativePath),
+        derivation: "generated",
+        causedByIndex: 0,
+      },
+    );
+  return { ...world, assetUid: old.asset_uid, rowOf, savePicture };
+}
+
+test.each(["displaces another", "had gone missing"])(
+  "a crash before the landing of a picture that %s leaves a world that opens",
+  async (how) => {
+    const { assetUid, rowOf, savePicture, ...world } = await worldWithPicture();
+    const { sha256, path, kind } = rowOf("new");
+    const isMissing = how === "had gone missing";
+    if (isMissing) await rm(join(world.root, path));
+    const changes: AssetManifestChange[] = isMissing
+      ? [{ op: "update", assetUid, sha256, path, kind }]
+      : [
+          { op: "remove", assetUid, path },
+          { op: "add", record: rowOf("new") },
+        ];
+    onceRecorded(() => Promise.reject(new Error("the power is off")));
+    vi.spyOn(journal, "abandonChangeSet").mockRejectedValueOnce(new Error("the power is off"));
+    await savePicture(path, ...changes);
+    expect(await recoverTrackedWorldForLoad(world.root)).toEqual({ kind: "recovered", detail: "abandoned" });
+    expect(await savePicture(path, ...changes)).toMatchObject({ status: "saved" });
+  },
+);
+
+test.each(["one identity twice", "a row of other bytes"])(
+  "a change that history could never get past is refused before it lands: %s",
+  async (what) => {
+    const { assetUid, rowOf, savePicture, ...world } = await worldWithPicture();
+    const before = await bytesIn(world.root);
+    const toPath = "images/b.png";
+    const answer = await (what === "one identity twice"
+      ? savePicture(
+          PICTURE,
+          { op: "remove", assetUid, path: PICTURE },
+          { op: "add", record: rowOf("new", assetUid) },
+        )
+      : savePicture(toPath, { op: "relocate", assetUid, fromPath: PICTURE, toPath }));
+    expect(answer).toMatchObject({ status: "invalid-intent" });
+    expect(await bytesIn(world.root)).toEqual(before);
+  },
+);
 
 test("a file without an identity goes to the Bin without a change set, and the Bin is told", async () => {
   const world = await trackedWorld();

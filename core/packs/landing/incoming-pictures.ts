@@ -5,7 +5,9 @@
 import { posix } from "node:path";
 
 import type { AssetRecord } from "../../../common/assets.ts";
+import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
+import { isText } from "../../../common/unknown-values.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { generateObjectUid } from "../../disk/object-uid.ts";
@@ -80,6 +82,7 @@ export async function planIncomingPictures(
   const earlier = recordsOfPack(assets, packId);
   const recordsByPath = new Map(assets.map((record) => [record.path, record]));
   const pinned = archivePathPinnedImages(archive.entries);
+  for (const path of await mapFilesInPlace(root, archive, earlier)) pinned.add(path);
 
   const pictures = await inPortions(requests, async (request) => {
     const { archivePath } = request;
@@ -154,6 +157,24 @@ export async function planIncomingPictures(
       ? [{ family: "asset-manifest", changes, expected: tokenOf(manifestText), ...FOLLOWS_FROM_FIRST }]
       : [];
   return { members, manifestMembers, paths, assetUids };
+}
+
+/** A map finds its drawing, render and layers by their paths alone. They never push aside another map's drawing. */
+async function mapFilesInPlace(
+  root: string,
+  { entries, image_paths: carried, zip }: LoadedArchive,
+  earlier: ReadonlyMap<string, AssetRecord>,
+): Promise<string[]> {
+  const inPlace = new Set<string>();
+  for (const { frontmatter } of entries) {
+    const { drawing } = frontmatter;
+    if (!isText(drawing) || !isMapDrawingPath(drawing) || !carried.includes(drawing)) continue;
+    const current = await tokenAt(root, drawing);
+    const isThePacks =
+      earlier.get(drawing)?.path === drawing || current === sha256OfBytes(await zip.bytes(drawing));
+    if (current === ABSENT || isThePacks) for (const path of mapFilesOf(drawing)) inPlace.add(path);
+  }
+  return carried.filter((path) => inPlace.has(path) || inPlace.has(posix.dirname(path)));
 }
 
 /** Null for a path at which no picture may be read or written. The asset manifest that names it may be a stranger's too. */

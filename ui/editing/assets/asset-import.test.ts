@@ -36,7 +36,12 @@ afterEach(async () => {
 
 interface Request {
   lane: string;
-  entry: { type: string; idBase: string; frontmatter: Record<string, unknown>; describedFiles: string[] };
+  entry: {
+    type: string;
+    idBase: string;
+    frontmatter: Record<string, unknown>;
+    describedFiles: readonly string[];
+  };
 }
 
 /** As the core lands it: a new file, and the entry under its wanted id. */
@@ -108,7 +113,7 @@ test("each file goes where its kind belongs, or where the dialog says", async ()
 test("nothing happens when the person gives up, and a refusal is thrown with its status", async () => {
   core.answer("assetsChooseImportSource", () => async () => null);
   expect(await importImageAsset()).toBeNull();
-  const refusal = { ok: false, status: "unreadable-target", error: "it is not there" };
+  const refusal = { ok: false, status: "unreadable-target", error: "it is not there" } as const;
   core.answer("assetsImportIntent", () => async () => refusal);
   await expect(importImageAsset("/gone.png")).rejects.toMatchObject({
     message: "it is not there",
@@ -117,7 +122,12 @@ test("nothing happens when the person gives up, and a refusal is thrown with its
 });
 
 test("bytes that the world has already stand for the entry that describes them", async () => {
-  const known = { relativePath: "images/assets/map.png", bytesCopied: 0, deduplicated: true };
+  const known = {
+    relativePath: "images/assets/map.png",
+    bytesCopied: 0,
+    sourceFilename: "same.png",
+    deduplicated: true,
+  } as const;
   core.answer("assetsImportIntent", () => async () => ({ ok: true, ...known }));
   expect(await importImageAsset("/same.png")).toMatchObject({ assetId: "map" });
 });

@@ -147,7 +147,7 @@ const store = { get: useDoverodizStore.getState, set: useDoverodizStore.setState
 export async function persistAssetImport({ entry, ...file }: WorldImport): Promise<LandedImport> {
   const world = beginSave(store);
   const rows = entry ? (entryIndexOf(store.get().entries).byType.get(entry.type) ?? []) : [];
-  const answer = (await bridge().assetsImportIntent({
+  const answer = await bridge().assetsImportIntent({
     ...file,
     ...(entry && {
       entry: {
@@ -159,7 +159,7 @@ export async function persistAssetImport({ entry, ...file }: WorldImport): Promi
         body: entry.body ?? "",
       },
     }),
-  })) as AssetImportResult;
+  });
   if (!answer.ok) {
     const { error, status } = answer;
     throw Object.assign(new Error(error), { status }) satisfies SaveRefusal;

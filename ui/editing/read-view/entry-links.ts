@@ -3,6 +3,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import type { Backlink } from "../../store/backlinks.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { salvageMapPins } from "../../store/rules/map-pins.ts";
 import {
   entryFieldsForThreshold,
   spoilerVisible,
@@ -11,6 +12,7 @@ import {
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
+import { linkedId } from "../form/stored-shapes.ts";
 import { pickExcerpt } from "./pick-excerpt.ts";
 
 export interface LinkedEntry {
@@ -24,6 +26,15 @@ export interface LinkedEntry {
   passage?: string | undefined;
 }
 
+/** A map's pins name their entries by bare ids, which are no links to anything else that reads its fields. */
+function pinnedIds(type: string, fields: FrontMatter): string[] {
+  if (type !== "map") return [];
+  return salvageMapPins(fields["pins"])
+    .pins.flatMap(({ linked_entry, linked_entries = [] }) => [linked_entry, ...linked_entries])
+    .map(linkedId)
+    .filter(Boolean);
+}
+
 /** The entries that this one links to, by name. */
 export function linksOf(
   row: LoadedEntry,
@@ -32,7 +43,11 @@ export function linksOf(
 ): LinkedEntry[] {
   // That there is a link gives away as much as the passage it stands in.
   const { entry, body } = entryForThreshold(row, threshold);
-  const ids = new Set([...frontmatterLinkIds(entry), ...extractWikiLinks(body).map(({ id }) => id)]);
+  const ids = new Set([
+    ...frontmatterLinkIds(entry),
+    ...pinnedIds(row.type, entry),
+    ...extractWikiLinks(body).map(({ id }) => id),
+  ]);
   ids.delete(entry.id);
   return inReadingOrder(
     [...ids].map((id) => {
@@ -47,7 +62,7 @@ export function linksOf(
   );
 }
 
-/** The entries whose fields name this one. A mention in running text is not among them. */
+/** The entries whose fields or pins name this one. A mention in running text is not among them. */
 export function mentionsOf(
   entryId: string,
   backlinks: readonly Backlink[],
@@ -63,7 +78,14 @@ export function mentionsOf(
     const passage = hidden ? undefined : passageNaming(entryId, shown);
     return { id: sourceId, type: sourceType, name: sourceName || sourceId, hidden, passage };
   });
-  return inReadingOrder(rows);
+  const maps = entries.flatMap(({ type, entry }) => {
+    if (type !== "map" || entry.id === entryId) return [];
+    const isListed = rows.some((row) => row.type === type && row.id === entry.id);
+    if (isListed || !pinnedIds(type, entryFieldsForThreshold(entry, threshold)).includes(entryId)) return [];
+    const hidden = !spoilerVisible(entry["spoiler_level"], threshold);
+    return { id: entry.id, type, name: entry.name || entry.id, hidden };
+  });
+  return inReadingOrder([...rows, ...maps]);
 }
 
 /** A field that holds nothing but the link has no passage. */

@@ -2,7 +2,7 @@ import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 
 export interface ImportedPicture {
   path: string;
@@ -12,16 +12,15 @@ export interface ImportedPicture {
 /** Asks for a picture and brings it into the maps' folder; null when nothing came. */
 export async function importMapPicture(): Promise<ImportedPicture | null> {
   const answer = await bridge().importImage("maps");
-  if (!isPlainRecord(answer)) return null;
+  if (answer === null) return null;
   if ("error" in answer) {
-    void alertDialog(`Image import failed: ${textOrEmpty(answer["error"])}`, {
+    void alertDialog(`Image import failed: ${answer.error}`, {
       title: "Image import failed",
     });
     return null;
   }
   void useAssetManifestStore.getState().refresh();
-  const uid = textOrEmpty(answer["assetUid"]);
-  return { path: textOrEmpty(answer["relativePath"]), ...(uid && { asset_uid: uid }) };
+  return { path: answer.relativePath, ...(answer.assetUid && { asset_uid: answer.assetUid }) };
 }
 
 /** Caption and spoiler level stay. The old `asset_uid` must go, or the old file would still be found by it. */

@@ -1,5 +1,5 @@
 /** The painted ground of a map's layers: each layer's file, with the strokes since the last save on top. */
-import { isMapPaintPath, paintPathFor } from "../../../common/maps/map-paths.ts";
+import { isMapPaintPath, paintFolderFor, paintPathFor } from "../../../common/maps/map-paths.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { LayerPaint, MapDrawing, Size } from "../drawing/drawing.ts";
 import type { MapWork, PaintStroke } from "../maker/map-editor.ts";
@@ -12,8 +12,8 @@ interface Surface {
   /** What its file holds. */
   saved: CanvasImageSource | null;
   paint: LayerPaint | undefined;
-  /** Its file is there and could not be read, so it is never written over. */
-  isUnread: boolean;
+  /** Its file could not be read, or another drawing needs it too, so it is never written over. */
+  isForeign: boolean;
   drawn: readonly PaintStroke[];
 }
 
@@ -47,6 +47,19 @@ function redraw(surface: Surface): void {
   surface.drawn = [];
 }
 
+/** The layer's own file, or else one that holds nobody's paint: a lost or damaged drawing leaves its layers behind. */
+async function fileToWrite(drawingPath: string, layer: string, own: string | undefined): Promise<string> {
+  if (own && isMapPaintPath(own) && own.startsWith(`${paintFolderFor(drawingPath)}/`)) return own;
+  const plain = paintPathFor(drawingPath, layer);
+  const isFree = await bridge()
+    .readAttachmentBytes(plain)
+    .then(
+      (bytes) => bytes === null,
+      () => false,
+    );
+  return isFree ? plain : paintPathFor(drawingPath, `${layer}-${Date.now()}`);
+}
+
 export type LayerPaints = ReturnType<typeof createLayerPaints>;
 
 export function createLayerPaints() {
@@ -57,7 +70,7 @@ export function createLayerPaints() {
       context: canvasOf(heldSize(size, 1, LONGEST_EDGE)),
       saved: null,
       paint,
-      isUnread: false,
+      isForeign: false,
       drawn: [],
     };
     surfaces.set(layer, surface);
@@ -80,6 +93,11 @@ export function createLayerPaints() {
   return {
     canvasFor,
 
+    /** The files now belong to a drawing that is kept aside, so the next strokes go to new ones. */
+    leaveFilesAlone(): void {
+      for (const surface of surfaces.values()) surface.isForeign = true;
+    },
+
     /** False when the file could not be read. */
     async loadLayerPaint(layer: string, paint: LayerPaint): Promise<boolean> {
       const surface = addSurface(layer, paint, paint);
@@ -95,7 +113,7 @@ export function createLayerPaints() {
         return true;
       } catch (error) {
         console.warn("[tavro] map paint not loaded", error);
-        surface.isUnread = true;
+        surface.isForeign = true;
         return false;
       }
     },
@@ -117,22 +135,25 @@ export function createLayerPaints() {
       write: (path: string, bytes: Uint8Array) => Promise<void>,
     ) {
       // Copied before the first wait: the person paints on.
-      const copies = drawing.layers.flatMap(({ id }) => {
+      const painting = drawing.layers.flatMap(({ id }) => {
         const surface = surfaceOf(id, strokes);
         if (!surface?.drawn.length) return [];
         const copy = canvasOf(surface.context.canvas);
         copy.drawImage(surface.context.canvas, 0, 0);
-        const file = paintPathFor(drawingPath, surface.isUnread ? `${id}-${Date.now()}` : id);
-        return [
-          {
-            id,
-            surface,
-            canvas: copy.canvas,
-            paint: { ...surface.paint, file, width: copy.canvas.width, height: copy.canvas.height },
-          },
-        ];
+        return [{ id, surface, canvas: copy.canvas }];
       });
-      await Promise.all(copies.map(async ({ canvas, paint }) => write(paint.file, await pngOf(canvas))));
+      const copies = await Promise.all(
+        painting.map(async ({ id, surface, canvas }) => {
+          const file = await fileToWrite(
+            drawingPath,
+            id,
+            surface.isForeign ? undefined : surface.paint?.file,
+          );
+          await write(file, await pngOf(canvas));
+          const paint = { ...surface.paint, file, width: canvas.width, height: canvas.height };
+          return { id, surface, canvas, paint };
+        }),
+      );
       const paintOf = (id: string) => copies.find((copy) => copy.id === id)?.paint ?? surfaces.get(id)?.paint;
       const painted: MapDrawing = {
         ...drawing,
@@ -140,7 +161,7 @@ export function createLayerPaints() {
       };
       function settle(): void {
         for (const { surface, canvas, paint } of copies)
-          redraw(Object.assign(surface, { saved: canvas, paint, isUnread: false }));
+          redraw(Object.assign(surface, { saved: canvas, paint, isForeign: false }));
       }
       return { painted, settle };
     },

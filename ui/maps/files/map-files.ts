@@ -2,6 +2,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import {
   cleanMapPath,
+  isMapDrawingPath,
   isMapPaintPath,
   mapDrawingPathFor,
   mapRenderPathFor,
@@ -89,7 +90,8 @@ export async function copyMapFiles(entry: FrontMatter, copyId: string): Promise<
   );
   await copy(mapRenderPathFor(source), mapRenderPathFor(path));
   // A damaged drawing with no paint to rename is copied as it is: what we cannot read may still be rescued.
-  const isAsItIs = warnings.length > 0 && !layers.some(({ paint }) => paint);
+  // Not so any other file of the world, which a stranger's map may name.
+  const isAsItIs = isMapDrawingPath(source) && warnings.length > 0 && !layers.some(({ paint }) => paint);
   if (text !== null) await write(path, isAsItIs ? text : drawingText({ ...drawing, layers }, path, entry));
   return { drawing: path };
 }

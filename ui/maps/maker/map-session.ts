@@ -118,6 +118,7 @@ async function openSession(controller: EntryEditController) {
     if (!text || (text === onDisk.text && !onDisk.isDamaged)) return;
     const keptAs = keptDrawingPathFor(path, text === onDisk.text ? "damaged" : "replaced", new Date());
     await write(keptAs, text);
+    paints.leaveFilesAlone();
     notices.setState({ warnings: [], keptAs });
   }
 

@@ -4,6 +4,7 @@ import { useEffect, useMemo, useState } from "react";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
+import { useEntryWords } from "../../graphs/editor/entry-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -24,6 +25,7 @@ export function useMapPictures() {
   const controller = useEditController();
   const images = useEditState(controller, (state) => state.draft["images"]);
   const threshold = useSpoilerThreshold();
+  const { spoken } = useEntryWords();
   const backing = useMemo(() => backingPictureOf({ images }, threshold), [images, threshold]);
   const [isExporting, setExporting] = useState(false);
   const [outcome, setOutcome] = useState<string | null>(null);
@@ -56,7 +58,7 @@ export function useMapPictures() {
       const bytes = await renderMapPng(withoutItems(drawing, editor.get().hiddenItems), size, {
         backingPath: backing?.path,
         paintHref,
-        pins,
+        pins: pins.map((pin) => ({ ...pin, label: spoken(pin.label) })),
       });
       const answer = await bridge().exportMapPicture(`${controller.draft.name || controller.id}.png`, bytes);
       if (answer.saved) setOutcome(`The picture is saved as ${answer.path}`);

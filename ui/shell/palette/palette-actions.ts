@@ -1,13 +1,18 @@
 import { useUiStore } from "../../services/frame-state.ts";
 import { chooseWorld } from "../frame/frame-world.ts";
 import type { PaletteAction } from "./palette-items.ts";
+import type { Screen } from "../../services/screen.ts";
 import { SCREENS } from "../routes.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { toggleFocusMode } from "../frame/shortcuts.ts";
 import { type SidebarRow, SIDEBAR_ROWS } from "../frame/sidebar-rows.ts";
 
 /** All that the palette can do besides opening an entry. */
-export function paletteActions(query: string, navigate: (route: string) => void): PaletteAction[] {
+export function paletteActions(
+  query: string,
+  navigate: (route: string) => void,
+  moreScreens: readonly Screen[] = [],
+): PaletteAction[] {
   const ui = useUiStore.getState();
   return [
     {
@@ -57,7 +62,7 @@ export function paletteActions(query: string, navigate: (route: string) => void)
             run: () => ui.startNewEntry({ name: query }),
           } as const,
         ]),
-    ...places().map(({ to, label, icon, keys }): PaletteAction => ({
+    ...places([...SCREENS, ...moreScreens]).map(({ to, label, icon, keys }): PaletteAction => ({
       kind: "action",
       group: "Navigate",
       icon,
@@ -69,16 +74,18 @@ export function paletteActions(query: string, navigate: (route: string) => void)
 }
 
 /** Every screen and tab that needs no id, with or without a row in the sidebar. */
-function places(): Pick<SidebarRow, "to" | "label" | "icon" | "keys">[] {
+function places(screens: readonly Screen[]): Pick<SidebarRow, "to" | "label" | "icon" | "keys">[] {
   const rows = SIDEBAR_ROWS;
-  return SCREENS.filter(({ path, unlisted }) => !path.includes(":") && !unlisted).flatMap((screen) => {
-    const row = rows.find(({ to }) => to === screen.path);
-    const place = row ?? { to: screen.path, label: screen.title, icon: screen.icon ?? "arrow-right" };
-    const tabs = Object.entries(screen.tabs ?? {}).map(([tab, label]) => ({
-      to: `${screen.path}?tab=${tab}`,
-      label: `${place.label}: ${label}`,
-      icon: place.icon,
-    }));
-    return [place, ...tabs];
-  });
+  return screens
+    .filter(({ path, unlisted }) => !path.includes(":") && !unlisted)
+    .flatMap((screen) => {
+      const row = rows.find(({ to }) => to === screen.path);
+      const place = row ?? { to: screen.path, label: screen.title, icon: screen.icon ?? "arrow-right" };
+      const tabs = Object.entries(screen.tabs ?? {}).map(([tab, label]) => ({
+        to: `${screen.path}?tab=${tab}`,
+        label: `${place.label}: ${label}`,
+        icon: place.icon,
+      }));
+      return [place, ...tabs];
+    });
 }

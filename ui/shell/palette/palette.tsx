@@ -10,6 +10,7 @@ import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { visitedEntry } from "../../entries/way-back.ts";
+import { useDevelopmentScreens } from "../development/development-screens.ts";
 import { paletteActions } from "./palette-actions.ts";
 import { groupPaletteHits, paletteEntryOf, type PaletteGroup, type PaletteItem } from "./palette-items.ts";
 
@@ -147,9 +148,10 @@ function usePaletteSearch(): (query: string) => readonly PaletteGroup[] {
   const { pathname, search } = useLocation();
   const here = pathname + search;
   const navigate = useNavigate();
+  const developmentScreens = useDevelopmentScreens();
   return useCallback(
     (query) => {
-      const actions = paletteActions(query, (route) => void navigate(route));
+      const actions = paletteActions(query, (route) => void navigate(route), developmentScreens);
       if (query !== "") return groupPaletteHits(entries, actions, query);
       const visited = recent
         .filter((route) => route !== here)
@@ -162,7 +164,7 @@ function usePaletteSearch(): (query: string) => readonly PaletteGroup[] {
       ];
       return groups.filter(({ items }) => items.length > 0);
     },
-    [entries, recent, here, navigate],
+    [entries, recent, here, navigate, developmentScreens],
   );
 }
 

@@ -24,6 +24,8 @@ import { useEntrySave, useTreeEntries } from "./tree-entries.ts";
 import { useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
+import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 
 interface HierarchyTree {
   type: "culture" | "species" | "place";
@@ -106,10 +108,14 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
   const byId = useMemo(() => new Map(rows.map((row) => [row.entry.id, row])), [rows]);
   // Pins mean nothing where everything is shown; a new list of them must not lay the whole tree out again.
   const pins = focusId === null ? NO_PINS : layout.pinnedCharacters;
+  const threshold = useSpoilerThreshold();
   const visible = useMemo(() => {
-    const entries = rows.map(({ entry }) => ({ id: entry.id, parentId: wikiLinkTarget(entry[parentField]) }));
+    const entries = entriesForThreshold(rows, threshold).map(({ entry }) => ({
+      id: entry.id,
+      parentId: wikiLinkTarget(entry[parentField]),
+    }));
     return visibleHierarchy(entries, focusId, pins, (generations - 1) / 2);
-  }, [rows, parentField, focusId, pins, generations]);
+  }, [rows, threshold, parentField, focusId, pins, generations]);
   const placed = useMemo(() => {
     const nameOf = (id: string) => byId.get(id)?.entry.name || id;
     return hierarchicalLayout(visible.ids, visible.edges, layout.nodePositions, nameOf);

@@ -1,8 +1,22 @@
 /** What became of the questions of a session, subject by subject. */
 import { questionText } from "../../../common/world-builder/question.ts";
+import { slugify } from "../../store/entry-paths.ts";
 import type { Surroundings } from "../offers.ts";
 import { conditionHolds, withRecordedFields } from "../question-engine.ts";
-import { isKeptForLater, type WorldBuilderSession } from "../session/session.ts";
+import { isKeptForLater, type AnswerValue, type WorldBuilderSession } from "../session/session.ts";
+import type { WorldBuilderSnapshot } from "../snapshot.ts";
+
+/** What was said of an entry when it was named is as secret as the entry has since become. */
+export function namesHiddenEntry(
+  { entries = [], newEntries = [] }: AnswerValue,
+  { rows, isHidden }: WorldBuilderSnapshot,
+): boolean {
+  const isHiddenName = (name: string, slug = slugify(name)) =>
+    rows.some(
+      ({ type, entry }) => (entry.name === name || entry.id === slug) && isHidden({ type, id: entry.id }),
+    );
+  return entries.some(isHidden) || newEntries.some((name) => isHiddenName(name));
+}
 
 export type ThreadAnswers = ReturnType<typeof threadAnswerGroups>[number];
 

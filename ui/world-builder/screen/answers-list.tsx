@@ -1,10 +1,11 @@
 import { Fragment } from "react";
 
+import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { answerSummary } from "../answers/answer-values.ts";
-import type { ThreadAnswers } from "../answers/session-answers.ts";
+import { namesHiddenEntry, type ThreadAnswers } from "../answers/session-answers.ts";
 import { subjectLabel, type WorldBuilderSubject } from "../session/session.ts";
 import type { WorldBuilderSnapshot } from "../snapshot.ts";
 import { Row, WorldBuilderSection } from "./parts.tsx";
@@ -25,31 +26,37 @@ export function AnswersList({ groups, snapshot, isBusy, onChange }: AnswersListP
         <Fragment key={position}>
           {shown.length > 1 && <h3 className="hvk-eyebrow">{subjectLabel(subject)}</h3>}
           <ul>
-            {answered.map(({ question, text, answer, isSaved, stillApplies }) => (
-              <Row
-                key={question.id}
-                title={text}
-                actions={
-                  <Button
-                    look="quiet"
-                    size="small"
-                    disabled={isBusy}
-                    onClick={() => onChange(subject, question.id)}
-                  >
-                    Change
-                  </Button>
-                }
-              >
-                <p className="wb-answer">
-                  {answerSummary(answer, ({ id, type }) => snapshot.nameOf(id, type) ?? id) ||
-                    "No answer in words"}
-                </p>
-                {isSaved && <Chip tone="ok">Saved to your world</Chip>}
-                {!stillApplies && (
-                  <Chip tone="warn">No longer applies, because an earlier answer changed</Chip>
-                )}
-              </Row>
-            ))}
+            {answered.map(({ question, text, answer, isSaved, stillApplies }) =>
+              isSaved && namesHiddenEntry(answer, snapshot) ? (
+                <Row key={question.id} title={text}>
+                  <p className="hvk-note">{HIDDEN_BY_FILTER}</p>
+                </Row>
+              ) : (
+                <Row
+                  key={question.id}
+                  title={text}
+                  actions={
+                    <Button
+                      look="quiet"
+                      size="small"
+                      disabled={isBusy}
+                      onClick={() => onChange(subject, question.id)}
+                    >
+                      Change
+                    </Button>
+                  }
+                >
+                  <p className="wb-answer">
+                    {answerSummary(answer, ({ id, type }) => snapshot.nameOf(id, type) ?? id) ||
+                      "No answer in words"}
+                  </p>
+                  {isSaved && <Chip tone="ok">Saved to your world</Chip>}
+                  {!stillApplies && (
+                    <Chip tone="warn">No longer applies, because an earlier answer changed</Chip>
+                  )}
+                </Row>
+              ),
+            )}
           </ul>
         </Fragment>
       ))}

@@ -1,12 +1,15 @@
 // @vitest-environment happy-dom
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageWithAi } from "../../../test/ai-page.ts";
+import { turnHistoryOn } from "../../../test/history-on.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { ANN, sessionWith } from "../../../test/builder-worlds.ts";
+import { useSettingsStore } from "../../store/settings-store.ts";
 import { developRoute, sessionRoute } from "../route.ts";
 import { serialiseSession } from "../session/session-text.ts";
+import { markSaved, WORLD_SUBJECT } from "../session/session.ts";
 
 const ann = { "characters/ann.md": "---\nid: ann\nname: Ann\n---\nA ferrywoman.\n" };
 const press = async (name: string | RegExp) => {
@@ -60,4 +63,36 @@ test("a session that changed elsewhere is not written over, and what was typed s
   await screen.findByText("Mind the gap.");
   await press("Next");
   await waitFor(async () => expect(await tavro.read(path)).toMatch(/Mind the gap\.[^]*Coiling a rope\./));
+});
+
+const opening = (session: ReturnType<typeof sessionWith>, files: Record<string, string>) => ({
+  files: { ...files, [`_world/world-builder/sessions/${session.id}.yaml`]: serialiseSession(session) },
+  route: sessionRoute(session.id),
+});
+
+test("in a world with history, a field, a new entry and its relationship land together", async () => {
+  const session = sessionWith(ANN, {
+    "characters.first-sight": { text: "Coiling a rope." },
+    "characters.friend": { newEntries: ["Bo"] },
+  });
+  await using tavro = await pageOnCore({ ...opening(session, ann), prepare: turnHistoryOn });
+  await press("Review and save…");
+  await press("Save to your world");
+  await screen.findByText("Nothing waits to be saved");
+  expect(await tavro.read("characters/ann.md")).toContain("description: Coiling a rope.");
+  expect(await tavro.read("characters/bo.md")).toContain("object_uid:");
+  await screen.findByRole("button", { name: /^Bo.*Friend/ });
+});
+
+test("a saved answer is hidden with the entry that it made", async () => {
+  const key = "characters.overlooked";
+  const session = sessionWith(WORLD_SUBJECT, { [key]: { newEntries: ["Mr Ash"], text: "The poisoner." } });
+  await using _tavro = await pageOnCore(
+    opening(markSaved(session, 0, [key]), {
+      "characters/mr-ash.md": "---\nid: mr-ash\nname: Mr Ash\nspoiler_level: hidden\n---\n",
+    }),
+  );
+  await screen.findByText("The poisoner.; Mr Ash");
+  act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
+  expect(document.body.textContent).not.toMatch(/poisoner|Mr Ash/);
 });
