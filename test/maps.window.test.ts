@@ -67,7 +67,7 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   }
   /** The share of the sheet in which the exported picture and the screen are far apart. */
   async function exportedDifference(name: string, exportIt: () => Promise<void>): Promise<number> {
-    await page.evaluate(async () => void (await document.fonts.ready));
+    await page.waitForFunction(() => document.fonts.status === "loaded");
     await page.screenshot({
       path: join(home.world, `images/${name}-seen.png`),
       clip: (await sheet.boundingBox())!,

@@ -3,11 +3,14 @@ import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { AssetHandler } from "../../runtime/index.ts";
 import type { BridgeRegistry } from "../bridge/registry.ts";
 import type { CoreServices, FromFeatures } from "../bridge/register-channels.ts";
+import type { ConvertPictureToWebp } from "../shell/picture-conversion.ts";
 
 export interface FeatureServices extends CoreServices {
   registry: BridgeRegistry;
   /** Brings the main window in front of the person. */
   bringForward: () => void;
+  /** One for all features: its hidden page stays open once it is made. */
+  convertPicture: ConvertPictureToWebp;
   /** Call it after a write has landed. It never fails, and takes two seconds at most. */
   recordAchievementCandidate: FromFeatures["achievements"]["recordAchievementCandidate"];
 }

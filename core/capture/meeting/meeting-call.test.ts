@@ -8,7 +8,7 @@ import { speechModelStandIn } from "../../../test/services/speech-model.ts";
 import { twoInACall } from "../../../test/voice-call.ts";
 
 test(
-  "only a host starts, nobody answers for another capture, and a bridge that crashes ends the capture with a gap",
+  "only a host starts, nobody answers for another capture, a table's removal silences nobody, and a bridge that crashes ends the capture with a gap",
   { timeout: 60_000 },
   async () => {
     const { standIns, discord, owner, collaborator } = await twoInACall({}, [
@@ -37,6 +37,17 @@ test(
     lift();
     await expect.poll(() => discord.speak(PEOPLE.ada, hum(100))).toBe(1);
     await expect.poll(() => ada.sessionCaptureStatus()).toMatchObject({ segmentCount: 1 });
+
+    await bram.sessionCaptureMeetingConsent({ captureId, granted: true });
+    const accountUid = collaborator.account.id;
+    const hisConsent = async () =>
+      (await ada.sessionCaptureStatus()).participants.find((one) => one.participantRef === accountUid)
+        ?.consent;
+    await expect.poll(hisConsent).toBe("granted");
+    await ada.campaignSessionOpen("abcdef00-0000-4000-8000-000000000001");
+    await ada.campaignSessionAdmit({ accountUid, role: "co-dm", playerUid: null });
+    expect(await ada.campaignSessionRemove(accountUid)).toMatchObject({ outcome: "ok" });
+    expect(await hisConsent()).toBe("granted");
 
     discord.bridgeOf(PEOPLE.ada).crash();
     await expect.poll(() => ada.sessionCaptureStatus()).toMatchObject({ state: "failed" });

@@ -106,7 +106,11 @@ test("a start that is given up while the browser asks ends at once, and opens no
   const call = fakeInput();
   const question = { resolve: (_input: AudioInput) => {} };
   const asked = new Promise<AudioInput>((resolve) => (question.resolve = resolve));
-  const audio = { openMicrophone: vi.fn(), openComputerSound: vi.fn(() => asked), now: () => 0 };
+  const audio = {
+    openMicrophone: vi.fn<() => Promise<AudioInput>>(),
+    openComputerSound: vi.fn<() => Promise<AudioInput>>(() => asked),
+    now: () => 0,
+  };
   const recorder = new LocalRecorder(
     {
       localCapturePrepare: async () => true,

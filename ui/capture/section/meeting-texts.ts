@@ -4,7 +4,7 @@ import type { Severity } from "../../widgets/severity-notice.tsx";
 import { shownName } from "../capture-wording.ts";
 
 export const CONSENT_DETAIL =
-  "What you say is turned into text on the host’s computer and kept in their copy of this world. Audio is never saved. You can withdraw at any time: nothing you say after that is transcribed, and what was transcribed before stays.";
+  "What you say is turned into text on the host’s computer and kept in their copy of this world. The host may send that text to Tavro AI for a summary. Audio is never saved or sent there. You can withdraw at any time: nothing you say after that is transcribed, and what was transcribed before stays.";
 
 interface ConsentPanel {
   standing: string;

@@ -70,6 +70,16 @@ export function AnswerForm(props: AnswerFormProps) {
               onChange={(choice) => onChange({ choices: [choice] })}
             />
           </div>
+          {spec.custom && draft.choices.length > 0 && (
+            <Button
+              look="quiet"
+              size="small"
+              className="hvk-button--flush wb-start"
+              onClick={() => onChange({ choices: [] })}
+            >
+              None of these
+            </Button>
+          )}
           {ownWords}
         </>
       );
