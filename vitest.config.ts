@@ -35,7 +35,7 @@ export default defineConfig({
           include: inWindow,
           exclude: never,
           pool: "forks",
-          maxWorkers: 3,
+          maxWorkers: "50%",
           // After the others, so that a window has the machine nearly to itself.
           sequence: { groupOrder: 1 },
           // A browser can stumble on a busy machine; a real fault fails every time.

@@ -114,7 +114,13 @@ export async function launchTavro(options: LaunchOptions = {}): Promise<RunningT
       async answerBox(button) {
         const box = await until(() => pagesOf(browser).find((candidate) => isMessageBox(candidate)));
         const text = await box.innerText("body");
-        await box.getByRole("button", { name: button, exact: true }).click();
+        await box
+          .getByRole("button", { name: button, exact: true })
+          .click()
+          .catch((error: unknown) => {
+            // The answer closes the box, sometimes before the driver has heard that the click went through.
+            if (!box.isClosed()) throw error;
+          });
         return text;
       },
     };
