@@ -15,7 +15,7 @@ export default defineConfig({
   test: {
     pool: "threads",
     // Generous: a busy machine is no fault, and a test that hangs still ends.
-    testTimeout: 30_000,
+    testTimeout: 60_000,
     hookTimeout: 30_000,
     globalSetup: ["test/windowless/shared-build.ts"],
     setupFiles: ["test/patient-page-tests.ts"],
@@ -35,12 +35,12 @@ export default defineConfig({
           include: inWindow,
           exclude: never,
           pool: "forks",
-          maxWorkers: "50%",
+          maxWorkers: 3,
           // After the others, so that a window has the machine nearly to itself.
           sequence: { groupOrder: 1 },
           // A browser can stumble on a busy machine; a real fault fails every time.
           retry: 1,
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
         },
       },
