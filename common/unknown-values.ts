@@ -50,3 +50,15 @@ export function messageOf(error: unknown): string {
 export function codeOrMessage(error: unknown): string {
   return (error as { code?: string } | null)?.code ?? messageOf(error);
 }
+
+export function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(isText);
+}
+
+/** What a record itself holds under a key. A key may be a stranger's, and a name that every object has. */
+export function own<Value>(
+  record: Readonly<Record<string, Value>> | undefined,
+  key: string,
+): Value | undefined {
+  return record && Object.hasOwn(record, key) ? record[key] : undefined;
+}

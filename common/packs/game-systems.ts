@@ -4,7 +4,7 @@
  */
 import type { FrontMatter } from "../entries.ts";
 import type { Schema, SchemaFieldDef } from "../schemas.ts";
-import { hasText, isFilledText, isMapping, isText } from "../unknown-values.ts";
+import { hasText, isFilledText, isMapping, isText, own } from "../unknown-values.ts";
 import {
   type FieldVisibilityState,
   type PackFieldVisibility,
@@ -13,7 +13,6 @@ import {
   trimmed,
   type UncheckedManifest,
 } from "./manifest.ts";
-import { own } from "./own-key.ts";
 import { isTemplateId } from "./vocabulary.ts";
 
 export const SYSTEM_STATS_KEY = "system_stats";

@@ -2,8 +2,7 @@
 import type { PackQuestionsRecord } from "../packs/installed.ts";
 import { parseQuestionLibraryFile, type LibraryFile, type LibraryProblem } from "./parse-library-file.ts";
 import { CATEGORIES, libraryOf, type QuestionLibrary, type WorldBuilderQuestion } from "./question.ts";
-
-export const byCodeUnits = (one: string, other: string): number => Number(one > other) - Number(one < other);
+import { byCodeUnits } from "../text-order.ts";
 
 export function assembleQuestionLibrary(sources: readonly { source: string; text: string }[]) {
   const problems: LibraryProblem[] = [];

@@ -1,5 +1,5 @@
 /** Checks one file of questions. A pack brings such a file too, so nothing in it is taken on trust. */
-import { hasText, isMapping, isOneOf, isText, messageOf } from "../unknown-values.ts";
+import { hasText, isMapping, isOneOf, isText, messageOf, isTextList } from "../unknown-values.ts";
 import { WORLD_GENRES, WORLD_TYPES } from "../world-settings.ts";
 import { load } from "../yaml.ts";
 import {
@@ -41,7 +41,6 @@ const QUESTION_SETTINGS = [
 const TESTS = ["is", "in", "answered", "yes"];
 
 const isKey = (value: unknown): value is string => isText(value) && QUESTION_KEY.test(value);
-export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
 const isBoolean = (value: unknown) => typeof value === "boolean";
 const keysBeyond = (value: object, known: readonly string[]) =>
   Object.keys(value)

@@ -47,7 +47,6 @@ import {
   manifestWithMigration,
   recordIdentityMigration,
 } from "../world/world-manifest.ts";
-import { byText } from "../world/occupancy/identity-families.ts";
 import { giveIdentity } from "../formats/identity-line.ts";
 import {
   checkMigrationEligibility,
@@ -61,6 +60,7 @@ import { generateObjectUid } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
 import { counted } from "./counted.ts";
 import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
+import { byCodeUnits } from "../../common/text-order.ts";
 
 export const BACKUP_PREFIX = "_entry-identity-backup-";
 export const MIGRATION_COMMIT_MESSAGE = "Assign stable object identities";
@@ -249,7 +249,7 @@ async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Pro
       given = given.filter(({ record }) => record.relativePath !== relativePath);
       continue;
     }
-    const left = { backupPath, skippedStale: skippedStale.sort(byText) };
+    const left = { backupPath, skippedStale: skippedStale.sort(byCodeUnits) };
     if (landing.outcome !== "landed") {
       const relativePath = "relativePath" in landing ? landing.relativePath : ".";
       const message = "message" in landing ? landing.message : "the file does not hold what was written";
@@ -398,7 +398,7 @@ export async function verifyCompletionOnDisk(
         state !== "identified" && (contentHash === undefined || landing.get(relativePath) !== contentHash),
     )
     .map(({ relativePath }) => relativePath)
-    .sort(byText);
+    .sort(byCodeUnits);
   return unresolved.length > 0
     ? { complete: false, reason: "entries-unresolved", unresolved }
     : { complete: true, unresolved: [] };

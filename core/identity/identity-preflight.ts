@@ -20,12 +20,12 @@ import { readEntryFileBytes } from "../disk/world-file-access.ts";
 import { canReach } from "../base/file-presence.ts";
 import { normalizeWorldPath, type WorldLocations } from "../world/world-locations.ts";
 import { IDENTITY_MIGRATION_OBJECTS, loadManifest } from "../world/world-manifest.ts";
-import { byText } from "../world/occupancy/identity-families.ts";
 import { giveIdentity } from "../formats/identity-line.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
+import { byCodeUnits } from "../../common/text-order.ts";
 
 /** Raised, it makes every earlier approval void. */
 export const PLAN_FINGERPRINT_VERSION = 3;
@@ -182,7 +182,7 @@ export function computePlanFingerprint(
 ): string {
   const rows = (records: readonly ObjectIdentityRecord[]) =>
     records
-      .toSorted((a, b) => byText(a.relativePath, b.relativePath))
+      .toSorted((a, b) => byCodeUnits(a.relativePath, b.relativePath))
       .map(({ relativePath, kind, state, contentHash }) => [relativePath, kind, state, contentHash ?? null]);
   const identity = eligibility.ok
     ? { ok: true, worldUid: eligibility.worldUid, identityMigration: eligibility.identityMigration }
@@ -194,7 +194,7 @@ export function computePlanFingerprint(
     migrate: rows(toMigrate),
     blockers: rows(blockers),
     scanProblems: scanProblems
-      .toSorted((a, b) => byText(a.folder, b.folder))
+      .toSorted((a, b) => byCodeUnits(a.folder, b.folder))
       .map(({ kind, folder, reason }) => [kind, folder, reason]),
   };
   return createHash("sha256").update(JSON.stringify(plan), "utf8").digest("hex");

@@ -9,9 +9,9 @@ import type {
   LoreReviewFinding,
   RuleContradictionFinding,
 } from "../../common/review-findings.ts";
-import { isText, isFilledText } from "../../common/unknown-values.ts";
+import { isText, isFilledText, isTextList } from "../../common/unknown-values.ts";
 import { withStateFile } from "../base/state-files.ts";
-import { isDateTimeText, oneOf, isTextList, readRecord } from "./record-rules.ts";
+import { isDateTimeText, oneOf, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { CURRENT_VERSION, plainYamlText, readVersionedList } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";

@@ -1,8 +1,8 @@
 // The pools that the random pick of a world can draw from again: `random-filter-sets.json`.
 
 import type { RandomFilterSet, SavedFilters } from "../../common/random-filter-sets.ts";
-import { isFilledText, isMapping, isText } from "../../common/unknown-values.ts";
-import { isDateTimeText, isTextList, readRecord } from "./record-rules.ts";
+import { isFilledText, isMapping, isText, isTextList } from "../../common/unknown-values.ts";
+import { isDateTimeText, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
 import { deriveUniqueId } from "./unique-id.ts";
 import { editVersionedList, readVersionedList } from "./versioned-list-file.ts";

@@ -1,7 +1,7 @@
 // The rules for records that a file keeps in a list. Screens get a record with nothing but its own fields, in the order
 // in which they are written, or none at all.
 
-import { isFilledText, isMapping, isText } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 
 type Rule = (value: unknown) => boolean;
 
@@ -27,8 +27,6 @@ export function readRecord<Item>(value: unknown, rules: RecordRules<Item>): Item
   }
   return record as Item;
 }
-
-export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
 
 /** A date that YAML has read as a date is none: it could not be written back as it stood. */
 export const isDateTimeText = (value: unknown): value is string =>

@@ -1,10 +1,10 @@
 /** What the screens say about a pack and about what became of it. */
 import type { GameSystemSupport } from "../../common/packs/game-systems.ts";
 import type { RelationshipImportSummary } from "../../common/packs/import.ts";
-import { own } from "../../common/packs/own-key.ts";
 import { counted } from "../store/rules/display-words.ts";
 import type { MarketplacePack } from "./model/marketplace-model.ts";
 import type { DownloadFailure, InstallAnswer } from "./model/marketplace-state.ts";
+import { own } from "../../common/unknown-values.ts";
 
 export const countedEntries = (count: number): string => counted(count, "entry", "entries");
 

@@ -1,5 +1,5 @@
 /** Which questions may be asked of a subject now, and which comes next. */
-import { isFiniteNumber, ownValue, textsIn } from "../store/rules/stored-values.ts";
+import { isFiniteNumber, ownValue, textsIn, isEmptyValue } from "../store/rules/stored-values.ts";
 import {
   DEPTHS,
   type QuestionCategory,
@@ -43,15 +43,6 @@ type Asking = [
   thread: WorldBuilderThread,
   options?: AskOptions,
 ];
-
-export function isEmptyValue(value: unknown): boolean {
-  return (
-    value === undefined ||
-    value === null ||
-    (typeof value === "string" && value.trim() === "") ||
-    (Array.isArray(value) && value.length === 0)
-  );
-}
 
 export function questionApplies(
   { applies }: WorldBuilderQuestion,

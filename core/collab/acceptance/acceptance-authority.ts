@@ -12,7 +12,7 @@ import {
   type ReconciliationVerdict,
 } from "../../../common/collab/change-review.ts";
 import { isFilledText, isText } from "../../../common/unknown-values.ts";
-import { byCodeUnits, canonicalDigest } from "../review/canonical-json.ts";
+import { canonicalDigest } from "../review/canonical-json.ts";
 import {
   changeOf,
   dependantsOf,
@@ -33,6 +33,7 @@ import {
   planTakeTheirs,
 } from "./acceptance-planning.ts";
 import type { AcceptancePlan, VerifiedAcceptance } from "./acceptance-types.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export const AUTHORIZATION_TTL_MS = 300_000;
 

@@ -2,9 +2,8 @@
 // follows from it is refused with it, in one write.
 
 import type { RejectionAnswer } from "../../../common/collab/change-review.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, isTextList } from "../../../common/unknown-values.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
-import { isTextList } from "../review/disposition-format.ts";
 import { recordClusterRejection, type RefusedMember } from "../review/disposition-store.ts";
 import {
   changeOf,

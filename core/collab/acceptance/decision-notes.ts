@@ -7,10 +7,9 @@ import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 
 import type { DecisionProvenance } from "../../../common/collab/change-review.ts";
-import { isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import { isMapping, isText, messageOf, isTextList } from "../../../common/unknown-values.ts";
 import { readStateFile, writeFileAtomically } from "../../base/state-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
-import { isTextList } from "../review/disposition-format.ts";
 import { type AcceptedMember, type RefusedMember, worldRecordPath } from "../review/disposition-store.ts";
 
 const FORMAT_VERSION = 1;

@@ -1,6 +1,7 @@
 // The one text that an attestation hashes. The collaboration service computes the same, byte for byte.
 
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 /**
  * JSON without blanks, its members ordered by code units. The text is written directly: a record rebuilt in that order
@@ -20,8 +21,4 @@ export function canonicalJson(value: unknown): string {
 
 export function canonicalDigest(value: unknown): string {
   return byteSha256Hex(canonicalJson(value));
-}
-
-export function byCodeUnits(a: string, b: string): number {
-  return a < b ? -1 : Number(a > b);
 }

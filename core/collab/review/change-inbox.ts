@@ -6,7 +6,6 @@ import { UNRESOLVED_COLLABORATOR_NAME } from "../../../common/collab/membership.
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
-import { byCodeUnits } from "./canonical-json.ts";
 import { deriveCoupling, UNRESOLVED_COUPLING } from "./proposal-coupling.ts";
 import {
   blockedObject,
@@ -18,6 +17,7 @@ import {
   hasBlockedFields,
   namesOf,
 } from "./three-way-comparison.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export type LocalRead =
   | { state: "absent" }

@@ -5,8 +5,8 @@ import { KEY_SEPARATOR } from "../../../common/collab/change-review.ts";
 import type { ObjectState, ProposedChangeSet, ProposedObject } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
 import { shown } from "../../../common/unknown-values.ts";
-import { byCodeUnits } from "./canonical-json.ts";
 import { identityOfEntry } from "./owner-snapshots.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface ProposalSeed extends ObjectState {
   objectUid: string;

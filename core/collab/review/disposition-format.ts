@@ -8,8 +8,8 @@ import {
   KEY_SEPARATOR,
   pairKey,
 } from "../../../common/collab/change-review.ts";
-import { isFilledText, isMapping, isText, shown } from "../../../common/unknown-values.ts";
-import { byCodeUnits } from "./canonical-json.ts";
+import { isFilledText, isMapping, isText, shown, isTextList } from "../../../common/unknown-values.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export const DISPOSITIONS_FILE_NAME = "collab-dispositions.json";
 export const DISPOSITIONS_FORMAT_VERSION = 1;
@@ -175,8 +175,4 @@ export function readRecord(key: string, record: unknown): DispositionRecord {
     lastDecidedAt,
     ...(atCanonicalRevision !== undefined && { atCanonicalRevision }),
   };
-}
-
-export function isTextList(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every(isText);
 }

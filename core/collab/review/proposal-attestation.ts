@@ -2,7 +2,8 @@
 // second, so neither may ever change for a proposal that exists.
 
 import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
-import { byCodeUnits, canonicalDigest } from "./canonical-json.ts";
+import { canonicalDigest } from "./canonical-json.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 const SEAL_V2 = "halvek-proposal-seal-v2";
 

@@ -10,7 +10,6 @@ import type {
 import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { checkProposalBases } from "../proposals/base-fingerprints.ts";
-import { byCodeUnits } from "./canonical-json.ts";
 import { buildInbox, type LocalRead, presentOrAbsent } from "./change-inbox.ts";
 import {
   type ReconciledListing,
@@ -22,6 +21,7 @@ import { DEFAULT_MERGE_POLICY } from "./merge-policy.ts";
 import type { AttestedProposal } from "./proposal-attestation.ts";
 import { type Coupling, deriveCoupling } from "./proposal-coupling.ts";
 import { bindingsMatch, currentWorldBinding, type WorldBinding } from "./world-binding.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 /** One of the owner's entries as it was read for a listing. No save reads it again. */
 export interface OwnerSnapshot {

@@ -15,11 +15,17 @@ import {
   type VerdictReport,
 } from "../../../common/collab/verdict-report.ts";
 import type { UnreportedVerdict } from "../../../common/collab/verdicts.ts";
-import { isFilledText, isMapping, isOneOf, isText, messageOf } from "../../../common/unknown-values.ts";
+import {
+  isFilledText,
+  isMapping,
+  isOneOf,
+  isText,
+  messageOf,
+  isTextList,
+} from "../../../common/unknown-values.ts";
 import { isNothingThere, withStateFile } from "../../base/state-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
-import { isTextList } from "../review/disposition-format.ts";
 
 export const PENDING_VERDICTS_FILE_NAME = "collab-pending-verdicts.json";
 export const PENDING_VERDICTS_FORMAT_VERSION = 1;

@@ -24,6 +24,7 @@ import {
   TEMPLATE_MANIFEST_FILENAME,
 } from "./template-manifest.ts";
 import type { TemplateManifest } from "./template-manifest.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export const TEMPLATE_SCHEMAS_DIRNAME = "_schemas";
 export const TEMPLATE_ENUMS_DIRNAME = ENUM_LISTS_FOLDER_NAME;
@@ -300,7 +301,7 @@ export async function listBundledTemplates(
   if (templatesRoot === null) return listing;
 
   const folders = (await listFolder(templatesRoot)).filter((entry) => entry.isDirectory());
-  for (const name of folders.map((folder) => folder.name).toSorted(byCharacterCode)) {
+  for (const name of folders.map((folder) => folder.name).toSorted(byCodeUnits)) {
     if (name === DEFAULT_TEMPLATE_ID) continue;
     const outcome = await loadTemplate(name);
     if (!outcome.ok) listing.problems.push(`${name}: ${outcome.problems.join("; ")}`);
@@ -317,7 +318,7 @@ function unknownTemplate(problem: string): TemplateLoadOutcome {
 
 async function readYamlFiles(dir: string): Promise<{ id: string; filename: string; yaml: string }[]> {
   const names = (await listFolder(dir)).map((entry) => entry.name).filter((name) => name.endsWith(".yaml"));
-  const files = names.toSorted(byCharacterCode).map(async (filename) => ({
+  const files = names.toSorted(byCodeUnits).map(async (filename) => ({
     id: filename.slice(0, -".yaml".length),
     filename,
     yaml: await readFile(path.join(dir, filename), "utf8"),
@@ -341,8 +342,4 @@ async function readTextIfPresent(file: string): Promise<string | null> {
     if (isNotFound(error)) return null;
     throw error;
   }
-}
-
-function byCharacterCode(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }

@@ -20,11 +20,10 @@ import {
 } from "../../../common/packs/game-systems.ts";
 import type { ArchiveRefusal } from "../../../common/packs/import.ts";
 import type { UncheckedManifest } from "../../../common/packs/manifest.ts";
-import { own } from "../../../common/packs/own-key.ts";
 import { CURRENT_HALVEK_SCHEMA_VERSION, isWholeNumberFrom } from "../../../common/packs/vocabulary.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { isMapping, messageOf, own } from "../../../common/unknown-values.ts";
 import { parseRelationshipEdgeYaml } from "../../formats/relationship-edge-format.ts";
 import { RELATIONSHIP_TYPES_FILENAME, RELATIONSHIPS_FOLDER_NAME } from "../../formats/relationship-names.ts";
 import { folderMapsOf, type SchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";

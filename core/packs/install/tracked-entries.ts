@@ -1,8 +1,7 @@
 /** What the world holds now at the places where a pack's record says that its entries are. */
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
-import { own } from "../../../common/packs/own-key.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { messageOf, own } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";

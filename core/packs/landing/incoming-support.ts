@@ -5,7 +5,6 @@
 import { join } from "node:path";
 
 import type { SingletonAction } from "../../../common/cross-family.ts";
-import { own } from "../../../common/packs/own-key.ts";
 import type {
   CatalogueMergePlan,
   PackSupportChoices,
@@ -36,6 +35,7 @@ import {
   type SupportObjectFormat,
 } from "../format/support-files.ts";
 import { AUTHORED, type Cause, tokenOf } from "./pack-members.ts";
+import { own } from "../../../common/unknown-values.ts";
 
 /** Null when the archive carries no support files. Throws when a file of the world is there and cannot be read. */
 export async function planPackSupport(root: string, archive: LoadedArchive): Promise<PackSupportPlan | null> {

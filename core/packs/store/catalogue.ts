@@ -7,9 +7,8 @@ import type {
   CatalogueVersion,
 } from "../../../common/packs/catalogue.ts";
 import type { GameSystemSupport } from "../../../common/packs/game-systems.ts";
-import { own } from "../../../common/packs/own-key.ts";
 import { isTemplateId, isWholeNumberFrom } from "../../../common/packs/vocabulary.ts";
-import { isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, isText, own } from "../../../common/unknown-values.ts";
 import { hostedJson } from "../../base/hosted-call.ts";
 import { catalogueArtRef } from "./cover-art.ts";
 import { resolveCommerceEndpoint, STORE_TIMEOUT_MS } from "./store-endpoint.ts";

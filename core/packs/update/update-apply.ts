@@ -10,7 +10,6 @@
  */
 import { isDeepStrictEqual } from "node:util";
 
-import { own } from "../../../common/packs/own-key.ts";
 import { parseSupportChoices } from "../../../common/packs/support.ts";
 import {
   DISPOSITIONS_ALLOWED,
@@ -22,7 +21,7 @@ import {
   type PackUpdatePlan,
 } from "../../../common/packs/update.ts";
 import { isValidPackUid, isValidPackVersion } from "../../../common/packs/vocabulary.ts";
-import { isMapping, isOneOf, messageOf } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, messageOf, own } from "../../../common/unknown-values.ts";
 import { worldWritePreview } from "../../disk/lineage-fence.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import { assetManifestRelativePath } from "../../formats/asset-manifest.ts";

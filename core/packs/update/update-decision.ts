@@ -9,7 +9,6 @@
 import { join } from "node:path";
 
 import type { InstalledPackEntry, InstalledPackRecord } from "../../../common/packs/installed.ts";
-import { own } from "../../../common/packs/own-key.ts";
 import type {
   EntryDisposition,
   EntryUpdateClass,
@@ -17,7 +16,7 @@ import type {
   PackUpdateOutcome,
 } from "../../../common/packs/update.ts";
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
-import { hasText } from "../../../common/unknown-values.ts";
+import { hasText, own } from "../../../common/unknown-values.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { entrySlotOccupancy } from "../../disk/world-file-access.ts";

@@ -189,5 +189,3 @@ export function filledTexts<const Key extends string>(
 }
 
 export const mappingOrEmpty = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
-export const isTextList = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((item) => typeof item === "string");

@@ -11,7 +11,14 @@ import {
   type SourcePedigreeMeta,
   type SourceWithText,
 } from "../../../common/studio/research.ts";
-import { isFilledText, isOneOf, isText, messageOf, shown } from "../../../common/unknown-values.ts";
+import {
+  isFilledText,
+  isOneOf,
+  isText,
+  messageOf,
+  shown,
+  isTextList,
+} from "../../../common/unknown-values.ts";
 import { withStateFile, writeFileAtomically } from "../../base/state-files.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
 import type { DeviceBin } from "../../world/bin/device-bin.ts";
@@ -21,7 +28,6 @@ import {
   changeAuthorFile,
   filledTexts,
   fullPathOf,
-  isTextList,
   listAt,
   mappingOrEmpty,
   pathBelow,

@@ -10,6 +10,7 @@ import { codeOrMessage } from "../../../common/unknown-values.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { IGNORED_DIRECTORY_NAMES, listMarkdownFiles } from "../../disk/markdown-files.ts";
 import { isNotFound } from "../../base/state-files.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface IdentityFamily {
   kind: MigrationObjectKind;
@@ -107,7 +108,7 @@ export async function listIdentityFiles(
       }
     }
   }
-  return { files, scanProblems: scanProblems.sort((a, b) => byText(a.folder, b.folder)) };
+  return { files, scanProblems: scanProblems.sort((a, b) => byCodeUnits(a.folder, b.folder)) };
 }
 
 function isRecordFile({ excluded }: YamlFamily, name: string): boolean {
@@ -116,9 +117,4 @@ function isRecordFile({ excluded }: YamlFamily, name: string): boolean {
 
 function yamlFamily({ kind }: YamlFamily): IdentityFamily {
   return { kind, type: kind, format: "yaml" };
-}
-
-/** By character code, whatever the language of the computer: a plan's fingerprint depends on it. */
-export function byText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }

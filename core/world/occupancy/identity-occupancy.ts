@@ -15,8 +15,8 @@ import { codeOrMessage } from "../../../common/unknown-values.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { TRASH_DIR } from "../../formats/tombstone-record.ts";
 import { reservedIdentities } from "../../formats/tombstone-store.ts";
-import { byText } from "./identity-families.ts";
 import { scanObjectIdentity } from "./identity-scan.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 /** The record in the Bin that keeps a removed object's identity. */
 export interface UidReservation {
@@ -127,14 +127,14 @@ export function collisionsAmong(byUid: ReadonlyMap<string, readonly IdentityHold
   const collisions: IdentityCollision[] = [];
   for (const [objectUid, unsorted] of byUid) {
     if (unsorted.length < 2) continue;
-    const holders = unsorted.toSorted((a, b) => byText(a.relativePath, b.relativePath));
+    const holders = unsorted.toSorted((a, b) => byCodeUnits(a.relativePath, b.relativePath));
     collisions.push({
       objectUid,
       holders,
       crossKind: holders.some(({ kind }) => kind !== holders[0]!.kind),
     });
   }
-  return collisions.sort((a, b) => byText(a.objectUid, b.objectUid));
+  return collisions.sort((a, b) => byCodeUnits(a.objectUid, b.objectUid));
 }
 
 /** Reads the whole world. A save asks `occupancyForProof` instead, which answers the same and seldom has to. */

@@ -24,7 +24,6 @@ import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { type LandingObserver, setLandingObserver } from "../../disk/landing-observer.ts";
 import { TRASH_DIR } from "../../formats/tombstone-record.ts";
 import { currentWorldEpoch, onWorldChanged } from "../world-lease.ts";
-import { byText } from "./identity-families.ts";
 import {
   collisionsAmong,
   type IdentityOccupancy,
@@ -47,6 +46,7 @@ import {
   touchesIdentity,
   watchFolder,
 } from "./occupancy-places.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 /** To read more files again than these takes longer than a new scan is worth avoiding. */
 export const MAX_DIRTY_PATHS = 256;
@@ -134,7 +134,7 @@ async function drainEvents(): Promise<void> {
 }
 
 function keyOf(root: string, folderToType: FolderMap): string {
-  const folders = Object.entries(folderToType).sort(([a], [b]) => byText(a, b));
+  const folders = Object.entries(folderToType).sort(([a], [b]) => byCodeUnits(a, b));
   return JSON.stringify([resolve(root), folders, currentWorldEpoch()]);
 }
 
@@ -169,7 +169,7 @@ async function settleReportedChanges(index: OccupancyIndexState): Promise<void> 
 function viewOf({ records, byUid, reserved, scanProblems }: OccupancyIndexState): IdentityOccupancy {
   const holdersOf = (uid: string): IdentityHolder[] =>
     [...(byUid.get(uid) ?? [])]
-      .sort(byText)
+      .sort(byCodeUnits)
       .map((relativePath) => ({ relativePath, kind: records.get(relativePath)!.kind }));
   const shared = [...byUid].filter(([, paths]) => paths.length > 1).map(([uid]) => uid);
   let identified = 0;

@@ -24,7 +24,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { CampaignNotice } from "../section-card.tsx";
-import { compareTexts } from "../store/lists.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 interface Chosen {
   name: string;
@@ -39,7 +39,7 @@ function useWorldMedia(kind: MediaClass): string[] {
   const assets = useAssetManifestStore((state) => state.assets);
   const described = useVisibleEntriesOfType("asset").map(({ entry }) => textOrEmpty(entry["file_path"]));
   const paths = new Set([...assets.map(({ path }) => path), ...described]);
-  return [...paths].filter((path) => assetKindOfPath(path) === kind).sort(compareTexts);
+  return [...paths].filter((path) => assetKindOfPath(path) === kind).sort(byCodeUnits);
 }
 
 const judged = (bytes: Uint8Array, name: string) => describeMediaAdmission(admitMedia(bytes, name), name);

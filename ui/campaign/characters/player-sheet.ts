@@ -34,8 +34,8 @@ import type { Source } from "../audience/share-source.ts";
 import { type CampaignWorldFacts, entryLabel } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { classTableOf, exposureOf } from "../store/class-table.ts";
-import { compareTexts } from "../store/lists.ts";
 import { accessFor, type AccessOf, characterToken, optionToken } from "./access-levels.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface PlayerSheetContext {
   campaign: Campaign;
@@ -173,7 +173,7 @@ function raisedLevelNotice(
       (row) =>
         row.characterUid === characterUid && row.changedAtIso && row.level > (row.fromLevel ?? row.level),
     )
-    .toSorted((one, other) => compareTexts(other.changedAtIso!, one.changedAtIso!))[0];
+    .toSorted((one, other) => byCodeUnits(other.changedAtIso!, one.changedAtIso!))[0];
   const held = state.assignments.find(
     ({ assignment, level }) => assignment.id === latest?.assignmentId && level === latest.level,
   );

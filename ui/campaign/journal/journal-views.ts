@@ -4,14 +4,14 @@ import { audienceLabel, objectLabel, type ObjectNames } from "../audience/audien
 import { CAPABILITY_LABELS, linesReaching, sessionLabel, whatAudienceKnows } from "../audience/grants.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { Disclosure } from "../store/disclosures.ts";
-import { compareTexts } from "../store/lists.ts";
 import { type CampaignSession, type JournalLine, sessionOf } from "../store/sessions.ts";
 import { dateLabel } from "../words.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 const BECOMES_THE_RECAP = "lands here, in order, and becomes the recap.";
 
 export const newestFirst = (lines: readonly JournalLine[]): JournalLine[] =>
-  lines.toSorted((one, other) => compareTexts(other.atIso, one.atIso));
+  lines.toSorted((one, other) => byCodeUnits(other.atIso, one.atIso));
 
 export function tonightSoFar(sessions: readonly CampaignSession[], liveSessionUid: string | null) {
   const view = (heading: string, lines: readonly JournalLine[], empty: string) => ({
@@ -26,7 +26,7 @@ export function tonightSoFar(sessions: readonly CampaignSession[], liveSessionUi
       live.activity,
       `Nothing has happened at the table yet. Every reveal ${BECOMES_THE_RECAP}`,
     );
-  const [last] = sessions.toSorted((one, other) => compareTexts(other.startedAtIso, one.startedAtIso));
+  const [last] = sessions.toSorted((one, other) => byCodeUnits(other.startedAtIso, one.startedAtIso));
   return last
     ? view(`Last time: session ${last.number}`, last.activity, "Nothing was recorded at that session.")
     : view(
@@ -55,7 +55,7 @@ export function recapRows({ sessions, disclosures }: Campaign) {
 /** A first draft, for the game master to cut and to share by hand. */
 export function recapSeed({ activity }: CampaignSession): string {
   return activity
-    .toSorted((one, other) => compareTexts(one.atIso, other.atIso))
+    .toSorted((one, other) => byCodeUnits(one.atIso, other.atIso))
     .map(({ text }) => text)
     .join("\n");
 }

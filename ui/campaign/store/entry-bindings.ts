@@ -6,9 +6,10 @@ import type { EntryMove } from "../../editing/rename/campaign-moves.ts";
 import type { Campaign } from "./campaign-record.ts";
 import { removeWholeShares } from "./class-table.ts";
 import { removeDisclosures } from "./disclosures.ts";
-import { compareTexts, replaceIn, withOptional } from "./lists.ts";
+import { replaceIn, withOptional } from "./lists.ts";
 import type { EntryBinding } from "./play-records.ts";
 import type { CampaignPlayer } from "./roster-record.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface Binding {
   entryType: string;
@@ -78,7 +79,7 @@ export function reconcileEntryBindings(
   const bindings: EntryBinding[] = [];
   const dropped: DroppedObject[] = [];
   let campaign = before;
-  for (const objectUid of [...wanted].toSorted(compareTexts)) {
+  for (const objectUid of [...wanted].toSorted(byCodeUnits)) {
     const was = stored.get(objectUid);
     const entry = found.get(objectUid);
     if (entry === undefined || entry === "ambiguous") {

@@ -30,8 +30,3 @@ export function patched<Holder extends object>(holder: Holder, patch: Partial<Ho
   const keys = Object.keys(patch) as (keyof Holder)[];
   return keys.every((key) => holder[key] === patch[key]) ? holder : { ...holder, ...patch };
 }
-
-/** By character code, so that every machine sorts alike. */
-export function compareTexts(one: string, other: string): number {
-  return one < other ? -1 : one > other ? 1 : 0;
-}

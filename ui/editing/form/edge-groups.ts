@@ -1,4 +1,5 @@
 import type { RelationshipEdge } from "../../../common/relationships.ts";
+import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface EntryEdges {
   /** From the entry to another one. */
@@ -35,9 +36,5 @@ function isMirror(one: RelationshipEdge, other: RelationshipEdge): boolean {
 }
 
 function byAge(one: RelationshipEdge, other: RelationshipEdge): number {
-  return compareTexts(one.created_at, other.created_at) || compareTexts(one.id, other.id);
-}
-
-function compareTexts(one: string, other: string): number {
-  return one < other ? -1 : one > other ? 1 : 0;
+  return byCodeUnits(one.created_at, other.created_at) || byCodeUnits(one.id, other.id);
 }

@@ -7,6 +7,7 @@ import {
   type ValueExpression,
 } from "../../store/rules/graphs/expressions.ts";
 import type { MembershipOperator } from "../../store/rules/graphs/graph-words.ts";
+import { own } from "../../../common/unknown-values.ts";
 
 export interface SimState extends Pick<SimPreset, "values" | "relationships"> {
   currentNodeId: string | null;
@@ -25,14 +26,6 @@ export const SUBJECT_SCOPES = {
 export interface EvalContext {
   variables: ReadonlyMap<string, Variable>;
   subjects: Partial<Record<"character" | "faction" | "place", string | undefined>>;
-}
-
-/** A variable or an entry may be called `constructor`. */
-export function own<Value>(
-  record: Readonly<Record<string, Value>> | undefined,
-  key: string,
-): Value | undefined {
-  return record && Object.hasOwn(record, key) ? record[key] : undefined;
 }
 
 export function initialSimState(

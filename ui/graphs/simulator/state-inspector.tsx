@@ -7,7 +7,8 @@ import { useEntryWords } from "../editor/entry-words.ts";
 import { valueText } from "../expressions/expression-words.ts";
 import { Fold, NodeRow } from "./sim-rows.tsx";
 import { computeCoverage, trailOf, type SimRun } from "./sim-run.ts";
-import { isEqualValue, own, SUBJECT_SCOPES, type EvalContext, type SimState } from "./sim-state.ts";
+import { isEqualValue, SUBJECT_SCOPES, type EvalContext, type SimState } from "./sim-state.ts";
+import { own } from "../../../common/unknown-values.ts";
 
 export interface SimStateInspectorProps {
   run: SimRun;

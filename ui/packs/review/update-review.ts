@@ -1,5 +1,4 @@
 /** An update's plan as a person reads it: what waits for their word, what happens without it, and why it was refused. */
-import { own } from "../../../common/packs/own-key.ts";
 import type {
   EntryDisposition,
   EntryUpdateClass,
@@ -8,6 +7,7 @@ import type {
   PackUpdatePlan,
 } from "../../../common/packs/update.ts";
 import type { UpdateReviewCounts } from "../model/marketplace-model.ts";
+import { own } from "../../../common/unknown-values.ts";
 
 export interface UpdateDecisionItem {
   id: string;

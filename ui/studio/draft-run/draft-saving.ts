@@ -3,10 +3,10 @@ import { entryFactsKey, type PackSummary } from "../../../common/studio/registry
 import { shown } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { writePackRunEntry } from "../../store/pack-run.ts";
-import { recordsIn } from "../../store/rules/stored-values.ts";
+import { recordsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
 import type { Draft, DraftBrief } from "../drafting/entry-pipeline.ts";
 import { entryNow, isWritten } from "../shared/pack-saves.ts";
-import { isEmptyValue, nameOfRow } from "../shared/studio-entries.ts";
+import { nameOfRow } from "../shared/studio-entries.ts";
 
 export async function saveDraft(pack: PackSummary, planned: DraftBrief, draft: Draft): Promise<void> {
   const key = entryFactsKey({ type: planned.entry_type, id: planned.entry_id });

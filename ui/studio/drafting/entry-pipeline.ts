@@ -13,10 +13,10 @@ import { hasText, isOneOf, shown, textsOf } from "../../../common/unknown-values
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { levenshteinSimilarity } from "../../store/rules/naming/naming.ts";
-import { ownValue, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
+import { ownValue, textOrEmpty, textsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { isAiWritable } from "../shared/field-groups.ts";
-import { BODY, isEmptyValue, nameOfRow } from "../shared/studio-entries.ts";
+import { BODY, nameOfRow } from "../shared/studio-entries.ts";
 import { citationText } from "./grounding.ts";
 import { ALIASING_SYSTEM_TEXT, VERIFYING_SYSTEM_TEXT } from "./prompt-library.ts";
 import { type BrokerDispatcher, type PipelineRunContext, runSystemBlock } from "./run-context.ts";

@@ -4,11 +4,11 @@ import type { Schema } from "../../../common/schemas.ts";
 import type { RunCost, WritingProposal } from "../../../common/studio/writing.ts";
 import { hasText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { isFiniteNumber, ownValue } from "../../store/rules/stored-values.ts";
+import { isFiniteNumber, ownValue, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { NOTHING_SPENT, type PaidAnswer, withAnswerPaid } from "../shared/ai-spend.ts";
 import { type EntryFieldRow, IDENTITY_KEYS } from "../shared/field-groups.ts";
-import { BODY, type EntryContent, fieldValueOf, isEmptyValue, nameOfRow } from "../shared/studio-entries.ts";
+import { BODY, type EntryContent, fieldValueOf, nameOfRow } from "../shared/studio-entries.ts";
 import { type BrokerDispatcher, type PipelineRunContext, runSystemBlock } from "./run-context.ts";
 import { validateAgainstSchema } from "./schema-validator.ts";
 

@@ -1,6 +1,6 @@
 /** Whether what the model wrote fits an entry type. */
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText, isText } from "../../../common/unknown-values.ts";
+import { isFilledText, isText, isTextList } from "../../../common/unknown-values.ts";
 import { isFiniteNumber, ownValue } from "../../store/rules/stored-values.ts";
 import { isStorable } from "../shared/studio-entries.ts";
 
@@ -8,8 +8,6 @@ export interface ValidationIssue {
   path: string;
   message: string;
 }
-
-const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
 
 /** What the value should have been, or null when it fits. */
 export function fieldValueRule(field: SchemaFieldDef, value: unknown): string | null {

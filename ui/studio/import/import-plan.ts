@@ -6,11 +6,11 @@ import { canFillField, coerceCsvCell } from "../../editing/file-offers/csv-to-st
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { counted } from "../../store/rules/display-words.ts";
-import { isFiniteNumber, withDateAsText } from "../../store/rules/stored-values.ts";
+import { isFiniteNumber, withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { addEntriesToPack } from "../shared/pack-saves.ts";
-import { idMaker, isEmptyValue, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
+import { idMaker, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
 import { holdsList, wordsBetweenCommas } from "../shared/typed-values.ts";
 import type { ImportRead, ImportRecord } from "./import-readers.ts";
 

@@ -2,7 +2,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
-import { hasText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { hasText, isMapping } from "../../../common/unknown-values.ts";
 import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -41,11 +41,6 @@ export function membersIn(
 ): LoadedEntry[] {
   const keys = new Set(members.map(entryFactsKey));
   return entries.filter((row) => keys.has(memberKeyOf(row)));
-}
-
-export function isEmptyValue(value: unknown): boolean {
-  if (Array.isArray(value)) return value.length === 0;
-  return value === undefined || value === null || (isText(value) && value.trim() === "");
 }
 
 /** By content. A proposal stores a missing value as an empty text, so those two are the same. */

@@ -8,7 +8,8 @@ import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { BODY_KEY, isEmptyValue, type FieldState, type PropagatedChange } from "./propagation.ts";
+import { BODY_KEY, type FieldState, type PropagatedChange } from "./propagation.ts";
+import { isEmptyValue } from "../../store/rules/stored-values.ts";
 
 export interface DescendantNode {
   id: string;

@@ -1,5 +1,6 @@
 /** What changed in a parent, and how a child compares with it, field by field. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isEmptyValue } from "../../store/rules/stored-values.ts";
 
 /** Stands for an entry's prose beside its fields. */
 export const BODY_KEY = "body";
@@ -78,12 +79,6 @@ export function compareWithParentFields(pair: {
 function byKeyBodyLast(one: { key: string }, other: { key: string }): number {
   if (one.key === BODY_KEY || other.key === BODY_KEY) return one.key === BODY_KEY ? 1 : -1;
   return one.key.localeCompare(other.key);
-}
-
-export function isEmptyValue(value: unknown): boolean {
-  if (value === undefined || value === null) return true;
-  if (typeof value === "string") return value.trim() === "";
-  return Array.isArray(value) && value.length === 0;
 }
 
 /** Values as a file's YAML gives them. */

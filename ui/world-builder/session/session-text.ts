@@ -1,8 +1,7 @@
 /** A session as its file holds it. One that cannot be read whole is not opened, and so never written over. */
-import { isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, isText, isTextList } from "../../../common/unknown-values.ts";
 import { dump, load } from "../../../common/yaml.ts";
 import { isFiniteNumber } from "../../store/rules/stored-values.ts";
-import { isTextList } from "../../../common/world-builder/parse-library-file.ts";
 import {
   AI_KEY_RE,
   AI_SUGGESTION_KINDS,

@@ -6,6 +6,7 @@ import { compareNames, foldForSearch, plainName } from "./naming.ts";
 import type { NameLikeness } from "./naming.ts";
 import { groupBy, SimilarNames } from "./similar-names.ts";
 import { listOrNone } from "../stored-values.ts";
+import { byCodeUnits } from "../../../../common/text-order.ts";
 
 export type NamingIssueType =
   | "spelling-variant"
@@ -203,10 +204,6 @@ export function candidateFor(sourceText: string, entry_id: string, name: string)
 }
 
 const byLocale = new Intl.Collator();
-
-function byCodeUnits(a: string, b: string): number {
-  return a < b ? -1 : Number(a > b);
-}
 
 /** Positions that are joined pair by pair into groups. */
 class Groups {

@@ -10,7 +10,6 @@ import { Button } from "../../../widgets/button.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
 import { TextField } from "../../../widgets/text-field.tsx";
 import type { StatisticsProfile } from "../../shared/field-groups.ts";
-import { isEmptyValue } from "../../shared/studio-entries.ts";
 import { failure, type Work } from "../../shared/use-work.tsx";
 import {
   ADDABLE_FIELD_TYPES,
@@ -20,6 +19,7 @@ import {
   removeField,
   undoFieldRemoval,
 } from "./system-actions.ts";
+import { isEmptyValue } from "../../../store/rules/stored-values.ts";
 
 export function AddFieldDialog({
   type,

@@ -9,7 +9,7 @@ import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { canFillField } from "../../../editing/file-offers/csv-to-stubs.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { counted } from "../../../store/rules/display-words.ts";
-import { listOrNone } from "../../../store/rules/stored-values.ts";
+import { listOrNone, isEmptyValue } from "../../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";
 import { Button } from "../../../widgets/button.tsx";
@@ -25,7 +25,6 @@ import { changeManifest, entryNow, saveMember } from "../../shared/pack-saves.ts
 import {
   contentOf,
   haveSameContent,
-  isEmptyValue,
   memberKeyOf,
   membersIn,
   nameOfRow,
