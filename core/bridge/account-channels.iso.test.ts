@@ -243,12 +243,11 @@ test.each([
 test("a stored session is restored and renewed; a spent or damaged one is removed", async () => {
   standIns.accounts.tokenSeconds = -1;
   await signIn();
-  standIns.accounts.tokenSeconds = 3600;
   const spent = await readFile(sessionFile());
-  expect(await bridge.accountRestoreSession()).toMatchObject({
-    identity: { userId: nell.id },
-    refreshed: true,
-  });
+  standIns.accounts.tokenSeconds = 3600;
+  // Whatever else needs a token after the sign-in may have renewed the session first.
+  expect(await bridge.accountRestoreSession()).toMatchObject({ identity: { userId: nell.id } });
+  expect(await readFile(sessionFile())).not.toEqual(spent);
   expect(await bridge.accountRestoreSession()).toMatchObject({ status: "authenticated", refreshed: false });
   for (const content of [spent, '{"halvek-account-auth": "ZGFtYWdlZA=="}']) {
     await writeFile(sessionFile(), content);
