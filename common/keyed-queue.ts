@@ -7,6 +7,8 @@ export interface KeyedQueue {
   run<Result>(key: string, work: () => Result | Promise<Result>): Promise<Result>;
   /** Resolves when all that waits now under the key has settled. Never rejects. */
   settled(key: string): Promise<void>;
+  /** The same for all keys; null when nothing is under way. */
+  allSettled(): Promise<void> | null;
 }
 
 export function createKeyedQueue(): KeyedQueue {
@@ -14,6 +16,7 @@ export function createKeyedQueue(): KeyedQueue {
   const settled = (key: string) => ends.get(key) ?? Promise.resolve();
   return {
     settled,
+    allSettled: () => (ends.size === 0 ? null : Promise.all(ends.values()).then(() => undefined)),
     run(key, work) {
       const result = settled(key).then(work);
       const forget = () => {

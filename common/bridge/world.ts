@@ -34,6 +34,7 @@ import type {
   HistoryStatus,
   ManifestCreation,
   RecentFolder,
+  SavesSetAside,
   WorldAdoption,
   WorldIdentityChange,
   WorldIdentityResolution,
@@ -63,6 +64,7 @@ export const worldMembers = {
   worldsReveal: request<[folderPath: string], RevealResult>("worlds:reveal"),
 
   recoverInterruptedSaves: request<[expectedPath: string], WorldRecoveryOutcome>("world:recoverInterrupted"),
+  setInterruptedSavesAside: request<[expectedPath: string], SavesSetAside>("world:setInterruptedAside"),
 
   listTrash: ask<TrashItem[]>("trash:list"),
   restoreTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashRestoreAnswer>(

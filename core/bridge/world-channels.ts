@@ -1,7 +1,11 @@
 import { worldMembers } from "../../common/bridge/world.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
-import { recoverWorldForLoad, type WorldLoadSteps } from "../world/recovery-before-load.ts";
+import {
+  recoverWorldForLoad,
+  setInterruptedSavesAside,
+  type WorldLoadSteps,
+} from "../world/recovery-before-load.ts";
 import {
   adoptWorld,
   cloneAsNewWorld,
@@ -53,6 +57,9 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
       currentRoot: requireActiveWorldRoot,
       issueLease: issueWorldLease,
     }),
+  );
+  registry.handle(worldMembers.setInterruptedSavesAside, (expectedPath) =>
+    setInterruptedSavesAside(folderPath(expectedPath), requireActiveWorldRoot),
   );
 }
 

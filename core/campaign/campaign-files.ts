@@ -20,6 +20,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
+import { WITHOUT_HARD_LINKS } from "../disk/landing.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { fileTrashToken } from "../world/bin/bin-file-scopes.ts";
@@ -41,8 +42,6 @@ export class CampaignWriteRefused extends Error {
 }
 
 const EXTENSION = ".json";
-/** On Windows a volume in FAT or exFAT answers EISDIR. */
-const WITHOUT_HARD_LINKS = new Set(["EPERM", "ENOSYS", "EXDEV", "EOPNOTSUPP", "ENOTSUP", "EISDIR"]);
 
 const inFlight = createKeyedQueue();
 

@@ -15,7 +15,7 @@
  *
  * The caller holds the world's transaction.
  */
-import { lstat, readFile, rm, unlink } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
@@ -33,7 +33,7 @@ import {
   syncDirectory,
 } from "./recovery-records.ts";
 import { confinedFullPath } from "./world-file-access.ts";
-import { renamePatiently } from "../base/patient-rename.ts";
+import { removePatiently, renamePatiently } from "../base/patient-rename.ts";
 import { formerFilePathFor } from "./staged-temp-names.ts";
 
 export type MemberRecoveryState =
@@ -229,6 +229,10 @@ export async function readFileState(path: string): Promise<FileState<{ text: str
   }
 }
 
+export async function isOrdinaryFile(path: string): Promise<boolean> {
+  return (await ordinaryFileAt(path)) === "ordinary";
+}
+
 async function ordinaryFileAt(path: string): Promise<"ordinary" | "other" | "absent" | { error: string }> {
   try {
     return (await lstat(path)).isFile() ? "ordinary" : "other";
@@ -271,7 +275,7 @@ export async function finishRemoval(
   await renamePatiently(destFull, tempFull);
   const movedAside = await memberHashOf(member, tempFull);
   if (movedAside.state === "present" && movedAside.hash === member.expectedBefore) {
-    await unlink(tempFull);
+    await removePatiently(tempFull);
     await syncDirectory(dirname(destFull));
     return null;
   }
@@ -305,7 +309,7 @@ async function removeStagedFiles(root: string, members: RecoveryMember[]): Promi
   const folders = new Set<string>();
   for (const member of members) {
     const staged = confinedFullPath(root, member.tempRelativePath)!;
-    await rm(staged, { force: true }).catch(() => {});
+    await removePatiently(staged).catch(() => {});
     await settleFormerFile(root, member, formerFilePathFor(staged));
     folders.add(dirname(staged));
   }
@@ -314,10 +318,10 @@ async function removeStagedFiles(root: string, members: RecoveryMember[]): Promi
 
 /** The landing died while a replaced file had its second name, before it could see whether a rival had written it. */
 async function settleFormerFile(root: string, member: RecoveryMember, former: string): Promise<void> {
-  if ((await ordinaryFileAt(former)) !== "ordinary") return;
+  if (!(await isOrdinaryFile(former))) return;
   const found = await memberHashOf(member, former);
   if (found.state === "present" && found.hash === member.expectedBefore) {
-    return rm(former, { force: true }).catch(() => {});
+    return removePatiently(former).catch(() => {});
   }
   const { relativePath } = member;
   console.warn(

@@ -1,9 +1,11 @@
 import { createHash } from "node:crypto";
+import fs from "node:fs";
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { ABSENT } from "../../common/persistence.ts";
 import { entryByteHash } from "./byte-token.ts";
@@ -97,19 +99,32 @@ test("once an existing file was replaced, a refused removal leaves the record fo
   expect(await world()).toEqual({ "a.md": "edited", "list.md": "none", [RECOVERY_PREFIX]: "" });
 });
 
-test("a file changed right after it was published is not reported as saved", async () => {
+test("a file changed right after it was published is not reported as saved, and neither text is lost", async () => {
   setLandingObserver(() => put("a.md", "somebody else's"));
 
   const outcome = await commitPreparedWrites(root, [write("a.md", null, "ours")]);
 
-  const record = (await readdir(root)).find((name) => name.startsWith(RECOVERY_PREFIX));
+  const ours = (await readdir(root)).find((name) => name.startsWith("a.md.other-version"))!;
   expect(outcome).toEqual({
     outcome: "landed-bytes-differ",
     touchedPaths: ["a.md"],
     relativePath: "a.md",
-    message: expect.stringContaining(`move the file ${record} out of the world's folder`),
+    message: expect.stringContaining(`kept beside it as ${ours}`),
   });
-  expect(await world()).toEqual({ "a.md": "somebody else's", [RECOVERY_PREFIX]: "" });
+  expect(await world()).toEqual({ "a.md": "somebody else's", [ours]: "ours", [RECOVERY_PREFIX]: "" });
+});
+
+test("a refused save is not said to be over while its record could still bring it back", async () => {
+  await put("a.md", "old");
+  const remove = vi.spyOn(fs, "unlinkSync").mockImplementation(() => {
+    throw Object.assign(new Error("unlink a"), { code: "EIO" });
+  });
+  const outcome = await landAfter([write("a.md", "old", "ours")], () => put("a.md", "theirs"));
+  remove.mockRestore();
+
+  const message = expect.stringContaining("prepared. The disk reported a fault (EIO)");
+  expect(outcome).toMatchObject({ outcome: "interrupted", touchedPaths: [], message });
+  expect(await world()).toMatchObject({ "a.md": "theirs", [RECOVERY_PREFIX]: "" });
 });
 
 test("a picture that changed since it was chosen is not imported", async () => {
@@ -140,6 +155,28 @@ test("publishing a file never replaces what stands at its path", async () => {
   expect(await world()).toEqual({ ours: "ours", taken: "theirs" });
 });
 
+test.each(["EPERM", "EISDIR"])(
+  "a disk without hard links (%s) takes new files, and keeps what is there",
+  async (code) => {
+    const link = vi.spyOn(fs, "linkSync").mockImplementation(() => {
+      throw Object.assign(new Error("no second names here"), { code });
+    });
+    syncBuiltinESMExports();
+    try {
+      await put("old.md", "old");
+      const writes = [write("a.md", null, "ours"), write("old.md", "old", "new")];
+      expect(await commitPreparedWrites(root, writes)).toMatchObject({ outcome: "landed" });
+
+      const outcome = await landAfter([write("b.md", null, "ours")], () => put("b.md", "theirs"));
+      expect(outcome).toMatchObject({ outcome: "create-claimed" });
+      expect(await world()).toEqual({ "a.md": "ours", "b.md": "theirs", "old.md": "new" });
+    } finally {
+      link.mockRestore();
+      syncBuiltinESMExports();
+    }
+  },
+);
+
 test("a file that another program writes while the new one is flushed is not overwritten", async () => {
   await put("a.md", "old");
   const writes = [write("b.md", null, "ours"), write("a.md", "old", "ours")];
@@ -157,6 +194,17 @@ test("a world whose folder was renamed does not come back as a folder with one f
     outcome: "stage-failed",
   });
   await expect(stat(root)).rejects.toThrow("ENOENT");
+});
+
+test("a file whose name is as long as a disk allows can be saved and removed", async () => {
+  const name = `${"海".repeat(84)}.md`;
+  await put(name, "old");
+
+  expect(await commitPreparedWrites(root, [write(name, "old", "new")])).toMatchObject({ outcome: "landed" });
+  expect(await commitPreparedWrites(root, [removal(name, "new")])).toMatchObject({ outcome: "landed" });
+  const tooLong = [write(`${name}x`, null, "new")];
+  expect(await commitPreparedWrites(root, tooLong)).toMatchObject({ outcome: "stage-failed" });
+  expect(await world()).toEqual({});
 });
 
 test("a replaced file keeps its access rights", async () => {

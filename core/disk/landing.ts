@@ -16,7 +16,8 @@
  *
  * Between 2 and 3 every file to replace is compared once more, since flushing takes time in which another program may
  * have written it. The save is then refused whole. For a write that comes later still, the old file has a second name
- * during step 4: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be caught so.
+ * during step 4: if it turns out changed, it is kept beside the new one. A rival's own rename cannot be caught so. What
+ * is written after step 4 shows in step 7, and then the saved text is kept beside it.
  *
  * Creates come first because only they can lose a race to another program, and then no existing file has been
  * touched and the save can still be refused whole. Removals come last, and only after what was published before them
@@ -30,12 +31,12 @@
  *
  * The caller holds the world's transaction and has settled what may be written; nothing here judges that.
  */
-import { constants, linkSync, lstatSync, mkdirSync, unlinkSync } from "node:fs";
-import { access, chmod, copyFile, readFile, rm, stat } from "node:fs/promises";
+import { constants, linkSync, lstatSync, mkdirSync } from "node:fs";
+import { access, chmod, copyFile, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { diskProblemOf } from "../base/disk-problem.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
 import { isNothingThere } from "../base/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
@@ -46,10 +47,8 @@ import {
   clearRecoveryIntent,
   newTransactionUid,
   RECORD_VERSION,
-  recoveryFileNameFor,
   type RecoveryIntent,
   type RecoveryMember,
-  remedyFor,
   syncDirectory,
   syncFile,
   worldSignatureFor,
@@ -58,7 +57,7 @@ import {
 } from "./recovery-records.ts";
 import { formerFilePathFor, rivalVersionPathFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { readEntryFile, requireWorldFolder, resolveInsideRoot } from "./world-file-access.ts";
-import { renamePatiently } from "../base/patient-rename.ts";
+import { patiently, removePatiently, renamePatiently } from "../base/patient-rename.ts";
 import { giveWay, readIfSmall } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 
@@ -115,7 +114,7 @@ export async function stagePreparedWrites(root: string, prepared: PreparedWrite[
     }
     written = await stageWrites(root, prepared.filter((write) => !write.remove).map(toStage));
   } catch (error) {
-    return stageFailed(messageOf(error));
+    return stageFailed(diskProblemOf(error));
   }
   const inOrder = written.values();
   const staged = prepared.map((write): StagedWrite => {
@@ -160,10 +159,21 @@ export async function stageWrites(root: string, items: WriteToStage[]): Promise<
 async function stageOne(root: string, item: WriteToStage, staged: StagedWrite): Promise<void> {
   const { full, temp, relativePath, exclusiveCreate } = staged;
   mkdirSync(dirname(resolveInsideRoot(root, relativePath)), { recursive: true });
+  if (exclusiveCreate) refuseTooLongName(full, relativePath);
   const mode = exclusiveCreate ? null : await modeToKeep(full, relativePath);
   await writeStaged(item, temp);
   // Not every disk has access rights to set.
   if (mode !== null && mode !== (await modeOf(temp))) await chmod(temp, mode).catch(() => {});
+}
+
+/** The staged file's own name is shortened, so nothing else would notice before the file is published. */
+function refuseTooLongName(full: string, relativePath: string): void {
+  try {
+    lstatSync(full, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENAMETOOLONG") throw error;
+    throw new Error(`${relativePath}: this name is too long for a file`, { cause: error });
+  }
 }
 
 /**
@@ -208,7 +218,7 @@ async function writeStaged({ relativePath, bytes, copyFrom }: WriteToStage, temp
 
 /** Tidies up. Its failures never mask the failure that led here. */
 export async function discardStaged(staged: StagedWrite[]): Promise<void> {
-  for (const { temp } of staged) await rm(temp, { force: true }).catch(() => {});
+  for (const { temp } of staged) await removePatiently(temp).catch(() => {});
 }
 
 function removalProblem(write: PreparedWrite): string | null {
@@ -268,12 +278,20 @@ export async function publishStagedWrites(
     await writeRecoveryIntent(root, intent);
   } catch (error) {
     await discardStaged(staged);
-    return { outcome: "record-failed", message: messageOf(error) };
+    return { outcome: "record-failed", message: diskProblemOf(error) };
   }
 
-  /** Nothing landed, so the record would only block the world. */
-  const withdrawn = async <Refusal extends LandingOutcome>(refusal: Refusal): Promise<Refusal> => {
-    await clearRecoveryIntent(root, intent.transactionUid).catch(() => {});
+  /** Nothing landed, so the record would only block the world. While it stands, the save may still be finished. */
+  const withdrawn = async (refusal: LandingOutcome & { message: string }): Promise<LandingOutcome> => {
+    try {
+      await clearRecoveryIntent(root, intent.transactionUid);
+    } catch (error) {
+      return {
+        outcome: "interrupted",
+        touchedPaths: [],
+        message: `${refusal.message}. ${diskProblemOf(error)}`,
+      };
+    }
     await discardStaged(staged);
     return refusal;
   };
@@ -288,33 +306,43 @@ export async function publishStagedWrites(
   if (!published.ok) {
     const { replaced, failed, error } = published;
     if (replaced.length > 0 || !isRefusal(failed, error)) {
-      const message = notice ? `${notice} ${messageOf(error)}` : messageOf(error);
+      const message = notice ? `${notice} ${diskProblemOf(error)}` : diskProblemOf(error);
       return { outcome: "interrupted", touchedPaths: replaced, message };
     }
     return withdrawn({
       outcome: failed.removal ? "target-changed" : "create-claimed",
       relativePath: failed.relativePath,
-      message: messageOf(error),
+      message: diskProblemOf(error),
     });
   }
 
   const touchedPaths = published.replaced;
+  const overwritten: PreparedWrite[] = [];
   for (const write of prepared) {
-    if (!(await hasLanded(root, write))) {
-      const { relativePath } = write;
-      const message = sentences(
-        `${relativePath}: the bytes on disk after writing are not the bytes that were written.`,
-        notice,
-        remedyFor(recoveryFileNameFor(intent.transactionUid)!),
-      );
-      return { outcome: "landed-bytes-differ", touchedPaths, relativePath, message };
-    }
+    if (!(await patiently(() => hasLanded(root, write)))) overwritten.push(write);
+  }
+  if (overwritten[0]) {
+    const { relativePath } = overwritten[0];
+    const ownVersions = [];
+    for (const write of overwritten) ownVersions.push(await keepOwnVersion(root, write));
+    const message = sentences(
+      `${relativePath}: the bytes on disk after writing are not the bytes that were written.`,
+      notice,
+      ...ownVersions,
+      "When this world is next opened, Tavro asks how to go on.",
+    );
+    return { outcome: "landed-bytes-differ", touchedPaths, relativePath, message };
   }
   try {
     await clearRecoveryIntent(root, intent.transactionUid);
     return { outcome: "landed", touchedPaths, cleanupFailure: null, ...(notice && { notice }) };
   } catch (error) {
-    return { outcome: "landed", touchedPaths, cleanupFailure: messageOf(error), ...(notice && { notice }) };
+    return {
+      outcome: "landed",
+      touchedPaths,
+      cleanupFailure: diskProblemOf(error),
+      ...(notice && { notice }),
+    };
   }
 }
 
@@ -357,7 +385,7 @@ function recoveryIntentFor(
 async function changedSincePlanned(root: string, prepared: PreparedWrite[]): Promise<string | null> {
   for (const write of prepared) {
     if (write.remove || write.currentByteHash === ABSENT) continue;
-    const token = await tokenOnDisk(root, write).catch(() => null);
+    const token = await patiently(() => tokenOnDisk(root, write)).catch(() => null);
     if (token !== write.currentByteHash) return write.relativePath;
   }
   return null;
@@ -366,6 +394,21 @@ async function changedSincePlanned(root: string, prepared: PreparedWrite[]): Pro
 async function hasLanded(root: string, write: PreparedWrite): Promise<boolean> {
   if (!write.remove) return (await tokenOnDisk(root, write)) === write.proposedByteHash;
   return (await hashFileContent(join(resolve(root), write.relativePath))).state === "absent";
+}
+
+/**
+ * Another program wrote over a text that had just landed, and took the only copy on the disk. Answers the sentence that
+ * tells where there is one again. A copied file still has its source.
+ */
+async function keepOwnVersion(root: string, write: PreparedWrite): Promise<string | undefined> {
+  if (write.remove || write.opaqueSource !== undefined) return undefined;
+  const kept = rivalVersionPathFor(join(resolve(root), write.relativePath), new Date());
+  try {
+    await writeFile(kept, write.proposedBytes, { flag: "wx", flush: true });
+  } catch {
+    return undefined;
+  }
+  return `Your version of ${write.relativePath} is kept beside it as ${basename(kept)}.`;
 }
 
 /** Null when nothing can be read there. */
@@ -444,17 +487,14 @@ async function replaceWatchfully(write: StagedWrite): Promise<string | null> {
   try {
     await renamePatiently(temp, full);
   } catch (error) {
-    if (isWatched) await rm(former, { force: true }).catch(() => {});
+    if (isWatched) await removePatiently(former).catch(() => {});
     throw error;
   }
   if (!isWatched) return null;
   const isAsPlanned = (await hashMovedAside(former, { raw: write.opaque })) === replaceExpected;
   if (!isAsPlanned) return keepRivalVersion(former, full, write.relativePath);
-  try {
-    unlinkSync(former);
-  } catch {
-    // The new file is in place, and what is left of the old one is inert.
-  }
+  // The new file is in place, and what may be left of the old one is inert.
+  await removePatiently(former).catch(() => {});
   return null;
 }
 
@@ -494,7 +534,7 @@ async function withdraw(ownCreates: OwnCreate[]): Promise<boolean> {
   }
   const changed = new Set<string>();
   for (const { write } of ownCreates) {
-    unlinkSync(write.full);
+    await removePatiently(write.full);
     changed.add(dirname(write.full));
   }
   await flushFolders(changed);
@@ -516,7 +556,7 @@ async function removeChecked(write: StagedWrite): Promise<void> {
     throw error;
   }
   if ((await hashMovedAside(temp, { raw: removeRaw ?? false })) === removeExpected) {
-    unlinkSync(temp);
+    await removePatiently(temp);
     return;
   }
   await putBack(temp, full, relativePath);
@@ -546,14 +586,23 @@ async function hashMovedAside(path: string, { raw }: { raw: boolean }): Promise<
       const content = await hashFileContent(path);
       return content.state === "present" ? content.hash : null;
     }
-    return entryByteHash(((await readIfSmall(path)) ?? (await readFile(path))).toString("utf8"));
+    const bytes = await patiently(async () => (await readIfSmall(path)) ?? readFile(path));
+    return entryByteHash(bytes.toString("utf8"));
   } catch {
     // What cannot be read is not proven to be the planned file, so it is put back.
     return null;
   }
 }
 
-const WITHOUT_HARD_LINKS = new Set(["EPERM", "ENOTSUP", "ENOSYS", "EXDEV", "EOPNOTSUPP"]);
+/** What a disk without hard links answers. On Windows a volume in FAT or exFAT says EISDIR. */
+export const WITHOUT_HARD_LINKS: ReadonlySet<string> = new Set([
+  "EPERM",
+  "ENOTSUP",
+  "ENOSYS",
+  "EXDEV",
+  "EOPNOTSUPP",
+  "EISDIR",
+]);
 
 /**
  * Gives a file its final name, or fails with `CREATE_CLAIMED_CODE` when anything stands there: a hard link cannot
@@ -561,7 +610,8 @@ const WITHOUT_HARD_LINKS = new Set(["EPERM", "ENOTSUP", "ENOSYS", "EXDEV", "EOPN
  */
 export async function publishExclusively(from: string, to: string): Promise<void> {
   if (hardLink(from, to)) {
-    unlinkSync(from);
+    // It has its final name, whatever becomes of the other one.
+    await removePatiently(from).catch(() => {});
     return;
   }
   if (await isSomethingAt(to)) {

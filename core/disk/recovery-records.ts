@@ -20,7 +20,7 @@ import { isNothingThere } from "../base/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
 import { confinedFullPath } from "./world-file-access.ts";
-import { renamePatiently } from "../base/patient-rename.ts";
+import { removePatiently, renamePatiently } from "../base/patient-rename.ts";
 
 export const RECOVERY_PREFIX = ".halvek-recovery-";
 export const RECOVERY_SUFFIX = ".json";
@@ -80,11 +80,6 @@ export function isRecoveryTransactionUid(value: unknown): value is string {
 
 export function recoveryFileNameFor(transactionUid: string): string | null {
   return isRecoveryTransactionUid(transactionUid) ? RECOVERY_PREFIX + transactionUid + RECOVERY_SUFFIX : null;
-}
-
-/** What a person can do about a record that will never be finished, and that keeps the world shut until it is gone. */
-export function remedyFor(recordName: string): string {
-  return `To go on, look at the files named here and keep what you want of them, then move the file ${recordName} out of the world's folder.`;
 }
 
 /** Every write and removal of a record takes its path from here, so no unproven identifier can name a path. */
@@ -174,7 +169,7 @@ export async function clearRecoveryIntent(root: string, transactionUid: string):
       "refusing to remove a recovery record named by an identifier this writer could not have produced",
     );
   }
-  await rm(path, { force: true });
+  await removePatiently(path);
   // Without this flush a power cut could bring the record back after someone had changed the files it names.
   await syncDirectory(resolve(root));
 }
@@ -198,8 +193,15 @@ function checksumOf(intent: RecoveryIntent): string {
 
 // ---- Reading -----------------------------------------------------------------------------------------------
 
-/** Reads a record whole or refuses it whole; it is never repaired or partly used. */
-export async function readRecoveryIntent(root: string, recordPath: string): Promise<RecoveryRecordReading> {
+/**
+ * Reads a record whole or refuses it whole; it is never repaired or partly used. `evenIfMoved` also reads one that was
+ * written before its world's folder was moved or copied, for a caller that does not act on it.
+ */
+export async function readRecoveryIntent(
+  root: string,
+  recordPath: string,
+  { evenIfMoved = false } = {},
+): Promise<RecoveryRecordReading> {
   let text: string;
   try {
     text = await readFile(recordPath, "utf8");
@@ -212,7 +214,7 @@ export async function readRecoveryIntent(root: string, recordPath: string): Prom
   } catch {
     return refused("the recovery record is not readable JSON");
   }
-  const reason = recordProblem(resolve(root), recordPath, record);
+  const reason = recordProblem(resolve(root), recordPath, record, evenIfMoved);
   return reason === null
     ? { ok: true, intent: (record as { intent: RecoveryIntent }).intent }
     : refused(reason);
@@ -222,7 +224,12 @@ function refused(reason: string): RecoveryRecordReading {
   return { ok: false, reason };
 }
 
-function recordProblem(root: string, recordPath: string, record: unknown): string | null {
+function recordProblem(
+  root: string,
+  recordPath: string,
+  record: unknown,
+  evenIfMoved: boolean,
+): string | null {
   if (!isMapping(record)) return "the recovery record is not a record";
   const intent = record["intent"];
   if (!isMapping(intent)) return "the recovery record carries no intent";
@@ -260,7 +267,7 @@ function recordProblem(root: string, recordPath: string, record: unknown): strin
   if (record["checksum"] !== checksumOf(proven)) {
     return "the recovery record does not match its own checksum, so it is damaged or was altered";
   }
-  if (proven.worldSignature !== worldSignatureFor(root)) {
+  if (!evenIfMoved && proven.worldSignature !== worldSignatureFor(root)) {
     return "the recovery record belongs to a different world";
   }
   return pathProblem(root, proven.members);

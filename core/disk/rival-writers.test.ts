@@ -1,12 +1,11 @@
 /** Other programs at a file in the very moment in which a save replaces it. */
 import fs from "node:fs";
-import { join } from "node:path";
 
 import { afterEach, expect, test, vi } from "vitest";
 
 import { persistEntryIntent } from "../entries/entry-intents.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
-import { recoverWorldBeforeLoad } from "../world/recovery-before-load.ts";
+import { recoverWorldBeforeLoad, setInterruptedSavesAside } from "../world/recovery-before-load.ts";
 
 const HERO = "characters/hero.md";
 const rename = fs.renameSync;
@@ -74,20 +73,30 @@ test("it is kept also when the save ends before it could look", async () => {
   expect([kept, await world.text(kept)]).toEqual([expect.stringContaining("other-version"), "theirs"]);
 });
 
-test("what is written just after it blocks the world, and the remedy that is named opens it again", async () => {
+test("what is written just after it closes the world until a person goes on, with both texts kept", async () => {
   await using world = await createBinTestWorld({ [HERO]: "old" });
   atTheRename((go, file) => {
     go();
     fs.writeFileSync(file, "theirs");
   });
-  expect(await saveHero(world)).toMatchObject({ ok: false });
+  const answer = await saveHero(world);
   vi.restoreAllMocks();
 
-  const opening = await recoverWorldBeforeLoad(world.root);
-  const [, record = ""] = /hero\.md.* move the file (\S+) out of/.exec(JSON.stringify(opening)) ?? [];
-  fs.unlinkSync(join(world.root, record));
+  const kept = (await world.live()).find((file) => file.includes("other-version"))!;
+  expect([await world.text(HERO), await world.text(kept)]).toEqual([
+    "theirs",
+    expect.stringContaining("ours"),
+  ]);
+  expect(answer).toMatchObject({
+    ok: false,
+    error: expect.stringContaining(kept.slice("characters/".length)),
+  });
+
+  expect(await recoverWorldBeforeLoad(world.root)).toMatchObject({ state: "blocked" });
+  expect(await setInterruptedSavesAside(world.root, () => world.root)).toEqual({ ok: true, keptFiles: [] });
   expect(await recoverWorldBeforeLoad(world.root)).toEqual({ state: "nothing-to-do" });
   expect(await world.text(HERO)).toBe("theirs");
+  expect(await saveHero(world)).toMatchObject({ ok: true });
 });
 
 test("a file that is held for a moment is saved all the same", async () => {

@@ -68,7 +68,13 @@ function resolveByText(worldRoot: string, relativePath: string): string {
   const target = path.resolve(root, relativePath);
   const inside = root.endsWith(path.sep) ? root : root + path.sep;
   if (target !== root && !target.startsWith(inside)) throw new PathEscapeError(relativePath);
+  if (namesStream(path.relative(root, target))) throw new PathEscapeError(relativePath);
   return target;
+}
+
+/** To Windows `a:b.md` is no file but a part of the file `a`, which no program would show. */
+function namesStream(way: string): boolean {
+  return process.platform === "win32" && way.includes(":");
 }
 
 function linkLeadingOutOf(worldRoot: string, target: string, { lastName }: Confinement): string | null {
@@ -104,7 +110,7 @@ function fileBelowRoot(worldRoot: string, relativePath: unknown): string | null 
   const way = path.relative(root, target);
   if (hasGitSegment(way.split(path.sep)[0]!)) return null;
   // A name such as "..notes.png" is refused with the ways out: nothing of ours begins like that.
-  return way === "" || way.startsWith("..") || path.isAbsolute(way) ? null : target;
+  return way === "" || way.startsWith("..") || path.isAbsolute(way) || namesStream(way) ? null : target;
 }
 
 /** A world that was renamed or deleted while it was open must not come back as a folder with one file. */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 
 import { expect, onTestFinished, test } from "vitest";
 
-import { markWorldRootDeleted, withWorldTransaction } from "./world-transaction.ts";
+import { markWorldRootDeleted, withWorldTransaction, worldWritesUnderWay } from "./world-transaction.ts";
 
 test("writers of one world take turns, also after one failed; another world does not wait", async () => {
   const log: string[] = [];
@@ -16,11 +16,13 @@ test("writers of one world take turns, also after one failed; another world does
       if (fails) throw new Error(name);
     });
 
-  await Promise.all([
-    expect(write("/worlds/a", "first", true)).rejects.toThrow("first"),
+  const outcomes = Promise.allSettled([
+    write("/worlds/a", "first", true),
     write("/worlds/x/../a/", "second"),
     write("/worlds/b", "other"),
   ]);
+  // A quit waits for all of them.
+  await worldWritesUnderWay();
 
   expect(log.filter((line) => !line.startsWith("other"))).toEqual([
     "first begins",
@@ -29,6 +31,7 @@ test("writers of one world take turns, also after one failed; another world does
     "second ends",
   ]);
   expect(log.indexOf("other begins")).toBeLessThan(log.indexOf("first ends"));
+  expect((await outcomes).map(({ status }) => status)).toEqual(["rejected", "fulfilled", "fulfilled"]);
 });
 
 test("a save that waited while its world was deleted writes nothing, until a world stands there again", async () => {

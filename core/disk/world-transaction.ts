@@ -32,6 +32,11 @@ export function withWorldTransaction<Result>(root: string, work: () => Promise<R
   });
 }
 
+/** For a quit, which would cut short whatever is being written. Null when nothing is. */
+export function worldWritesUnderWay(): Promise<void> | null {
+  return transactions.allSettled();
+}
+
 /** To be called inside the world's transaction, once its folder is proven gone. */
 export function markWorldRootDeleted(root: string): void {
   deletedRoots.add(resolve(root));

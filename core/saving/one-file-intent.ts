@@ -23,7 +23,7 @@ import type {
   PersistenceStatus,
   ProducedBy,
 } from "../../common/persistence.ts";
-import { hasText, isMapping, messageOf } from "../../common/unknown-values.ts";
+import { hasText, isMapping, messageOf, shown } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { commitPreparedWrites, sentences } from "../disk/landing.ts";
@@ -374,10 +374,10 @@ export function oneFileIntentProblems(
 }
 
 function targetProblem({ writer, address }: OneFileIntentMember, named: Set<string>): string | null {
-  if (!isOneFileWriter(writer)) return `'${String(writer)}' is not a one-file writer`;
+  if (!isOneFileWriter(writer)) return `'${shown(writer)}' is not a one-file writer`;
   const kind: unknown = address.kind;
   if (!isOneFileObjectKind(kind) || ONE_FILE_WRITER_KIND[writer] !== kind) {
-    return `the ${writer} writer does not write '${String(kind)}' objects`;
+    return `the ${writer} writer does not write '${shown(kind)}' objects`;
   }
   let relativePath: string;
   try {

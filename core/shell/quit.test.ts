@@ -77,6 +77,7 @@ test("a quit is held for work that never ends, but only once and for three secon
   onTestFinished(() => void vi.useRealTimers());
   const { holdFor, quit, ended } = scene();
   holdFor(() => new Promise(() => undefined));
+  holdFor(() => Promise.reject(new Error("failed")));
   quit();
   await vi.advanceTimersByTimeAsync(2999);
   quit();

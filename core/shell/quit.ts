@@ -19,15 +19,15 @@ const LONGEST_HOLD_MS = 3000;
 
 export function installQuitSequence({ application, windows, closeGuard }: QuitServices): QuitSequence {
   let relaunchWanted = false;
-  let lastWork: (() => Promise<void> | null) | undefined;
+  const lastWorks: (() => Promise<void> | null)[] = [];
   let held: Promise<unknown> | "over" | undefined;
 
   function holdsQuit(): boolean {
     if (held !== undefined) return held !== "over";
-    const work = lastWork?.();
-    if (!work) return false;
+    const underWay = lastWorks.flatMap((work) => work() ?? []);
+    if (underWay.length === 0) return false;
     const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_HOLD_MS));
-    held = Promise.race([work.catch(() => undefined), limit]).then(() => {
+    held = Promise.race([Promise.allSettled(underWay), limit]).then(() => {
       held = "over";
       application.quit();
     });
@@ -56,7 +56,7 @@ export function installQuitSequence({ application, windows, closeGuard }: QuitSe
   });
 
   return {
-    holdFor: (work) => void (lastWork = work),
+    holdFor: (work) => void lastWorks.push(work),
     relaunchApp() {
       if (!application.installed) return false;
       relaunchWanted = true;

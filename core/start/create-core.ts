@@ -25,6 +25,7 @@ import { createDeviceBin } from "../world/bin/device-bin.ts";
 import { createRecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { createWorldLocations } from "../world/world-locations.ts";
+import { worldWritesUnderWay } from "../disk/world-transaction.ts";
 import { reviveDeletedRootsOnOpen } from "../world/removal/world-removal.ts";
 import { startAppLog } from "../base/app-log.ts";
 import type { PageMessage } from "../base/app-log.ts";
@@ -141,6 +142,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
   }
 
   const quitSequence = installQuitSequence({ application, windows, closeGuard });
+  quitSequence.holdFor(worldWritesUnderWay);
 
   async function startSpelling(): Promise<void> {
     try {

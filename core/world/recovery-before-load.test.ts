@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -12,7 +12,12 @@ import {
   writeRecoveryIntent,
 } from "../disk/recovery-records.ts";
 import { stagedTempPathFor } from "../disk/staged-temp-names.ts";
-import { recoverWorldBeforeLoad, recoverWorldForLoad, type WorldLoadSteps } from "./recovery-before-load.ts";
+import {
+  recoverWorldBeforeLoad,
+  recoverWorldForLoad,
+  setInterruptedSavesAside,
+  type WorldLoadSteps,
+} from "./recovery-before-load.ts";
 import { singleFlightPerWorld } from "../base/single-flight.ts";
 
 let root: string;
@@ -58,6 +63,8 @@ async function keepHistory(file = "change-journal.log", text = ""): Promise<void
   await writeFile(path.join(root, ".halvek/uid", file), text);
 }
 
+const sameItems = (wanted: string[]) => (found: string[]) =>
+  found.toSorted().join("\n") === wanted.toSorted().join("\n");
 const textOf = (name: string): Promise<string> => readFile(path.join(root, name), "utf8");
 const steps = (changes: Partial<WorldLoadSteps> = {}): WorldLoadSteps => ({
   currentRoot: () => root,
@@ -92,6 +99,43 @@ test("one save that cannot be finished refuses the load, though the others are f
     detail: expect.stringContaining("cannot safely finish: a.md is neither"),
   });
   expect([await textOf("a.md"), await textOf("b.md")]).toEqual(["old", "new"]);
+});
+
+test("a person can go on without a save that cannot be finished, and what it had still to write is kept", async () => {
+  await interruptedSave("moved.md");
+  const home = root;
+  root = `${home}-moved`;
+  await rename(home, root);
+  try {
+    await interruptedSave("edited.md");
+    await writeFile(path.join(root, "edited.md"), "edited elsewhere");
+    await writeFile(path.join(root, ".halvek-recovery-damaged.json"), "{");
+    await interruptedSave("fine.md");
+    expect(await recoverWorldForLoad(root, steps())).toMatchObject({ state: "blocked" });
+
+    const answer = await setInterruptedSavesAside(root, () => root);
+    const keptFiles = (await readdir(root)).filter((name) => name.includes("other-version"));
+    expect(answer).toEqual({ ok: true, keptFiles: expect.toSatisfy(sameItems(keptFiles)) });
+    expect(keptFiles.map((name) => name.split(".other")[0])).toEqual(["edited.md", "moved.md"]);
+    expect(await Promise.all(keptFiles.map(textOf))).toEqual(["new", "new"]);
+    expect(await Promise.all(["edited.md", "moved.md", "fine.md"].map(textOf))).toEqual([
+      "edited elsewhere",
+      "old",
+      "new",
+    ]);
+    expect(await recoverWorldForLoad(root, steps())).toMatchObject({ state: "nothing-to-do" });
+  } finally {
+    await rename(root, home);
+    root = home;
+  }
+});
+
+test("a save of a world with a history is not set aside", async () => {
+  await interruptedSave("a.md");
+  await keepHistory();
+  const before = await readdir(root);
+  expect(await setInterruptedSavesAside(root, () => root)).toMatchObject({ ok: false });
+  expect(await readdir(root)).toEqual(before);
 });
 
 test("a save is not finished behind the back of a world's history", async () => {

@@ -3,9 +3,20 @@
 
 import path from "node:path";
 
-import type { RecoveryRecordCounts, WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
-import { recoverInterruptedTransactions } from "../disk/landing-recovery.ts";
-import { classifyPendingRecovery, remedyFor, unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import type {
+  RecoveryRecordCounts,
+  SavesSetAside,
+  WorldLease,
+  WorldRecoveryOutcome,
+} from "../../common/world.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { recoverInterruptedTransactions, recoverTransaction } from "../disk/landing-recovery.ts";
+import {
+  classifyPendingRecovery,
+  listRecoveryIntentPaths,
+  unresolvedRecoveryState,
+} from "../disk/recovery-records.ts";
+import { setLandingAside } from "../disk/set-landing-aside.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
 
@@ -143,16 +154,47 @@ async function finishInterruptedSaves(root: string): Promise<WorldRecoveryOutcom
         refusal ??= { state: "cleanup-pending", detail: outcome.detail };
         break;
       case "unreadable": {
-        const detail = `Tavro found a record of an interrupted save that it cannot read or trust: ${outcome.detail}. ${remedyFor(outcome.recordName)}`;
+        const detail = `Tavro found a record of an interrupted save that it cannot read or trust: ${outcome.detail}.`;
         refusal ??= { state: "blocked", detail };
         break;
       }
       case "blocked": {
-        const detail = `Tavro found an interrupted save it cannot safely finish: ${outcome.detail}. ${remedyFor(outcome.recordName)}`;
+        const detail = `Tavro found an interrupted save it cannot safely finish: ${outcome.detail}.`;
         refusal ??= { state: "blocked", detail };
         break;
       }
     }
   }
   return refusal ?? { state: "recovered", transactions: outcomes.length, rolledForward, alreadyLanded };
+}
+
+/**
+ * A person decided to go on without the saves that cannot be finished. What can be finished by now still is; of the
+ * others nothing is lost and no file of the world changes. In a world with a history it would: its journal has begun to
+ * record those saves.
+ */
+export async function setInterruptedSavesAside(
+  expectedPath: string,
+  currentRoot: () => string,
+): Promise<SavesSetAside> {
+  const root = path.resolve(currentRoot());
+  if (root !== path.resolve(expectedPath)) {
+    return { ok: false, reason: "This world is no longer the one Tavro has open." };
+  }
+  return withWorldTransaction(root, async () => {
+    const history = await readLineageActivation(root);
+    if (history.state !== "not-activated") {
+      const reason = "This world keeps a revision history, so an unfinished save cannot be set aside.";
+      return { ok: false, reason };
+    }
+    const keptFiles: string[] = [];
+    for (const record of await listRecoveryIntentPaths(root)) {
+      // A file that cannot be moved is as good a reason to go on without the save as one that somebody changed.
+      const outcome = await recoverTransaction(root, record).catch(() => null);
+      if (outcome?.status === "completed" || outcome?.status === "completed-cleanup-failed") continue;
+      keptFiles.push(...(await setLandingAside(root, record)));
+    }
+    signalIdentityFilesWritten(root, "interrupted saves were set aside");
+    return { ok: true, keptFiles };
+  });
 }

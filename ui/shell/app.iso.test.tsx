@@ -52,6 +52,19 @@ test("keeps unsaved work when the world is read again and cannot be opened", asy
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("opens a world without the save that kept it closed, and says where its text is", async () => {
+  recoverWith({ state: "blocked", detail: "ann.md is neither." });
+  core.answer("setInterruptedSavesAside", () => async (path: string) => {
+    recoverWith({ state: "nothing-to-do", lease: { root: path, epoch: 2 } });
+    return { ok: true, keptFiles: ["ann.md.other-version-1.txt"] };
+  });
+  await start(FAKE_WORLD);
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Go on without that save" })));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Go on" })));
+  expect(await screen.findByLabelText("A draft")).toBeTruthy();
+  expect(screen.getByText(/kept in ann\.md\.other-version-1\.txt/)).toBeTruthy();
+});
+
 test("says that the microphone is on while an error covers the frame, and turns it off", async () => {
   const stopped = { ...RESTING_CAPTURE_STATUS, product: "campaign", state: "complete" } as const;
   core.answer("sessionCaptureStop", () => async () => (hearCaptureStatus(stopped), stopped));

@@ -13,9 +13,10 @@ import { useAccessibilityStyles } from "./app-appearance.ts";
 import type { AppRouter } from "./app-router.ts";
 import { ChangeFolderView } from "./worlds/change-folder.tsx";
 import { useWindowCloseGuard } from "../services/close-guard.ts";
-import { DialogHost } from "../services/dialogs.tsx";
+import { alertDialog, confirmDialog, DialogHost } from "../services/dialogs.tsx";
 import { chooseWorld } from "./frame/frame-world.ts";
 import { NewWorldDialogHost } from "./worlds/new-world-dialog.tsx";
+import { useNotificationStore } from "../services/notifications.ts";
 import { ToastHost } from "../services/notifications-toasts.tsx";
 import { DesktopErrorScreen, StartingScreen, WorldLoadingScreen } from "./start-screens.tsx";
 import { WaitingLinkNotice } from "./waiting-link-notice.tsx";
@@ -134,8 +135,31 @@ async function openAgain(): Promise<void> {
   if (path !== null) await loadInto(path, { activate: true });
 }
 
+/** Leaves every file as it is, so it asks only to say so. */
+async function goOnWithoutTheSave(): Promise<void> {
+  const { path } = useDoverodizStore.getState();
+  if (path === null) return;
+  const isWanted = await confirmDialog(
+    "Your files stay exactly as they are now. What the unfinished save had still to write is not lost either: Tavro keeps it beside them, in files with “other-version” in their names.",
+    { title: "Go on without the unfinished save?", okLabel: "Go on" },
+  );
+  if (!isWanted) return;
+  try {
+    const answer = await bridge().setInterruptedSavesAside(path);
+    if (!answer.ok) return await alertDialog(answer.reason, { title: "The save was not set aside" });
+    if (answer.keptFiles.length > 0) {
+      const message = `What the unfinished save had still to write is kept in ${answer.keptFiles.join(", ")}.`;
+      useNotificationStore.getState().push({ kind: "problem", message });
+    }
+    await openAgain();
+  } catch (error) {
+    await alertDialog(messageOf(error), { title: "The save was not set aside" });
+  }
+}
+
 function WorldErrorScreen() {
   const message = useDoverodizStore((world) => world.errorMessage);
+  const hasUnfinishedSave = useDoverodizStore((world) => world.hasUnfinishedSave);
   const path = useDoverodizStore((world) => world.path);
   return (
     <DesktopErrorScreen
@@ -146,6 +170,9 @@ function WorldErrorScreen() {
           <Button look="primary" onClick={() => void openAgain()}>
             Try again
           </Button>
+          {hasUnfinishedSave && (
+            <Button onClick={() => void goOnWithoutTheSave()}>Go on without that save</Button>
+          )}
           <Button onClick={() => void chooseWorld()}>Choose a different folder</Button>
         </>
       }

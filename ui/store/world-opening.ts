@@ -31,7 +31,7 @@ export async function openWorld(
   const generation = get().loadGeneration + 1;
   const isSuperseded = (): boolean => get().loadGeneration !== generation;
   const isOtherWorld = get().path !== path;
-  set({ status: "loading", path, loadGeneration: generation });
+  set({ status: "loading", path, loadGeneration: generation, hasUnfinishedSave: false });
   if (isOtherWorld) resetWorldStores();
 
   try {
@@ -42,10 +42,18 @@ export async function openWorld(
       if (isOtherWorld) resetWorldStores();
     }
 
-    const recovery = await bridge().recoverInterruptedSaves(path);
+    const recovery = await bridge()
+      .recoverInterruptedSaves(path)
+      .catch((error: unknown) => {
+        // The disk refused a step that finishes a save, and at the next opening it may refuse it again.
+        const isDiskRefusal = /^E[A-Z]+: /.test(messageOf(error));
+        if (isDiskRefusal && !isSuperseded()) set({ hasUnfinishedSave: true });
+        throw error;
+      });
     if (isSuperseded()) return;
     if (recovery.state !== "nothing-to-do" && recovery.state !== "recovered") {
-      set({ status: "error", errorMessage: recoveryProblem(recovery) });
+      const hasUnfinishedSave = recovery.state === "blocked";
+      set({ status: "error", errorMessage: recoveryProblem(recovery), hasUnfinishedSave });
       return;
     }
 

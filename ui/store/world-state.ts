@@ -211,5 +211,7 @@ export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActi
   report: WorldReport | undefined;
   /** The sentence to show while the status is `error`. */
   errorMessage: string | undefined;
+  /** The world stays closed for a save that cannot be finished, and that a person may set aside. */
+  hasUnfinishedSave: boolean;
   newWorld: NewWorldOffer | null;
 }

@@ -259,6 +259,10 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     },
     recentFoldersList: () =>
       [...allWorlds.keys()].map((path) => ({ path, opened_at: "2026-01-01T00:00:00.000Z" })),
+    gameSystemInspectFolder: (path: string) =>
+      allWorlds.has(path)
+        ? { state: "doverodiz" }
+        : { state: "new", folderName: path.split("/").at(-1), empty: true },
     worldHistoryStatus: () => ({ state: "off" }),
     recoverInterruptedSaves: (path: string) =>
       path === settings.doverodizPath
