@@ -8,6 +8,7 @@ import { startAppUpdateMirror } from "./shell/app-updates.ts";
 import { connectScreenHandlers } from "./services/close-guard.ts";
 import { useUiStore } from "./services/frame-state.ts";
 import { DesktopErrorScreen } from "./shell/start-screens.tsx";
+import { keepFindingsCurrent } from "./store/findings-refresh.ts";
 import { flushKeptDrafts } from "./store/kept-drafts.ts";
 import { useSettingsStore } from "./store/settings-store.ts";
 import { Button } from "./widgets/button.tsx";
@@ -19,6 +20,7 @@ import { Button } from "./widgets/button.tsx";
 async function start(): Promise<void> {
   connectScreenHandlers(useUiStore.getState().registerScreenHandlers);
   startAppUpdateMirror();
+  keepFindingsCurrent();
   keepTypingWhenThePageGoes();
   const page = document.getElementById("root");
   if (!page) throw new Error(`The page ${location.href} has no element with the id "root".`);

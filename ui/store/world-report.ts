@@ -2,6 +2,8 @@
  * What the window knows of a world beside its rows: the findings of the rules, the links back, the count of files
  * that could not be parsed. All of it follows from the rows, and is made anew, when first asked for, after every save.
  */
+import { dequal } from "dequal";
+
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
@@ -60,13 +62,23 @@ export function worldStateOf(
 ): DerivedWorldState {
   let parseErrorCount = 0;
   for (const row of entries) parseErrorCount += row.parseErrors.length;
-  return {
-    entries,
-    // No card waits for these two.
-    report: { warningsByEntryId: lazyMap(() => buildWorldReport(entries, references).warningsByEntryId) },
-    parseErrorCount,
-    backlinks: lazyMap(() => computeBacklinks(entries)),
+  // No card waits for the findings or the links back.
+  const report = {
+    warningsByEntryId: lazyMap(() => buildWorldReport(entries, references).warningsByEntryId),
   };
+  referencesOf.set(report, references);
+  return { entries, report, parseErrorCount, backlinks: lazyMap(() => computeBacklinks(entries)) };
+}
+
+/** What each report was made with. */
+const referencesOf = new WeakMap<WorldReport, ReferenceData>();
+
+/** Whether entries are checked against something else by now than when the report was made. */
+export function isReportOutdated(report: WorldReport): boolean {
+  const then = referencesOf.get(report);
+  const now = currentReferenceData();
+  // What was only read again is there as new objects.
+  return then !== undefined && !isShallowEqual(then, now) && !dequal(then, now);
 }
 
 /** A frame of the screen lasts twice as long. */

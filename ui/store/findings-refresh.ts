@@ -1,0 +1,53 @@
+import { useCalendarsStore } from "./calendars-store.ts";
+import { useEnumListsStore } from "./enum-lists-store.ts";
+import { useEventTypesStore } from "./event-types-store.ts";
+import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
+import { useRelationshipTypesStore } from "./relationship-types-store.ts";
+import { useSchemasStore } from "./schemas-store.ts";
+import { useVariablesStore } from "./variables-store.ts";
+import { currentReferenceData, isReportOutdated, prepareRows, worldStateOf } from "./world-report.ts";
+import { useDoverodizStore } from "./world-store.ts";
+
+/** What entries are checked against. */
+const REFERENCES = [
+  useSchemasStore,
+  useEnumListsStore,
+  useCalendarsStore,
+  useEventTypesStore,
+  useVariablesStore,
+  useRelationshipTypesStore,
+  useRelationshipEdgesStore,
+] as const;
+
+/** Several of them change together, as when a world is opened. */
+const SETTLE_MS = 300;
+
+/**
+ * Whoever does what a finding asks outside its entry, such as adding an event type or switching the calendar, sees it
+ * go. Answers its undo.
+ */
+export function keepFindingsCurrent(): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const renewSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void renewFindings(), SETTLE_MS);
+  };
+  const undos = REFERENCES.map((store) => store.subscribe(renewSoon));
+  return () => {
+    clearTimeout(timer);
+    for (const undo of undos) undo();
+  };
+}
+
+async function renewFindings(): Promise<void> {
+  // What is being read is missing meanwhile, and its rules would fall silent. The end of the reading leads here again.
+  const isReading = () => REFERENCES.some((store) => store.getState().status === "loading");
+  for (;;) {
+    const { status, entries, report } = useDoverodizStore.getState();
+    if (status !== "ready" || !report || isReading() || !isReportOutdated(report)) return;
+    const references = currentReferenceData();
+    const isWanted = () => useDoverodizStore.getState().report === report;
+    await prepareRows(entries, references, isWanted);
+    if (isWanted()) useDoverodizStore.setState({ report: worldStateOf(entries, references).report });
+  }
+}
