@@ -22,9 +22,9 @@ test("Enter, a comma and leaving the field each add a value; a known one only cl
   fireEvent.keyDown(input(), { key: "Enter" });
   type("Flood");
   fireEvent.keyDown(input(), { key: "," });
-  type("Ebb");
+  type("Ebb, Neap,, Spring, Neap");
   fireEvent.blur(input());
-  expect(chips()).toEqual(["Ebb", "Slack", "Flood"]);
+  expect(chips()).toEqual(["Ebb", "Slack", "Flood", "Neap", "Spring"]);
   expect(input().value).toBe("");
 });
 

@@ -27,10 +27,11 @@ export function ChipEditor(props: ChipEditorProps) {
   const input = useRef<HTMLInputElement>(null);
 
   const commit = () => {
-    const value = text.trim();
-    if (!value) return;
-    if (!values.includes(value)) onChange([...values, value]);
-    setText("");
+    // A pasted list has its commas inside.
+    const typed = text.split(",").map((value) => value.trim());
+    const added = new Set(typed.filter((value) => value !== "" && !values.includes(value)));
+    if (added.size > 0) onChange([...values, ...added]);
+    if (text.trim() !== "") setText("");
   };
   const remove = (position: number) => {
     onChange(values.filter((_, at) => at !== position));

@@ -1,7 +1,8 @@
 import { useState } from "react";
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
-import { messageOf } from "../../store/world-data.ts";
+import { useCalendarsStore } from "../../store/calendars-store.ts";
+import { settingsRefusal } from "../../store/singleton-reads.ts";
 import { Select } from "../../widgets/select.tsx";
 
 export interface ActiveCalendarSwitcherProps {
@@ -29,7 +30,9 @@ export function ActiveCalendarSwitcher(props: ActiveCalendarSwitcherProps) {
     try {
       await onChoose(id);
     } catch (error) {
-      setProblem(`Tavro could not switch calendar: ${messageOf(error)}`);
+      setProblem(`Tavro could not switch calendar: ${settingsRefusal(error)}`);
+      // Another program may have chosen one; the next choice is made over that.
+      await useCalendarsStore.getState().refresh();
     }
   };
   const byName = calendars.toSorted((one, other) => one.name.localeCompare(other.name));

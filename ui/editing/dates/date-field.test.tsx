@@ -9,6 +9,7 @@ import { parseCalendarDate } from "../../store/rules/calendar.ts";
 import { HARVEST } from "../../store/rules/testing/calendars.ts";
 import { DateField } from "./date-field.tsx";
 import { dateText } from "./date-text.ts";
+import { tidyTypedDate } from "./typed-date.ts";
 
 const calendars = [GREGORIAN_DEFINITION, HARVEST];
 beforeEach(() => useCalendarsStore.setState({ status: "ready", calendars, activeCalendarId: "gregorian" }));
@@ -50,6 +51,38 @@ test("a typed year gets its era, and what is no date is kept and said so once it
   expect(screen.getByText(/This is no date in the calendar “Gregorian”/)).toBeTruthy();
   fireEvent.change(input(), { target: { value: "" } });
   expect(changes).toHaveBeenLastCalledWith(undefined);
+});
+
+test("a date is taken in the order in which people type it, unless it could be two", () => {
+  const typed: [string, string][] = [
+    ["15 March 1204", "1204 AD, March 15"],
+    ["Mar. 15th, 1204", "1204 AD, March 15"],
+    ["15th of March 44 BC", "44 BC, March 15"],
+    ["12 AD March 3", "12 AD, March 3"],
+    ["March AD 12", "12 AD, March"],
+    ["march 1204", "1204 AD, March"],
+    ["1204ad", "1204 AD"],
+    ["1,204", "1204 AD"],
+    ["15.3.1204", "1204 AD, March 15"],
+    ["1204/3/15", "1204 AD, March 15"],
+    ["3/3/1204", "1204 AD, March 3"],
+    ["3/4/1204", "3/4/1204"],
+    ["12 March 15", "12 March 15"],
+    ["March 15", "March 15"],
+    ["Ma 1204", "Ma 1204"],
+    ["15 March 1204?", "15 March 1204?"],
+    ["31 April 1204", "31 April 1204"],
+    ["-44, March 15", "-44, March 15"],
+    ["about 1204", "about 1204"],
+  ];
+  render(<Born start={undefined} />);
+  for (const [text, stored] of typed) {
+    fireEvent.change(input(), { target: { value: text } });
+    fireEvent.blur(input());
+    expect([text, input().value]).toEqual([text, stored]);
+  }
+  const highSun = "3 High Sun 1204";
+  expect(tidyTypedDate(highSun, HARVEST)).toBe("1204-2-3");
 });
 
 test("a day is picked in the month of the date that is there", () => {

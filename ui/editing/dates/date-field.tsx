@@ -11,6 +11,7 @@ import { TextInput } from "../../widgets/text-input.tsx";
 import { ActiveCalendarSwitcher } from "./active-calendar-switcher.tsx";
 import { DatePicker } from "./date-picker.tsx";
 import { dateText, shownDateValue } from "./date-text.ts";
+import { tidyTypedDate } from "./typed-date.ts";
 import { useCalendarMath, type CalendarMath } from "./use-calendar-math.ts";
 
 export interface DateFieldProps extends FieldWords {
@@ -35,18 +36,20 @@ export function DateField(props: DateFieldProps) {
   const [isPicking, setPicking] = useState(false);
 
   const resolution = math.resolve(value);
-  const isUnread = resolution.state === "unresolved" && !isTyping;
-  const warning = props.warning ?? (isUnread ? unreadableNote(math) : undefined);
+  // Half a date is no mistake yet. What the form says of a finished one does not show how to write it.
+  const ownNote = isTyping ? undefined : unreadableNote(math);
+  const warning = resolution.state === "unresolved" ? ownNote : props.warning;
   const text = shownDateValue(value);
   const isInNumbers = resolution.state === "resolved" && /^-?\d+-\d+-\d+$/.test(text.trim());
   const hint = props.hint ?? (isInNumbers ? math.format(resolution.date) : undefined);
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };
 
   const change = (next: string) => onChange(next === "" ? undefined : next);
-  /** A bare year is stored with its era, so that it reads as a date everywhere. */
+  /** Stored as Tavro writes dates, a bare year with its era, so that it reads as a date everywhere. */
   const leave = () => {
     if (isTyping) {
-      const tidy = normaliseDateValue(text, math.calendar) ?? text.trim();
+      const typed = normaliseDateValue(text, math.calendar) ?? text.trim();
+      const tidy = (resolution.state === "unresolved" && tidyTypedDate(typed, math.calendar)) || typed;
       if (tidy !== text) change(tidy);
     }
     setTyping(false);

@@ -47,6 +47,8 @@ test("a rule begins with what the start date says", () => {
     monthly_pattern: { weekday: 3, occurrence: -1 },
     end: { kind: "on_date", date: { year: 1205, monthIndex: 2, day: 31 } },
   });
+  choose("Last day", "1206 AD, May");
+  expect(stored).toMatchObject({ end: { date: { year: 1206, monthIndex: 4, day: 31 } } });
   choose("Last day", "1206 AD, May 1");
   choose("Last day", "1206 AD, Ma");
   expect(stored).toMatchObject({ end: { date: { year: 1206, monthIndex: 4, day: 1 } } });

@@ -244,13 +244,14 @@ function CountField(props: {
       inputMode="numeric"
       voice={false}
       value={value ? String(value) : ""}
+      warning={value ? undefined : "Type a whole number, 1 or more."}
       onChange={(text) => onChange(Number(text.replace(/\D/g, "").slice(0, 6)))}
       disabled={disabled}
     />
   );
 }
 
-/** Tells only of whole dates: while one is being typed, the rule keeps the last. */
+/** While a date is being typed, the rule keeps the last. A month or a year ends with its last day. */
 function EndDateField(props: {
   date: CalendarDate;
   math: CalendarMath;
@@ -264,9 +265,10 @@ function EndDateField(props: {
       label="Last day"
       value={typed ?? (isPlainRecord(date) ? dateText(date, math.calendar) : "")}
       onChange={(text) => {
-        const read = math.parse(text);
         setTyped(text ?? "");
-        if (read) onChange(read);
+        // A bare year may be the beginning of another one.
+        const read = math.parse(text) && math.resolve(text);
+        if (read?.state === "resolved") onChange(math.dateOfDay(read.maxDays));
       }}
       disabled={disabled}
     />

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Range } from "../../widgets/range.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { readTypedColour } from "./themes-studio.ts";
 import type { ThemeToken } from "./themes-tokens.ts";
 import { normaliseColour } from "./themes.ts";
 
@@ -25,6 +26,14 @@ export function ThemeColourRow(props: ThemeColourRowProps) {
   const [solid, opacity] = [colour.slice(0, 7), colour.slice(7) || "ff"];
   const keep = (next: string, nextOpacity: string) =>
     onChange(token.alpha ? (normaliseColour(next + nextOpacity) ?? next) : next);
+  const take = (text: string) => {
+    const read = readTypedColour(text);
+    if (read && read !== colour) onChange(token.alpha ? read : read.slice(0, 7));
+  };
+  const finish = () => {
+    if (typed !== undefined) take(typed);
+    setTyped(undefined);
+  };
   return (
     <div id={`theme-colour-${id}`} className="studio__colour">
       <input
@@ -47,16 +56,16 @@ export function ThemeColourRow(props: ThemeColourRowProps) {
       )}
       <TextInput
         aria-label={`${label}, as text`}
-        aria-invalid={typed !== undefined && !normaliseColour(typed) ? true : undefined}
+        aria-invalid={typed !== undefined && !readTypedColour(typed) ? true : undefined}
         spellCheck={false}
-        maxLength={token.alpha ? 9 : 7}
         value={typed ?? colour}
         onChange={(text) => {
           setTyped(text);
-          const read = normaliseColour(text);
-          if (read) onChange(token.alpha ? read : read.slice(0, 7));
+          // Shorter texts are colours too, but also the beginnings of others.
+          if (/^\s*#?[\da-f]{6}\s*$/i.test(text)) take(text);
         }}
-        onBlur={() => setTyped(undefined)}
+        onBlur={finish}
+        onKeyDown={({ key }) => key === "Enter" && finish()}
       />
       {isOwn ? (
         <IconButton small icon="undo-2" label={`Back to the colour of ${baseName}`} onClick={onClear} />

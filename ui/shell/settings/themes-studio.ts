@@ -1,4 +1,5 @@
 import type { ThemeToken } from "./themes-tokens.ts";
+import { normaliseColour } from "./themes.ts";
 
 /** How the theme studio reads colours from the page and moves through its rows. */
 
@@ -24,6 +25,16 @@ export function toHexColour(colour: string): string {
   if (!numbers || numbers.length < 3) return "#000000";
   const [alpha = 1] = numbers.slice(3);
   return `#${numbers.slice(0, 3).map(twoDigits).join("")}${alpha < 1 ? twoDigits(alpha * 255) : ""}`;
+}
+
+/** A colour as people type or paste it, "ff8800" and "orange" too; undefined for what is none. */
+export function readTypedColour(typed: string): string | undefined {
+  const text = typed.trim().toLowerCase();
+  const hex = normaliseColour(text) ?? normaliseColour(`#${text}`);
+  if (hex) return hex;
+  const read = toHexColour(text);
+  // Black is also what the page makes of a text that it cannot read.
+  return read === "#000000" && text !== "black" ? undefined : read;
 }
 
 const probes = new WeakMap<Element, HTMLElement>();
