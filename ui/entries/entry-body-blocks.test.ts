@@ -8,6 +8,7 @@ test("reads a page into its blocks", () => {
     "##### Five",
     "Text\nin two lines.",
     "- a\n  1. b\n- [x] c",
+    "3. d",
     "> said\n> so",
     "---",
     "<!-- beat: a -->",
@@ -18,13 +19,25 @@ test("reads a page into its blocks", () => {
     { kind: "h1", text: "One" },
     { kind: "h4", text: "Five" },
     { kind: "p", text: "Text\nin two lines." },
-    { kind: "ul", items: ["a", "b", "☑ c"] },
+    {
+      kind: "ul",
+      items: [
+        { text: "a", lists: [{ kind: "ol", items: [{ text: "b", lists: [] }] }] },
+        { text: "☑ c", lists: [] },
+      ],
+    },
+    { kind: "ol", start: 3, items: [{ text: "d", lists: [] }] },
     { kind: "blockquote", text: "said\nso" },
     { kind: "hr" },
     { kind: "p", text: "`` let `a` ``\\\n\\\n`` b ``" },
     { kind: "p", text: "**K** · **V**" },
     { kind: "p", text: "1 · 2" },
   ]);
+});
+
+test("a text that is nested too deeply is shown as it stands", () => {
+  const deep = `${">".repeat(10_000)} so`;
+  expect(markdownBlocks(deep)).toEqual([{ kind: "p", text: deep }]);
 });
 
 const text = (words: string) => ({ kind: "text", text: words });
@@ -35,6 +48,7 @@ test.each([
     [text("a "), { kind: "bold", text: "b [[c|d]]" }, text(" "), { kind: "code", text: "[[e]]" }],
   ],
   ["[[a*b|c*d]]\nx", [{ kind: "wiki", text: "a*b|c*d" }, text(" x")]],
+  ["~~a **b**~~ c", [{ kind: "struck", text: "a **b**" }, text(" c")]],
   ["a\\\nb &lt;c&gt;", [text("a"), text("\n"), text("b <c>")]],
   [
     "[t](https://a.b) [u](#/maps)",

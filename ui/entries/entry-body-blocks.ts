@@ -9,8 +9,21 @@ export type HeadingKind = "h1" | "h2" | "h3" | "h4";
 /** All texts are markdown still, to be read into inline pieces. */
 export type MarkdownBlock =
   | { kind: HeadingKind | "p" | "blockquote"; text: string }
-  | { kind: "ul" | "ol"; items: string[] }
+  | MarkdownList
   | { kind: "hr" };
+
+export interface MarkdownList {
+  kind: "ul" | "ol";
+  /** The number of the first item, where an `ol` goes on from an earlier one. */
+  start?: number;
+  items: MarkdownItem[];
+}
+
+export interface MarkdownItem {
+  text: string;
+  /** The lists inside the item. */
+  lists: MarkdownList[];
+}
 
 /** The first row is the head. Rows can be of different lengths. */
 export interface MarkdownTable {
@@ -19,8 +32,8 @@ export interface MarkdownTable {
 }
 
 export type InlinePiece =
-  /** The text of bold and italic pieces holds pieces again. */
-  | { kind: "bold" | "italic" | "code" | "text"; text: string }
+  /** The text of bold, italic and struck pieces holds pieces again. */
+  | { kind: "bold" | "italic" | "struck" | "code" | "text"; text: string }
   /** What stands between the double brackets. */
   | { kind: "wiki"; text: string }
   | { kind: "link"; href: string; text: string }
@@ -31,15 +44,25 @@ const HARD_BREAK = "\\\n";
 
 /** For whoever knows no tables: each row becomes a paragraph. */
 export function markdownBlocks(markdown: string): MarkdownBlock[] {
-  return Lexer.lex(markdown).flatMap(blocksOf);
+  return tokensOf(markdown).flatMap(blocksOf);
 }
 
 export function markdownBlocksAndTables(markdown: string): (MarkdownBlock | MarkdownTable)[] {
-  return Lexer.lex(markdown).flatMap((token): (MarkdownBlock | MarkdownTable)[] => {
+  return tokensOf(markdown).flatMap((token): (MarkdownBlock | MarkdownTable)[] => {
     if (token.type !== "table") return blocksOf(token);
     const { header, rows } = token as Tokens.Table;
     return [{ kind: "table", rows: [header, ...rows].map((cells) => cells.map(({ text }) => text)) }];
   });
+}
+
+/** A text that is nested deeper than markdown can be read is a single paragraph, so that its words can be. */
+function tokensOf(markdown: string): Token[] {
+  try {
+    return Lexer.lex(markdown);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    return [{ type: "text", raw: markdown, text: markdown }];
+  }
 }
 
 function blocksOf(token: Token): MarkdownBlock[] {
@@ -51,10 +74,8 @@ function blocksOf(token: Token): MarkdownBlock[] {
       return [{ kind: "p", text: (token as Tokens.Paragraph).text }];
     case "blockquote":
       return [{ kind: "blockquote", text: joinedTexts((token as Tokens.Blockquote).tokens) }];
-    case "list": {
-      const list = token as Tokens.List;
-      return [{ kind: list.ordered ? "ol" : "ul", items: itemsOf(list) }];
-    }
+    case "list":
+      return [listOf(token as Tokens.List)];
     case "hr":
       return [{ kind: "hr" }];
     case "code":
@@ -71,22 +92,28 @@ function blocksOf(token: Token): MarkdownBlock[] {
   }
 }
 
-/** The items of inner lists follow the one they belong to. */
-function itemsOf(list: Tokens.List): string[] {
-  return list.items.flatMap((item) => {
-    const inner = item.tokens.filter((token): token is Tokens.List => token.type === "list");
-    const own = joinedTexts(
-      item.tokens.filter((token) => token.type !== "list" && token.type !== "checkbox"),
-    );
-    const mark = item.task ? (item.checked ? "☑ " : "☐ ") : "";
-    return [mark + own, ...inner.flatMap(itemsOf)];
-  });
+function listOf({ ordered, start, items }: Tokens.List): MarkdownList {
+  return {
+    kind: ordered ? "ol" : "ul",
+    ...(ordered && start !== "" && start !== 1 && { start }),
+    items: items.map(({ tokens, task, checked }) => {
+      const mark = task ? (checked ? "☑ " : "☐ ") : "";
+      const own = tokens.filter((token) => token.type !== "list" && token.type !== "checkbox");
+      const inner = tokens.filter((token): token is Tokens.List => token.type === "list");
+      return { text: mark + joinedTexts(own), lists: inner.map(listOf) };
+    }),
+  };
+}
+
+/** The texts of all items; those of inner lists follow the one they belong to. */
+export function listTexts({ items }: MarkdownList): string[] {
+  return items.flatMap(({ text, lists }) => [text, ...lists.flatMap(listTexts)]);
 }
 
 function joinedTexts(tokens: readonly Token[]): string {
   return tokens
     .flatMap(blocksOf)
-    .flatMap((block) => ("text" in block ? block.text : "items" in block ? block.items : []))
+    .flatMap((block) => ("text" in block ? block.text : "items" in block ? listTexts(block) : []))
     .join(HARD_BREAK + HARD_BREAK);
 }
 
@@ -152,7 +179,7 @@ function piecesOf(
     case "br":
       return [{ kind: "text", text: "\n" }];
     case "del":
-      return (token as Tokens.Del).tokens.flatMap((inner) => piecesOf(inner, links, withLinks));
+      return [{ kind: "struck", text: withLinks((token as Tokens.Del).text) }];
     case "html":
       return /^<br\s*\/?>$/i.test(token.raw) ? [{ kind: "text", text: "\n" }] : plainPieces(token.raw, links);
     default:

@@ -16,6 +16,7 @@ import {
   type MarkdownTable,
 } from "./entry-body-blocks.ts";
 import { classifyAddress, pictureResolver, type FindEntry, type PictureTarget } from "./entry-body-links.ts";
+import { drawList } from "./entry-body-list.tsx";
 import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
 import { classNames } from "../widgets/class-names.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
@@ -159,18 +160,8 @@ function Block({ block, isLead, reader, onEnlargePicture }: BlockProps): ReactNo
         </blockquote>
       );
     case "ul":
-    case "ol": {
-      const List = block.kind;
-      return (
-        <List data-testid={testId}>
-          {block.items.map((item, index) => (
-            <li key={index}>
-              <Line text={item} reader={reader} />
-            </li>
-          ))}
-        </List>
-      );
-    }
+    case "ol":
+      return drawList(block, (text) => <Line text={text} reader={reader} />, { "data-testid": testId });
     case "hr":
       return <hr data-testid={testId} />;
     case "table":
@@ -232,6 +223,12 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
         <em>
           <Line text={piece.text} reader={reader} />
         </em>
+      );
+    case "struck":
+      return (
+        <s>
+          <Line text={piece.text} reader={reader} />
+        </s>
       );
     case "code":
       return <code className="hvk-code">{piece.text}</code>;

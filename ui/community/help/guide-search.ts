@@ -1,5 +1,5 @@
 /** Finding the guides that speak of something. */
-import { inlinePieces, markdownBlocks } from "../../entries/entry-body-blocks.ts";
+import { inlinePieces, listTexts, markdownBlocks } from "../../entries/entry-body-blocks.ts";
 
 export interface HelpGuide {
   slug: string;
@@ -81,7 +81,7 @@ function plainTextOf(guide: HelpGuide): string {
     plainTexts.get(guide) ??
     markdownBlocks(readGuideFrontMatter(guide.markdown).body)
       .flatMap((block) =>
-        block.kind === "h1" || block.kind === "hr" ? [] : "items" in block ? block.items : block.text,
+        block.kind === "h1" || block.kind === "hr" ? [] : "items" in block ? listTexts(block) : block.text,
       )
       .map(plainLine)
       .join(" ")
@@ -92,6 +92,6 @@ function plainTextOf(guide: HelpGuide): string {
 
 export function plainLine(markdown: string): string {
   return inlinePieces(markdown)
-    .map(({ kind, text }) => (kind === "bold" || kind === "italic" ? plainLine(text) : text))
+    .map(({ kind, text }) => (["bold", "italic", "struck"].includes(kind) ? plainLine(text) : text))
     .join("");
 }

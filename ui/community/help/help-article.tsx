@@ -7,6 +7,7 @@ import {
   type MarkdownBlock,
   markdownBlocks,
 } from "../../entries/entry-body-blocks.ts";
+import { drawList } from "../../entries/entry-body-list.tsx";
 import { readGuideFrontMatter } from "./guide-search.ts";
 
 export function HelpArticle({ markdown }: { markdown: string }) {
@@ -22,15 +23,8 @@ export function HelpArticle({ markdown }: { markdown: string }) {
 
 function Block({ block }: { block: MarkdownBlock }) {
   if (block.kind === "hr") return <hr />;
+  if ("items" in block) return drawList(block, renderHelpInline);
   const Tag = block.kind;
-  if ("items" in block)
-    return (
-      <Tag>
-        {block.items.map((item, place) => (
-          <li key={place}>{renderHelpInline(item)}</li>
-        ))}
-      </Tag>
-    );
   return (
     <Tag className={Tag.startsWith("h") ? "hvk-prose-h2" : undefined}>{renderHelpInline(block.text)}</Tag>
   );
@@ -46,6 +40,8 @@ function drawn(piece: InlinePiece): ReactNode {
       return <strong>{renderHelpInline(piece.text)}</strong>;
     case "italic":
       return <em>{renderHelpInline(piece.text)}</em>;
+    case "struck":
+      return <s>{renderHelpInline(piece.text)}</s>;
     case "code":
       return <code className="hvk-code">{piece.text}</code>;
     // In a guide it is an example of what to type, and names no entry.

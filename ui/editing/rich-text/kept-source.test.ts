@@ -117,6 +117,11 @@ test.each([
 });
 
 const SIGNS = "*_`~[]()<>#-+=|\\!&:.\n\n\n    ".split("");
+test("a text that is nested too deeply to be read is edited as it is written", () => {
+  const deep = `${">".repeat(10_000)} WORD\n`;
+  expect(replaceWord(deep, "WORD", "new")).toBe(deep.replace("WORD", "new"));
+});
+
 test("a list of thousands in a style of its own keeps it", () => {
   const text = Array.from({ length: 2000 }, (_, index) => `*   item ${index}\n`).join("");
   expect(replaceWord(text, "item 1234", "Sword")).toBe(text.replace("item 1234", "Sword"));

@@ -58,7 +58,7 @@ export function splitMarkdown(text: string): SplitMarkdown {
   const cut = cutter(text);
   const blocks: SourceBlock[] = [];
   let between = "";
-  for (const token of markdown.lexer(text)) {
+  for (const token of tokensOf(text)) {
     const raw = cut(token.raw);
     if (raw === null) {
       // The reader changed what it read, so nothing from here on is known by its place.
@@ -75,6 +75,16 @@ export function splitMarkdown(text: string): SplitMarkdown {
     between = raw.slice(source.length);
   }
   return { blocks, end: between + cut.rest() };
+}
+
+/** A text that is nested deeper than it can be read is one literal piece. */
+function tokensOf(text: string): Token[] {
+  try {
+    return markdown.lexer(text);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    return [{ type: "unread", raw: text }];
+  }
 }
 
 /** Cuts a text piece by piece. The pieces know `\n` only, the text may have `\r\n` there. */
@@ -101,7 +111,7 @@ function cutter(text: string) {
 }
 
 export function markdownToEditorHtml(text: string): string {
-  return markdown.lexer(text).map(blockHtml).join("");
+  return tokensOf(text).map(blockHtml).join("");
 }
 
 /** One block as it reads inside its text, which defines the links by reference among these literal pieces of it. */

@@ -2,6 +2,7 @@
 import { Fragment, memo, type ReactNode } from "react";
 
 import { inlinePieces, markdownBlocks } from "../../../entries/entry-body-blocks.ts";
+import { drawList } from "../../../entries/entry-body-list.tsx";
 
 const DEEPEST = 6;
 
@@ -10,6 +11,7 @@ function inline(markdown: string, depth = 0): ReactNode {
   return inlinePieces(markdown).map((piece, index) => {
     if (piece.kind === "bold") return <strong key={index}>{inline(piece.text, depth + 1)}</strong>;
     if (piece.kind === "italic") return <em key={index}>{inline(piece.text, depth + 1)}</em>;
+    if (piece.kind === "struck") return <s key={index}>{inline(piece.text, depth + 1)}</s>;
     if (piece.kind === "code") return <code key={index}>{piece.text}</code>;
     if (piece.kind !== "link" || !/^https?:\/\//i.test(piece.href))
       return <Fragment key={index}>{piece.text}</Fragment>;
@@ -24,14 +26,7 @@ function inline(markdown: string, depth = 0): ReactNode {
 function blocks(markdown: string): ReactNode {
   return markdownBlocks(markdown).map((block, index) => {
     if (block.kind === "hr") return <hr key={index} />;
-    if ("items" in block)
-      return (
-        <block.kind key={index}>
-          {block.items.map((item, at) => (
-            <li key={at}>{inline(item)}</li>
-          ))}
-        </block.kind>
-      );
+    if ("items" in block) return drawList(block, (text) => inline(text), { key: index });
     const Tag = block.kind === "p" || block.kind === "blockquote" ? block.kind : "h3";
     return <Tag key={index}>{inline(block.text)}</Tag>;
   });

@@ -204,8 +204,8 @@ test("a choice is shown with its own label, or with what it asks for", () => {
   const label = (feature: Parameters<typeof choiceFeatureLabel>[0]) =>
     choiceFeatureLabel(feature, CLASS_WORLD.enumLists);
   expect(label({ id: "a", type: "choose_entries", count: 2, options: [], label: " " })).toBe("Choose 2");
-  expect(label({ id: "a", type: "choose_type", count: 1, entry_type: "spell" })).toBe(
-    "Choose 1 from all spell entries",
+  expect(label({ id: "a", type: "choose_type", count: 1, entry_type: "artifact" })).toBe(
+    "Choose 1 from all item entries",
   );
   expect(label({ id: "a", type: "choose_type", count: 1, entry_type: "spell", label: "A spell" })).toBe(
     "A spell",

@@ -36,6 +36,7 @@ import {
 } from "./class-evaluation.ts";
 import type { ClassEvaluation } from "./class-evaluation.ts";
 import { mintHexId } from "../../../../common/hex-ids.ts";
+import { displayWords } from "../display-words.ts";
 import { enumValueKey, sameEnumValue } from "../pick-lists.ts";
 import { isPlainRecord } from "../plain-record.ts";
 import { listOrNone, textsIn } from "../stored-values.ts";
@@ -354,7 +355,9 @@ export function choiceFeatureLabel(feature: ClassChoice, enumLists: ReadonlyMap<
   const choose = `Choose ${feature.count}`;
   if (isValueChoice(feature)) return `${choose} from ${enumLists.get(feature.list)?.name || feature.list}`;
   if (feature.label?.trim()) return feature.label;
-  return feature.type === "choose_type" ? `${choose} from all ${feature.entry_type} entries` : choose;
+  return feature.type === "choose_type"
+    ? `${choose} from all ${displayWords(feature.entry_type)} entries`
+    : choose;
 }
 
 export type EnumListUsage =
