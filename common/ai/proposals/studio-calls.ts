@@ -14,6 +14,9 @@ export interface LibraryDigestEntry {
   topics: readonly string[];
 }
 
+/** The model reads only so much of the text. */
+export const PEDIGREE_SAMPLE_CHARS = 8000;
+
 export interface PedigreeRequest {
   /** The scraper's best guesses. */
   scrapeMetadata: Partial<Record<"title" | "author" | "era" | "suggested_id", string | null | undefined>>;

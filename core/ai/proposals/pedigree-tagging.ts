@@ -1,6 +1,7 @@
 /** Proposes the era, kind, parents and topics of a source that is new to the pack studio's library. Writes nothing. */
 import {
   type LibraryDigestEntry,
+  PEDIGREE_SAMPLE_CHARS,
   PEDIGREE_TYPES,
   type PedigreeProposal,
   type PedigreeRequest,
@@ -15,7 +16,6 @@ import { askForProposal, proposalFailure, stubFailure } from "./proposal-call.ts
 
 const PEDIGREE_MAX_TOKENS = 2048;
 const PEDIGREE_TIMEOUT_MS = 60_000;
-const BODY_EXCERPT_CHARS = 8000;
 
 const SYSTEM_PROMPT =
   'You sort out the pedigree of newly scraped source texts for the source library of a worldbuilding tool. You receive a text\'s title, its author, the scraper\'s guess at its era, the site it came from, an excerpt of its body and the current library catalogue. Propose "era" (a short phrase), "type" ("primary" or "retelling"), "derives_from" (an array of the catalogue ids it draws on, if any), "topics" (an array of short phrases) and "reasoning" (one sentence). Answer with one JSON object with these keys, without markdown code fences.';
@@ -71,7 +71,7 @@ function buildUserMessage({
     `- Source site: ${scrapeSite}`,
     "",
     "Body excerpt:",
-    scrapeBodySample.slice(0, BODY_EXCERPT_CHARS),
+    scrapeBodySample.slice(0, PEDIGREE_SAMPLE_CHARS),
     "",
     `Existing library catalogue (${libraryDigest.length} sources):`,
     libraryDigest.flatMap(digestLines).join("\n") ||

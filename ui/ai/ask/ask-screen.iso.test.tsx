@@ -200,6 +200,61 @@ test("an answer that comes after Stop, or after another world was opened, goes t
   await shows("Nothing asked yet");
 });
 
+test("a stopped question can be asked again, and its late answer does not stand under the next one", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const late = gate();
+  tavro.broker.script(
+    "assistant",
+    () => late.passed.then(() => answer("Late.")),
+    answer("Asked again."),
+    answer("Next."),
+  );
+  await ask("One?");
+  await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  await press("Stop");
+  await press("Ask it again");
+  await screen.findByTestId("halvek-drawn-from");
+  late.open();
+  await ask("Two?");
+  await shows("Next.");
+  await expect
+    .poll(async () =>
+      (await tavro.bridge.assistantConversationsList())[0]?.messages.map((one) => one.content),
+    )
+    .toEqual(["One?", "Asked again.", "Two?", "Next."]);
+});
+
+test("an example question gives back what it took the place of", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  fireEvent.change(await screen.findByLabelText("Your question"), { target: { value: "Half a thought" } });
+  fireEvent.click(screen.getByTestId("halvek-example-1"));
+  fireEvent.keyDown(box(), { key: "Enter" });
+  await screen.findByTestId("halvek-drawn-from");
+  expect(tavro.broker.calls[0]?.messages[0]?.content).toBe("What happened during [an event]?");
+  expect(box().value).toBe("Half a thought");
+});
+
+test("a conversation had in another world says so, and the spoiler filter does not show what may be secret there", async () => {
+  await using _ = await pageWithAi({
+    files,
+    route,
+    async prepare(bridge) {
+      const { id } = await bridge.assistantConversationsCreate({ initialQuestion: "Who rules?" });
+      await bridge.assistantConversationsAppendMessage(id, {
+        role: "assistant",
+        content: "SECRET",
+        retrievedEntryIds: ["far-king"],
+      });
+    },
+  });
+  await press("Who rules?");
+  await screen.findByTestId("halvek-other-world");
+  await shows("SECRET");
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  await screen.findByTestId("halvek-message-held-back");
+  expect(thread().textContent).not.toContain("SECRET");
+});
+
 test("a conversation begun on an entry's page is about it, takes pins and a budget, and can be renamed and deleted", async () => {
   await using tavro = await pageWithAi({ files, route: "/entries/chalk" });
   await tavro.bridge.halvekContextPinEntry("hullfolk");

@@ -27,6 +27,9 @@ export function AskScreen() {
   return (
     <SanctumChrome>
       <div className="hvk-ask__room" data-testid="halvek-route">
+        {isRailOpen && (
+          <div className="ask-rail__scrim" aria-hidden="true" onClick={() => setRailOpen(false)} />
+        )}
         <ConversationRail isOpen={isRailOpen} onClose={() => setRailOpen(false)} />
         <section className="hvk-ask__desk">
           <div className="hvk-ask__stage" aria-hidden="true" data-testid="halvek-well-stage">

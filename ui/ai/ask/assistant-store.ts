@@ -97,6 +97,18 @@ export function setDraft(text: string): void {
   setState({ draftInput: text });
 }
 
+/** The last question that Tavro put into the composer, and what the person had been typing there. */
+let prepared = "";
+let setAside = "";
+
+/** Puts a question into the composer. What was being typed returns once that question has been asked. */
+export function prepareQuestion(question: string): void {
+  const { draftInput } = getState();
+  if (draftInput.trim() !== "" && draftInput !== prepared) setAside = draftInput;
+  prepared = question;
+  setDraft(question);
+}
+
 export async function newFocusedConversation(entryId: string, entryName: string): Promise<void> {
   const unused = getState().conversations.find(
     ({ focusedEntryId, messages }) => focusedEntryId === entryId && messages.length === 0,
@@ -168,8 +180,26 @@ export async function askDraft(): Promise<void> {
   if (question !== "" && !getState().inFlight) await askTyped(question);
 }
 
+/** Whether the conversation ends with a question that was stopped, or that waited when Tavro was closed. */
+export function awaitsAnswer({ messages }: AssistantConversation): boolean {
+  const last = messages.at(-1);
+  return (
+    last?.role === "user" ||
+    last?.missingEntities?.some(({ resolvedToEntryId }) => resolvedToEntryId !== undefined) === true
+  );
+}
+
+export async function askUnanswered(): Promise<void> {
+  const last = activeConversationOf(getState())?.messages.at(-1);
+  if (!last || getState().inFlight) return;
+  await (last.role === "user" ? askTyped(last.content) : reaskAfterResolve(last.id));
+}
+
 async function askTyped(question: string): Promise<void> {
-  if (getState().draftInput.trim() === question) setDraft("");
+  if (getState().draftInput.trim() === question) {
+    setDraft(setAside);
+    setAside = "";
+  }
   const hasFailed = await runAsk(
     async (signal) => {
       let conversation = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
@@ -229,7 +259,7 @@ export async function retryFailedAsk(): Promise<void> {
   if (!getState().inFlight) await repeatFailedAsk?.();
 }
 
-/** The model cannot be called back: an answer that still comes is kept in its conversation. */
+/** The model cannot be called back: an answer that still comes is kept, unless the conversation has gone on. */
 export function cancelAsk(): void {
   getState().abortController?.abort();
   setState(IDLE);
@@ -273,6 +303,7 @@ async function runAsk(
     if (signal.aborted) return false;
     const response = await askWithStream(requestFor(asked), signal);
     if (!response.ok) return fail(response.error.message, response.error.kind);
+    if (signal.aborted && hasGoneOn(asked.conversation)) return false;
     const stored = await bridge().assistantConversationsAppendMessage(
       asked.conversation.id,
       messageFor(response),
@@ -286,6 +317,13 @@ async function runAsk(
   } catch (error) {
     return fail(messageOf(error), null);
   }
+}
+
+/** The late answer to a stopped question would stand under the next one, as if it answered that. */
+function hasGoneOn({ id, messages }: AssistantConversation): boolean {
+  const { conversations, inFlight, askedConversationId } = getState();
+  const present = conversations.find((one) => one.id === id);
+  return present?.messages.length !== messages.length || (inFlight && askedConversationId === id);
 }
 
 function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {

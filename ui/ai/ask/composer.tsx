@@ -10,7 +10,7 @@ import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { type AiAvailability, AiStatusNotice } from "../ai-status.tsx";
 import { SpoilerFilterNote } from "../spoiler-filter-note.tsx";
-import { askDraft, cancelAsk, setDraft, useAssistantStore } from "./assistant-store.ts";
+import { askDraft, cancelAsk, prepareQuestion, setDraft, useAssistantStore } from "./assistant-store.ts";
 import { usePinnedContextStore } from "./pinned-context-store.ts";
 import { SanctumWaveform } from "./sanctum-chrome.tsx";
 
@@ -29,10 +29,10 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
   const draft = useAssistantStore((state) => state.draftInput);
   const inFlight = useAssistantStore((state) => state.inFlight);
   const pinned = usePinnedContextStore((state) => state.pinnedIds.length);
+  const entries = useDoverodizStore((world) => world.entries);
   const focusedId = conversation?.focusedEntryId;
-  const focused = useDoverodizStore(({ entries }) =>
-    focusedId ? findEntryById(entries, focusedId) : undefined,
-  );
+  const focused = focusedId ? findEntryById(entries, focusedId) : undefined;
+  const isFromElsewhere = useMemo(() => drewOnOtherWorld(conversation, entries), [conversation, entries]);
   const dictate = useDictation();
   const canAsk = ai.canUse && !inFlight && draft.trim() !== "";
 
@@ -50,6 +50,12 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
       <h1 className="hvk-title">Ask your world</h1>
       <AiStatusNotice ai={ai} stillWorks="Your conversations can still be read." />
       <SpoilerFilterNote />
+      {isFromElsewhere && (
+        <p className="hvk-note" data-testid="halvek-other-world">
+          None of the entries that this conversation drew on is in this world. A new question is answered from
+          the world that is open.
+        </p>
+      )}
       {focused && (
         <p className="hvk-note" data-testid="halvek-focused-entry">
           This conversation is about <LinkToEntry id={focused.entry.id} />.
@@ -97,12 +103,21 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
       </div>
       <ExampleQuestions
         onChoose={(question) => {
-          setDraft(question);
+          prepareQuestion(question);
           focusComposer();
         }}
       />
     </form>
   );
+}
+
+/** Conversations belong to the person, and are in the rail whichever world is open. */
+function drewOnOtherWorld(
+  conversation: AssistantConversation | undefined,
+  entries: readonly LoadedEntry[],
+): boolean {
+  const ids = conversation?.messages.flatMap(({ retrievedEntryIds = [] }) => retrievedEntryIds) ?? [];
+  return ids.length > 0 && !ids.some((id) => findEntryById(entries, id));
 }
 
 function exampleQuestions(entries: readonly LoadedEntry[]): string[] {

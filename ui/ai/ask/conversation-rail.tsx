@@ -8,8 +8,11 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { deleteConversation, renameConversation, setActive, useAssistantStore } from "./assistant-store.ts";
 import { focusComposer } from "./composer.tsx";
+
+const ROWS_AT_A_TIME = 40;
 
 /** In a narrow window it lies over the room while it is open. */
 export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose: () => void }) {
@@ -22,7 +25,9 @@ export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose
     const row = focusedEntryId ? findEntryById(entries, focusedEntryId) : undefined;
     return row !== undefined && isEntryHidden(row, threshold);
   };
-  const groups = groupedByDay(conversations.filter((one) => !isAboutHiddenEntry(one)));
+  const shown = conversations.filter((one) => !isAboutHiddenEntry(one));
+  const [drawn, edge] = useDrawnRows(shown.length, ROWS_AT_A_TIME);
+  const groups = groupedByDay(shown.slice(0, drawn));
   const open = (id: string | null) => {
     setActive(id);
     onClose();
@@ -30,7 +35,16 @@ export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose
   };
 
   return (
-    <nav className="hvk-ask__rail" aria-label="Conversations" data-open={isOpen || undefined}>
+    <nav
+      className="hvk-ask__rail"
+      aria-label="Conversations"
+      data-open={isOpen || undefined}
+      onKeyDown={({ key, target, currentTarget }) => {
+        // Escape in the menu of a conversation closes that menu alone.
+        const isOwn = target instanceof Node && currentTarget.contains(target);
+        if (key === "Escape" && isOwn && isOpen) onClose();
+      }}
+    >
       <div className="ask-line">
         <Button
           icon="plus"
@@ -73,6 +87,7 @@ export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose
           ))}
         </section>
       ))}
+      {drawn < shown.length && <span ref={edge} />}
     </nav>
   );
 }

@@ -7,7 +7,7 @@ import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 
 /**
  * The ids of the answers that may tell what the filter hides: those made under a wider filter from entries with a
- * secret, and those that had such an answer before them to go on.
+ * secret, or from entries that this world does not have, and those that had such an answer before them to go on.
  */
 export function heldBackAnswers(
   messages: readonly AssistantMessage[],
@@ -16,14 +16,25 @@ export function heldBackAnswers(
 ): Set<string> {
   const held = new Set<string>();
   if (threshold === "all") return held;
+  const isHidden = (entryId: string): boolean => {
+    const row = findEntryById(entries, entryId);
+    return row !== undefined && isEntryHidden(row, threshold);
+  };
+  // A long conversation draws on the same few entries again and again.
+  const known = new Map<string, boolean>();
+  const mayHoldSecret = (entryId: string): boolean => {
+    const row = findEntryById(entries, entryId);
+    const answer = known.get(entryId) ?? (!row || holdsSecret(row, threshold));
+    known.set(entryId, answer);
+    return answer;
+  };
   const noWider = SPOILER_THRESHOLDS.slice(0, SPOILER_THRESHOLDS.indexOf(threshold) + 1);
   for (const { id, role, content, retrievedEntryIds = [], spoilerThreshold = "all" } of messages) {
     if (role !== "assistant" || content === "") continue;
-    const sources = retrievedEntryIds.flatMap((entryId) => findEntryById(entries, entryId) ?? []);
     const mayTell = noWider.includes(spoilerThreshold)
       ? // An entry can have been hidden since.
-        sources.some((row) => isEntryHidden(row, threshold))
-      : held.size > 0 || sources.some((row) => holdsSecret(row, threshold));
+        retrievedEntryIds.some(isHidden)
+      : held.size > 0 || retrievedEntryIds.some(mayHoldSecret);
     if (mayTell) held.add(id);
   }
   return held;

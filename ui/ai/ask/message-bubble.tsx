@@ -55,8 +55,8 @@ export function HeldBackBubble() {
   return (
     <p className="hvk-message" data-role="assistant" data-testid="halvek-message-held-back">
       <em className="hvk-message__text">
-        The spoiler filter holds back this answer, because it drew on hidden text. Ask again for one without
-        it.
+        The spoiler filter holds back this answer, because it may tell what is hidden. Ask again for one that
+        does not.
       </em>
     </p>
   );

@@ -1,17 +1,21 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 
 import type { AssistantConversation } from "../../../common/ai/assistant.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import { AiErrorNotice } from "../ai-error-actions.tsx";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { AskTavroScene } from "./ask-tavro-scene.tsx";
-import { retryFailedAsk, useAssistantStore } from "./assistant-store.ts";
+import { askUnanswered, awaitsAnswer, retryFailedAsk, useAssistantStore } from "./assistant-store.ts";
 import { heldBackAnswers } from "./held-back-answers.ts";
 import { HeldBackBubble, MessageBubble } from "./message-bubble.tsx";
 import { useIsLargeWindow } from "./sanctum-chrome.tsx";
+
+/** Years of questions in one conversation would take seconds to draw, and again with every answer. */
+const MESSAGES_AT_A_TIME = 30;
 
 interface ThreadProps {
   conversation: AssistantConversation | undefined;
@@ -28,6 +32,9 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
   const heldBack = heldBackAnswers(messages, entries, useSpoilerThreshold());
   const isLarge = useIsLargeWindow();
   const scroller = useEndKeptInView(isWaiting);
+  const [lengthAtFirst] = useState(messages.length);
+  const [drawn, edge] = useDrawnRows(lengthAtFirst, MESSAGES_AT_A_TIME);
+  const notDrawn = lengthAtFirst - drawn;
 
   return (
     <section ref={scroller} className="hvk-ask__work" aria-label="Conversation">
@@ -47,18 +54,22 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
             />
           </div>
         )}
-        {messages.map((message, place) =>
-          heldBack.has(message.id) ? (
-            <HeldBackBubble key={message.id} />
-          ) : (
-            <MessageBubble
-              key={message.id}
-              message={message}
-              proceeded={messages[place + 1]?.role === "assistant"}
-            />
-          ),
-        )}
+        {notDrawn > 0 && <span ref={edge} />}
+        {messages
+          .slice(notDrawn)
+          .map((message, place) =>
+            heldBack.has(message.id) ? (
+              <HeldBackBubble key={message.id} />
+            ) : (
+              <MessageBubble
+                key={message.id}
+                message={message}
+                proceeded={messages[notDrawn + place + 1]?.role === "assistant"}
+              />
+            ),
+          )}
         {isWaiting && <ComingAnswer />}
+        {!isWaiting && error === null && conversation && awaitsAnswer(conversation) && <Unanswered />}
         {error !== null && (
           <AiErrorNotice
             kind={errorKind}
@@ -70,6 +81,18 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
         )}
       </div>
     </section>
+  );
+}
+
+function Unanswered() {
+  const inFlight = useAssistantStore((state) => state.inFlight);
+  return (
+    <div className="ask-line" data-testid="halvek-unanswered">
+      <span className="hvk-note">Your last question still waits for its answer.</span>
+      <Button size="small" disabled={inFlight} onClick={() => void askUnanswered()}>
+        Ask it again
+      </Button>
+    </div>
   );
 }
 

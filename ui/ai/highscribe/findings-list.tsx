@@ -16,7 +16,7 @@ import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { ASK_ROUTE } from "../ask-route.ts";
-import { newFocusedConversation, setDraft } from "../ask/assistant-store.ts";
+import { newFocusedConversation, prepareQuestion } from "../ask/assistant-store.ts";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { composeFindingDraft, type HubFinding } from "./hub-findings.ts";
 import type { HubFindings } from "./use-hub-findings.ts";
@@ -115,7 +115,7 @@ function FindingRow({ finding, isIgnored, onMoved }: { finding: HubFinding } & R
     await newFocusedConversation(entryId, finding.entryName).catch((error: unknown) =>
       console.warn("[devadidov] /highscribe: could not open a focused conversation:", error),
     );
-    setDraft(composeFindingDraft(finding));
+    prepareQuestion(composeFindingDraft(finding));
     await navigate(ASK_ROUTE);
   }
   async function toggleIgnored(): Promise<void> {

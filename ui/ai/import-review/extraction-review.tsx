@@ -5,6 +5,7 @@ import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Tag } from "../../widgets/tag.tsx";
+import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
 import type { ConsolidatedEntity } from "../extraction/consolidation.ts";
 import { uniqueBy } from "../extraction/name-keys.ts";
 import type { LandedOutcome } from "./apply-review.ts";
@@ -23,6 +24,7 @@ export interface ExtractionReviewProps {
   afterwards?: ReactNode;
 }
 
+const PROPOSALS_AT_A_TIME = 20;
 const UNSAVED =
   "None of these suggestions is in your world yet. To see them again, Tavro would have to read everything anew.";
 
@@ -30,6 +32,7 @@ const UNSAVED =
 export function ExtractionReview({ entities, attribution, afterwards }: ExtractionReviewProps) {
   const review = useReview(entities);
   const { proposals, landed, problems, context, matcher, saving } = review;
+  const [drawn, edge] = useDrawnRows(proposals.length, PROPOSALS_AT_A_TIME);
   const isApplying = saving !== null;
   const counts = countReview(proposals);
   useLeaveQuestion(counts.create + counts.update > 0, UNSAVED);
@@ -51,7 +54,7 @@ export function ExtractionReview({ entities, attribution, afterwards }: Extracti
               : `Tavro has ${counted(proposals.length, "suggestion")}. Only what is ticked is saved.`}
           </p>
           <div inert={isApplying}>
-            {proposals.map((proposal) => (
+            {proposals.slice(0, drawn).map((proposal) => (
               <ProposalSection
                 key={proposal.key}
                 {...{ proposal, context, matcher, attribution }}
@@ -59,6 +62,7 @@ export function ExtractionReview({ entities, attribution, afterwards }: Extracti
                 onChange={review.replace}
               />
             ))}
+            {drawn < proposals.length && <div ref={edge} />}
           </div>
           <footer className="import-review__foot">
             <p className="hvk-note">

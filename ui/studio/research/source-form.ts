@@ -1,8 +1,9 @@
 /** A source of the research library as its form holds it, and the way there and back. */
-import type {
-  PedigreeProposal,
-  PedigreeRequest,
-  PedigreeType,
+import {
+  PEDIGREE_SAMPLE_CHARS,
+  type PedigreeProposal,
+  type PedigreeRequest,
+  type PedigreeType,
 } from "../../../common/ai/proposals/studio-calls.ts";
 import {
   type ScrapeResult,
@@ -86,14 +87,19 @@ export function withScrape(
   };
 }
 
-const SAMPLE_LENGTH = 4_000;
-
 export function pedigreeRequestFor(form: SourceForm, others: readonly SourcePedigreeMeta[]): PedigreeRequest {
   const { title, author, era, fetched } = form;
+  // The model is told that a guess is missing, and not that it is blank.
+  const guess = (text: string) => text.trim() || undefined;
   return {
-    scrapeMetadata: { title, author, era, suggested_id: fetched?.suggestedId },
+    scrapeMetadata: {
+      title: guess(title),
+      author: guess(author),
+      era: guess(era),
+      suggested_id: fetched?.suggestedId,
+    },
     scrapeSite: fetched?.site ?? "pasted text",
-    scrapeBodySample: form.text.slice(0, SAMPLE_LENGTH),
+    scrapeBodySample: form.text.slice(0, PEDIGREE_SAMPLE_CHARS),
     libraryDigest: others.map((one) => ({
       id: one.id,
       title: one.title,
