@@ -97,6 +97,24 @@ export type ExpectedPrior = { kind: "absent" } | { kind: "bytes"; bytes: string 
 export interface SingletonListing<Items = unknown> {
   items: Items;
   token: ByteToken;
+  /** The file holds what this version does not understand: `items` may lack some of it, and no save goes through. */
+  isReadOnly?: true;
+}
+
+const REFUSAL_END =
+  "The existing file is unchanged. A save that cannot prove what it would overwrite must not overwrite it.";
+
+/** What the refused save of a settings file says, and the log with it. */
+export function settingsRefusalText(family: string, location: string, why: string): string {
+  return `${family}: refusing to write "${location}": ${why.replace(/\.$/, "")}. ${REFUSAL_END}`;
+}
+
+/** Only why such a save was refused, for a screen that shows the file's content. Any other message stays as it is. */
+export function reasonOfSettingsRefusal(message: string): string {
+  const [, why] = /^[^"]*: refusing to write ".*?": (.*)$/s.exec(message) ?? [];
+  if (!why?.endsWith(REFUSAL_END)) return message;
+  const reason = why.slice(0, -REFUSAL_END.length).trim();
+  return reason.charAt(0).toUpperCase() + reason.slice(1);
 }
 
 export type SingletonSaveOutcome =

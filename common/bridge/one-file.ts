@@ -72,7 +72,8 @@ export const oneFileMembers = {
     "timeline:writeAnchors",
   ),
   readCalendarConfig: ask<OldCalendarSettings>("calendar:readConfig"),
-  readEventTypes: ask<{ types: EventTypeConfig[]; token: string }>("eventTypes:read"),
+  /** `problem`: why the file could not be read. The types are the built-in ones then, and no save goes through. */
+  readEventTypes: ask<{ types: EventTypeConfig[]; token: string; problem?: string }>("eventTypes:read"),
   writeEventTypes: request<[payload: { types: readonly EventTypeConfig[]; token: string }], ReadTokenSave>(
     "eventTypes:write",
   ),

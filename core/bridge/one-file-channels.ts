@@ -18,10 +18,11 @@ import { listEnumLists } from "../formats/pick-list-format.ts";
 import { upsertEnumList } from "../singletons/pick-list-save.ts";
 import { readInstalledPacks } from "../singletons/installed-packs.ts";
 import { readNamePatterns } from "../singletons/name-patterns.ts";
-import { listPresets } from "../singletons/sim-presets.ts";
+import { listPresets, parseSimPresetsStrict } from "../singletons/sim-presets.ts";
 import { isSingletonFamily } from "../formats/singleton-keys.ts";
+import type { StrictReader } from "../formats/singleton-write-gate.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
-import { listVariables } from "../singletons/variables.ts";
+import { listVariables, parseVariablesStrict } from "../singletons/variables.ts";
 import { readWorldProfile } from "../singletons/world-profile.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import { readActiveCalendar } from "./calendar-channels.ts";
@@ -78,6 +79,16 @@ const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promis
   "ignores:rule-integrity": ruleIntegrityIgnores.listIgnores,
 };
 
+/** Of the files whose screens say at once that not everything in them is understood, and that nothing can be saved. */
+const STRICT_READERS: Partial<Record<SingletonFamily, StrictReader<unknown>>> = {
+  variables: parseVariablesStrict,
+  "sim-presets": parseSimPresetsStrict,
+  "ignores:crossref": crossRefIgnores.parseStrict,
+  "ignores:naming": namingIgnores.parseStrict,
+  "ignores:lore-review": loreReviewIgnores.parseStrict,
+  "ignores:rule-integrity": ruleIntegrityIgnores.parseStrict,
+};
+
 export function registerOneFileChannels(registry: BridgeRegistry): void {
   const members = oneFileMembers;
 
@@ -93,7 +104,7 @@ export function registerOneFileChannels(registry: BridgeRegistry): void {
     const read = isSingletonFamily(family) ? SETTINGS_READERS[family] : undefined;
     if (!isSingletonFamily(family) || !read)
       throw new Error(`'${String(family)}' has no token-carrying list`);
-    return listSingletonWithToken(root, family, () => read(root));
+    return listSingletonWithToken(root, family, () => read(root), STRICT_READERS[family]);
   });
 
   registry.handle(members.enumListsList, () => listEnumLists(requireDoverodizRoot()));

@@ -81,10 +81,12 @@ test.each(yamlFiles)(
     expect(await textOf(family)).toBe(text);
     await expect(save("absent")).rejects.toThrow("created by something else");
 
-    // Nothing but a comment is nothing to keep; a key is.
-    await put(family, "# empty\n");
-    await save((await read(family)).token);
-    expect(await textOf(family)).toBe(text);
+    // Nothing at all, or nothing but a comment, is nothing to keep; a key is.
+    for (const nothing of ["", "# empty\n"]) {
+      await put(family, nothing);
+      await save((await read(family)).token);
+      expect(await textOf(family)).toBe(text);
+    }
     await put(family, "version: 1\nvariables: []\npresets: []\npatterns: {}\nfrom_the_future: [1, 2]\n");
     await save((await read(family)).token);
     expect(await textOf(family)).toContain("from_the_future:\n  - 1\n  - 2\n");
@@ -126,7 +128,10 @@ test("one bad variable hides itself and keeps the others from being rewritten", 
   const text =
     "version: 1\nvariables:\n  - {name: a, type: string, scope: global, values: [x]}\n  - {name: B}\n";
   await put("variables", text);
-  expect(await bridge.ask(members.variablesList)).toEqual([{ name: "a", type: "string", scope: "global" }]);
+  expect(await read("variables")).toMatchObject({
+    items: [{ name: "a", type: "string", scope: "global" }],
+    isReadOnly: true,
+  });
   await expect(bridge.ask(members.variablesDelete, "a")).rejects.toThrow("safely rewrite");
   expect(await textOf("variables")).toBe(text);
 });
@@ -209,8 +214,9 @@ test.each([
   ["[]", "no readable event type"],
 ])("the built-in types are never written over a damaged list: %s", async (text, reason) => {
   await put("event-types", text);
-  const { types, token } = await bridge.ask(members.readEventTypes);
+  const { types, token, problem } = await bridge.ask(members.readEventTypes);
   expect(types).toEqual(DEFAULT_EVENT_TYPES);
+  expect(problem).toContain(reason);
   const answer = await bridge.ask(members.writeEventTypes, { types, token });
   expect(answer).toMatchObject({ ok: false, reason: expect.stringContaining(reason) as string });
   expect(await textOf("event-types")).toBe(text);

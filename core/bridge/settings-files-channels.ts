@@ -52,7 +52,8 @@ export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
   registry.handle(members.readEventTypes, async () => {
     const root = requireDoverodizRoot();
     const { types, authority } = await readEventTypesWithBytes(root);
-    return { types, token: issueReadToken("event-types", root, authority) };
+    const token = issueReadToken("event-types", root, authority);
+    return { types, token, ...(authority.state === "no-authority" && { problem: authority.reason }) };
   });
   registry.handle(members.writeEventTypes, (payload) =>
     saveOverRead("event-types", payload, "types", (root, types, expected) =>

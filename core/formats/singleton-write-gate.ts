@@ -2,6 +2,7 @@
 // lenient: it shows a damaged file as far as it can, or as an empty list. No save may rest on such a fallback, so
 // each family has a second, strict reader, and that one alone decides here whether the bytes on disk may be rewritten.
 
+import { settingsRefusalText } from "../../common/one-file.ts";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { PersistenceStatus } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
@@ -23,9 +24,7 @@ export class SingletonWriteRefused extends Error {
   readonly status: PersistenceStatus | undefined;
 
   constructor(family: string, location: string, why: string, status?: PersistenceStatus) {
-    super(
-      `${family}: refusing to write "${location}": ${why.replace(/\.$/, "")}. The existing file is unchanged. A save that cannot prove what it would overwrite must not overwrite it.`,
-    );
+    super(settingsRefusalText(family, location, why));
     this.name = "SingletonWriteRefused";
     this.family = family;
     this.location = location;

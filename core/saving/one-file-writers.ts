@@ -85,7 +85,7 @@ const WRITERS: Record<OneFileWriter, WriterRow> = {
     prepare: async ({ address: { id, scope = "" }, data, prior }) => {
       const { frontmatter, body } = isMapping(data) ? data : {};
       if (!isMapping(frontmatter) || typeof body !== "string") {
-        throw new InvalidOneFileMemberError(`the word '${id}' needs front matter and a text for its body`);
+        throw new InvalidOneFileMemberError("a vocabulary member carries its frontmatter and body");
       }
       const { prepareVocabularyBytes } = await import("../formats/vocabulary-word-format.ts");
       return prepareVocabularyBytes(scope, id, frontmatter, body, prior);

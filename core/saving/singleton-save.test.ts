@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { reasonOfSettingsRefusal } from "../../common/one-file.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { EVENT_TYPES_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
@@ -137,9 +138,12 @@ test("only what the strict reader understands may be rewritten", async () => {
   expect(() => refuseUnlessDecisionHolds(prior, "absent", "variables", file)).toThrow(SingletonWriteRefused);
 
   await writeFile(file, "null");
-  await expect(requireWritablePriorState(file, "variables", understand)).rejects.toThrow(
-    `variables: refusing to write "${file}": the existing file is not in a form this version of Tavro can safely rewrite. The existing file is unchanged. A save that cannot prove what it would overwrite must not overwrite it.`,
+  const refusal = `variables: refusing to write "${file}": the existing file is not in a form this version of Tavro can safely rewrite. The existing file is unchanged. A save that cannot prove what it would overwrite must not overwrite it.`;
+  await expect(requireWritablePriorState(file, "variables", understand)).rejects.toThrow(refusal);
+  expect(reasonOfSettingsRefusal(refusal)).toBe(
+    "The existing file is not in a form this version of Tavro can safely rewrite.",
   );
+  expect(reasonOfSettingsRefusal("EACCES: permission denied")).toBe("EACCES: permission denied");
   await writeFile(file, "{");
   await expect(requireWritablePriorState(file, "variables", understand)).rejects.toThrow(
     /the existing file could not be read \(.+\)\. The existing/,

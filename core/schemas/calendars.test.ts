@@ -152,6 +152,13 @@ test("a choice is kept with everything else in its file, and repointed when its 
   expect(await getActiveCalendar(world, [])).toBe("");
 });
 
+test("a calendar that cannot be read for now stays the chosen one", async () => {
+  await setActiveCalendar(world, "tides", "absent");
+  await put("tides.yaml", "a: [");
+  expect(await getActiveCalendar(world, [{ id: "gregorian" }])).toBe("gregorian");
+  expect(await config()).toContain('"tides"');
+});
+
 test("a damaged choice stops no reader, and nothing writes over it", async () => {
   await put("_config.json", "not json");
   expect(await getActiveCalendar(world, BOTH)).toBe("gregorian");

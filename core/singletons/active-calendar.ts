@@ -13,6 +13,8 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { isNotFound } from "../base/state-files.ts";
+import { entryFileExists } from "../disk/world-file-access.ts";
+import { oneFileObjectPath } from "../formats/one-file-address.ts";
 import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import {
@@ -115,6 +117,12 @@ export function getActiveCalendar(root: string, calendars: readonly { id: string
       );
       return "";
     }
+    if (await hasCalendarFile(root, wanted)) {
+      console.warn(
+        `[calendars] active calendar '${wanted}' could not be read; '${fallback}' used in memory only`,
+      );
+      return fallback;
+    }
     console.warn(
       `[calendars] active calendar '${wanted}' not found; falling back to '${fallback}' and self-correcting on disk`,
     );
@@ -136,6 +144,15 @@ export function getActiveCalendar(root: string, calendars: readonly { id: string
     });
     return fallback;
   });
+}
+
+/** A calendar that was damaged by a slip of the hand is not gone, and is the active one again once it is mended. */
+async function hasCalendarFile(root: string, id: string): Promise<boolean> {
+  try {
+    return await entryFileExists(root, oneFileObjectPath({ kind: "calendar", id }));
+  } catch {
+    return false;
+  }
 }
 
 // ---- Writing -----------------------------------------------------------------------------------------------

@@ -12,7 +12,7 @@ import {
 } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { mergedSettingsText } from "./settings-yaml.ts";
+import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import {
@@ -53,7 +53,7 @@ function stepOf(value: unknown): NamePatternStep | null {
 export function parseNamePatternsStrict(bytes: string): Structures | null {
   let document: unknown;
   try {
-    document = yamlCompat.load(bytes);
+    document = loadSettings(bytes);
   } catch {
     return null;
   }

@@ -2,6 +2,9 @@ import { yamlCompat } from "../../common/yaml.ts";
 import { preserveUnknownContent } from "../formats/preserve-unknown-content.ts";
 import type { ArrayAnchor, AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
 
+/** The document in the text of a settings file; null when there is none, as in a file without a single character. */
+export const loadSettings = (text: string): unknown => yamlCompat.load(text) ?? null;
+
 /**
  * The text that a save of a YAML settings file lands. `write` makes the family's own text of a model. Whatever the prior
  * file holds beyond its `known` model is carried along, or `refuse` says why it cannot be.
@@ -29,7 +32,7 @@ export function mergedSettingsText<Model>(save: {
 
 function holdsNoDocument(text: string): boolean {
   try {
-    return yamlCompat.load(text) === null;
+    return loadSettings(text) === null;
   } catch {
     return false;
   }

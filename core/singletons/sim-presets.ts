@@ -19,7 +19,7 @@ import { isNotFound } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { SIM_PRESET_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
-import { mergedSettingsText } from "./settings-yaml.ts";
+import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import {
@@ -159,7 +159,7 @@ function warn(problem: string): void {
 export function parseSimPresetsStrict(bytes: string): SimPresetsFile | null {
   let document: unknown;
   try {
-    document = yamlCompat.load(bytes);
+    document = loadSettings(bytes);
   } catch {
     return null;
   }

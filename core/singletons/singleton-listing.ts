@@ -1,9 +1,9 @@
 import type { SingletonFamily, SingletonListing } from "../../common/one-file.ts";
 import { ABSENT } from "../../common/persistence.ts";
-import type { ByteToken } from "../../common/persistence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
+import type { StrictReader } from "../formats/singleton-write-gate.ts";
 
 /**
  * What the family's reader makes of its file, with the token of the very bytes it read. A reader may repair its file
@@ -13,22 +13,21 @@ export async function listSingletonWithToken<Items>(
   root: string,
   family: SingletonFamily,
   list: () => Promise<Items>,
+  /** The family's strict reader, where the screen tells at once that nothing can be saved. */
+  understand?: StrictReader<unknown>,
   attempts = 5,
 ): Promise<SingletonListing<Items>> {
+  // Read for display, so a file that is not UTF-8 is still shown. Its token is of no use: the save reads the file
+  // strictly, and refuses.
+  const readText = (): Promise<string | null> => readEntryFile(root, singletonPath(family));
   for (let attempt = 0; attempt < attempts; attempt++) {
-    const before = await singletonToken(root, family);
+    const before = await readText();
     const items = await list();
-    const token = await singletonToken(root, family);
-    if (before === token) return { items, token };
+    const text = await readText();
+    if (before !== text) continue;
+    if (text === null) return { items, token: ABSENT };
+    const isReadOnly = understand !== undefined && !understand(text);
+    return { items, token: entryByteHash(text), ...(isReadOnly && { isReadOnly }) };
   }
   throw new Error(`${singletonPath(family)} kept changing while it was read; try again`);
-}
-
-/**
- * Read for display, so a file that is not UTF-8 is still shown. Its token is of no use: the save reads the file
- * strictly, and refuses.
- */
-export async function singletonToken(root: string, family: SingletonFamily): Promise<ByteToken> {
-  const text = await readEntryFile(root, singletonPath(family));
-  return text === null ? ABSENT : entryByteHash(text);
 }

@@ -20,7 +20,7 @@ import { isNotFound } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { VARIABLES_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
-import { mergedSettingsText } from "./settings-yaml.ts";
+import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import {
@@ -126,7 +126,7 @@ async function readVariablesFile(root: string): Promise<VariablesFile> {
   }
   let document: unknown;
   try {
-    document = yamlCompat.load(text);
+    document = loadSettings(text);
   } catch (error) {
     return empty(`[devadidov] variables: YAML parse failed; treating as empty (${file}):`, error);
   }
@@ -155,7 +155,7 @@ async function readVariablesFile(root: string): Promise<VariablesFile> {
 export function parseVariablesStrict(bytes: string): VariablesFile | null {
   let document: unknown;
   try {
-    document = yamlCompat.load(bytes);
+    document = loadSettings(bytes);
   } catch {
     return null;
   }

@@ -6,6 +6,7 @@ import path from "node:path";
 import { isMapping } from "../../common/unknown-values.ts";
 import { withStateFile } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { loadSettings } from "./settings-yaml.ts";
 import { prepareFileInWorld, readEntryFileStrictly } from "../disk/world-file-access.ts";
 
 export const CURRENT_VERSION = 1;
@@ -68,7 +69,7 @@ export function parseVersionedList<Item>(
 
   let document: unknown;
   try {
-    document = language === "YAML" ? yamlCompat.load(text) : JSON.parse(text);
+    document = language === "YAML" ? loadSettings(text) : JSON.parse(text);
   } catch (error) {
     warn(`${language} parse failed; treating as empty (${file}):`, error);
     return foreign;

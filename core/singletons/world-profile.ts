@@ -16,7 +16,7 @@ import {
 } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { mergedSettingsText } from "./settings-yaml.ts";
+import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import {
@@ -50,7 +50,7 @@ export function isWorldProfile(value: unknown): value is WorldProfile {
 export function parseWorldProfileStrict(bytes: string): WorldProfile | null {
   let document: unknown;
   try {
-    document = yamlCompat.load(bytes);
+    document = loadSettings(bytes);
   } catch {
     return null;
   }

@@ -1,3 +1,4 @@
+import { reasonOfSettingsRefusal } from "../../common/one-file.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { createWorldData } from "./world-data.ts";
@@ -8,6 +9,8 @@ interface EventTypesData {
   token: string | null;
   /** Why the last save was refused. */
   refusal: string | null;
+  /** Why the world's own list could not be read: these are the built-in types, and no save goes through. */
+  problem: string | null;
 }
 
 interface EventTypesActions {
@@ -18,10 +21,10 @@ interface EventTypesActions {
 }
 
 export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActions>({
-  empty: { types: [], token: null, refusal: null },
+  empty: { types: [], token: null, refusal: null, problem: null },
   async read() {
-    const { types, token } = await bridge().readEventTypes();
-    return { types, token, refusal: null };
+    const { types, token, problem = null } = await bridge().readEventTypes();
+    return { types, token, refusal: null, problem };
   },
   actions: ({ get, set, markWorld }) => ({
     async save(types, token) {
@@ -33,7 +36,7 @@ export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActi
         return answer.token;
       }
       await get().refresh();
-      if (isSameWorld()) set({ refusal: answer.reason });
+      if (isSameWorld()) set({ refusal: reasonOfSettingsRefusal(answer.reason) });
       return null;
     },
     adoptSaved(types, token) {

@@ -1,28 +1,52 @@
+import { dequal } from "dequal";
+
 import type { ByteToken } from "../../common/persistence.ts";
 import type { NamePatterns, NamePatternStep } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
+import { ownValue } from "./rules/stored-values.ts";
+import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
 import { createWorldData } from "./world-data.ts";
 
-interface NamePatternsActions {
-  /** Remembers how names of the culture are built; no steps forget it. Throws the refusal. */
-  remember(culture: string, steps: readonly NamePatternStep[]): Promise<void>;
+interface NamePatternsData {
+  patterns: NamePatterns;
+  token: ByteToken | null;
 }
 
-export const useNamePatternsStore = createWorldData<
-  { patterns: NamePatterns; token: ByteToken | null },
-  NamePatternsActions
->({
+interface NamePatternsActions {
+  /**
+   * Remembers how names of the culture are built; no steps forget it. `shown` is what was remembered on screen. Answers
+   * false when another structure was remembered elsewhere meanwhile, and throws any other refusal.
+   */
+  remember(
+    culture: string,
+    steps: readonly NamePatternStep[],
+    shown?: readonly NamePatternStep[],
+  ): Promise<boolean>;
+}
+
+async function readPatterns(): Promise<NamePatternsData> {
+  const { items, token } = await fetchSingletonWithToken<NamePatterns>("name-patterns");
+  return { patterns: items, token };
+}
+
+export const useNamePatternsStore = createWorldData<NamePatternsData, NamePatternsActions>({
   empty: { patterns: {}, token: null },
-  async read() {
-    const { items, token } = await fetchSingletonWithToken<NamePatterns>("name-patterns");
-    return { patterns: items, token };
+  read: readPatterns,
+  actions({ get, set, markWorld }) {
+    /** Stays "ready": the steps on screen must outlive it. */
+    async function refresh(): Promise<void> {
+      const isSameWorld = markWorld();
+      const read = await readPatterns();
+      if (isSameWorld()) set(read);
+    }
+    return {
+      remember: (culture, steps, shown) =>
+        changeOneThing({
+          family: "name-patterns",
+          held: () => ({ token: get().token, refresh }),
+          isAsOpened: () => dequal(ownValue(get().patterns, culture), shown),
+          save: (expected) => bridge().namePatternsSet(culture, steps, expected),
+        }),
+    };
   },
-  actions: ({ get }) => ({
-    async remember(culture, steps) {
-      const draft = singletonDraftFor("name-patterns", get().token);
-      await bridge().namePatternsSet(culture, steps, singletonExpectedToken("name-patterns", draft));
-      await get().refresh();
-    },
-  }),
 });

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
-import { newDraft } from "./edit-drafts.ts";
+import { draftFor, newDraft } from "./edit-drafts.ts";
 import { findMirrorEdge, planEdgePairNotes } from "./edge-pairs.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { useGitStore } from "./git-store.ts";
@@ -100,7 +100,9 @@ test("notes of a pair that changed meanwhile present what the screen started fro
   const planOf = () => {
     const [first] = store().edges;
     const partner = findMirrorEdge(first!, store().edges);
-    return { edge: first!, partner, drafts: store().draftsFor(store().edges) };
+    const { edges, tokens } = store();
+    const drafts = Object.fromEntries(edges.map(({ id }) => [id, draftFor(id, tokens[id])]));
+    return { edge: first!, partner, drafts };
   };
   const held = planOf();
   await store().saveEdges(

@@ -2,7 +2,7 @@ import type { OneFileIntentMember } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
+import { expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { tellSaveNotice } from "./save-notice.ts";
 import { commitSavedFiles } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
@@ -18,8 +18,6 @@ interface EdgesData {
 interface EdgesActions {
   /** Reads the edges again. */
   reload(): Promise<void>;
-  /** The drafts to keep from the moment a screen opens these edges until it saves them. */
-  draftsFor(edges: readonly RelationshipEdge[]): EdgeDrafts;
   /**
    * Saves an edge, with its partner behind it where there is one, as one change; a new edge has a `newDraft`. Throws
    * the refusal.
@@ -35,10 +33,6 @@ export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions
   },
   actions: ({ get }) => ({
     reload: () => get().refresh(),
-    draftsFor(edges) {
-      const { tokens } = get();
-      return Object.fromEntries(edges.map(({ id }) => [id, draftFor(id, tokens[id])]));
-    },
     async saveEdges(edges, drafts) {
       const [first] = edges;
       if (!first) return;

@@ -1,38 +1,55 @@
+import { dequal } from "dequal";
+
 import type { ByteToken } from "../../common/persistence.ts";
 import type { SimPreset } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
+import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface SimPresetsData {
   presets: readonly SimPreset[];
   token: ByteToken | null;
+  /** The file holds what this version does not understand, and cannot be changed here. */
+  isReadOnly: boolean;
 }
 
 interface SimPresetsActions {
-  /** Throws the refusal, as does `remove`. */
-  save(preset: SimPreset): Promise<void>;
-  remove(id: string): Promise<void>;
+  /**
+   * `opened` is the preset that the edit began with; a new one has an empty id. Answers false when it was changed
+   * elsewhere meanwhile, and throws any other refusal, as does `remove`.
+   */
+  save(preset: SimPreset, opened?: SimPreset): Promise<boolean>;
+  remove(opened: SimPreset): Promise<boolean>;
 }
 
 export const useSimPresetsStore = createWorldData<SimPresetsData, SimPresetsActions>({
-  empty: { presets: [], token: null },
+  empty: { presets: [], token: null, isReadOnly: false },
   async read() {
-    const { items, token } = await fetchSingletonWithToken<SimPreset[]>("sim-presets");
-    return { presets: items, token };
+    const { items, token, isReadOnly = false } = await fetchSingletonWithToken<SimPreset[]>("sim-presets");
+    return { presets: items, token, isReadOnly };
   },
   actions({ get }) {
-    const expectedToken = (): ByteToken =>
-      singletonExpectedToken("sim-presets", singletonDraftFor("sim-presets", get().token));
+    const change = (
+      id: string,
+      opened: SimPreset | undefined,
+      save: (expected: ByteToken) => Promise<unknown>,
+    ): Promise<boolean> =>
+      changeOneThing({
+        family: "sim-presets",
+        held: get,
+        isAsOpened: () =>
+          id === "" ||
+          dequal(
+            get().presets.find((one) => one.id === id),
+            opened,
+          ),
+        save,
+      });
     return {
-      async save(preset) {
-        await bridge().simPresetsSave(preset, expectedToken());
-        await get().refresh();
-      },
-      async remove(id) {
-        await bridge().simPresetsDelete(id, expectedToken());
-        await get().refresh();
-      },
+      save: (preset, opened) =>
+        change(preset.id, opened, (expected) => bridge().simPresetsSave(preset, expected)),
+      remove: (opened) =>
+        change(opened.id, opened, (expected) => bridge().simPresetsDelete(opened.id, expected)),
     };
   },
 });

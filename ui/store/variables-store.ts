@@ -1,7 +1,9 @@
+import { dequal } from "dequal";
+
 import type { ByteToken } from "../../common/persistence.ts";
 import type { Variable } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
+import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
 import { createWorldData } from "./world-data.ts";
 
 export type { Variable, VariableScope, VariableType } from "../../common/world-settings.ts";
@@ -9,24 +11,35 @@ export type { Variable, VariableScope, VariableType } from "../../common/world-s
 interface VariablesData {
   variables: readonly Variable[];
   token: ByteToken | null;
+  /** The file holds what this version does not understand, and cannot be changed here. */
+  isReadOnly: boolean;
 }
 
 interface VariablesActions {
-  /** Adds a variable or replaces the one of that name; throws the refusal. */
-  save(variable: Variable): Promise<void>;
+  /**
+   * Adds a variable or replaces the one that the edit began with. Answers false when that was changed elsewhere
+   * meanwhile, and throws any other refusal.
+   */
+  save(variable: Variable, opened?: Variable): Promise<boolean>;
 }
 
 export const useVariablesStore = createWorldData<VariablesData, VariablesActions>({
-  empty: { variables: [], token: null },
+  empty: { variables: [], token: null, isReadOnly: false },
   async read() {
-    const { items, token } = await fetchSingletonWithToken<Variable[]>("variables");
-    return { variables: items, token };
+    const { items, token, isReadOnly = false } = await fetchSingletonWithToken<Variable[]>("variables");
+    return { variables: items, token, isReadOnly };
   },
   actions: ({ get }) => ({
-    async save(variable) {
-      const draft = singletonDraftFor("variables", get().token);
-      await bridge().variablesSave(variable, singletonExpectedToken("variables", draft));
-      await get().refresh();
-    },
+    save: (variable, opened) =>
+      changeOneThing({
+        family: "variables",
+        held: get,
+        isAsOpened: () =>
+          dequal(
+            get().variables.find(({ name }) => name === variable.name),
+            opened,
+          ),
+        save: (expected) => bridge().variablesSave(variable, expected),
+      }),
   }),
 });

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 
 import { messageOf } from "../../common/unknown-values.ts";
@@ -103,6 +103,22 @@ export function createWorldData<Data extends object, Actions extends object>(par
   if (!parts.keptOverWorldChange) resetWithWorld(() => store.getState().resetForWorld());
   everyStore.push(store);
   return store;
+}
+
+/**
+ * For a screen on which the data is edited: has it read as the screen opens, since another program may have changed it,
+ * and says whether that is done. It stays done: reading again must not take a form away from under the person's hands.
+ */
+export function useReadAnew<State extends WorldDataState>(store: WorldDataStore<State>): boolean {
+  const [isRead, setRead] = useState(false);
+  useLoaded(store);
+  useEffect(() => {
+    const unsubscribe = store.subscribe(({ status }) => status === "ready" && setRead(true));
+    const { status, refresh } = store.getState();
+    if (status === "ready" || status === "error") void refresh();
+    return unsubscribe;
+  }, [store]);
+  return isRead;
 }
 
 /** For a screen that shows the data: has it read now, and again whenever another world was opened. */

@@ -2,6 +2,7 @@ import { useRef, type ClipboardEvent, type KeyboardEvent } from "react";
 
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -52,10 +53,14 @@ export function PickListForm({ opened, onSaved, onGone }: PickListFormProps) {
         />
       </div>
       <Values rows={form.rows} onChange={(rows) => change({ rows })} onAdd={list.addRows} />
-      {error && (
-        <SeverityNotice severity="danger" live>
-          {error}
-        </SeverityNotice>
+      {list.isChangedElsewhere ? (
+        <ChangedElsewhere what="This list" onShowSaved={list.showSaved} onKeepMine={list.keepMine} />
+      ) : (
+        error && (
+          <SeverityNotice severity="danger" live>
+            {error}
+          </SeverityNotice>
+        )
       )}
       <div className="hvk-actions">
         <Button

@@ -38,6 +38,8 @@ export async function movePickListToBin(id: string): Promise<boolean> {
       entryEdits: [],
     });
   } catch (error) {
+    // Another program may have changed the list. The next try is about what it says now.
+    await useEnumListsStore.getState().refresh();
     await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: words.title });
     return false;
   }

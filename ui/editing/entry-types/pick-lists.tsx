@@ -4,7 +4,7 @@ import type { EnumList } from "../../../common/one-file.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { useLoaded } from "../../store/world-data.ts";
+import { useReadAnew } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -24,7 +24,8 @@ interface Shown {
 
 /** The world's pick lists: at the left all of them, beside them the one that is being edited. */
 export function PickLists() {
-  const status = useLoaded(useEnumListsStore);
+  const isRead = useReadAnew(useEnumListsStore);
+  const status = useEnumListsStore((state) => state.status);
   const error = useEnumListsStore((state) => state.error);
   const lists = useEnumListsStore((state) => state.lists);
   const [shown, setShown] = useState<Shown | null>(null);
@@ -83,7 +84,8 @@ export function PickLists() {
             onGone={() => setShown(null)}
           />
         ) : (
-          status === "ready" && (
+          isRead &&
+          status !== "error" && (
             <EmptyState
               icon="list"
               title={lists.length > 0 ? "Choose a pick list" : "No pick lists yet"}

@@ -2,7 +2,7 @@ import { dequal } from "dequal";
 import { useLayoutEffect, useRef, useState } from "react";
 
 import { ENUM_LIST_ID_RE, type EnumList, type EnumListValue } from "../../../common/one-file.ts";
-import type { EditDraft } from "../../store/edit-drafts.ts";
+import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import {
   deriveEnumListId,
@@ -48,6 +48,8 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
   const [form, setForm] = useState(() => formOf(first.list));
   /** Typed by hand; null while the id follows the name. */
   const [typedId, setTypedId] = useState<string | null>(null);
+  /** Another program saved or removed the list after it was opened. */
+  const [isChangedElsewhere, setChangedElsewhere] = useState(false);
   const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
   const now = useRef(form);
   useLayoutEffect(() => void (now.current = form), [form]);
@@ -68,8 +70,16 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
     setError(problem);
     if (problem !== null) return false;
     return attempt(async () => {
-      await useEnumListsStore.getState().upsert(listOf(sent, id, opened.list), opened.draft);
-      const saved = useEnumListsStore.getState().openDraft(id.trim());
+      const store = useEnumListsStore.getState;
+      try {
+        await store().upsert(listOf(sent, id, opened.list), opened.draft);
+      } catch (refusal) {
+        await store().refresh();
+        setChangedElsewhere(opened.list !== null && store().tokens[opened.list.id] !== opened.draft.token);
+        throw refusal;
+      }
+      setChangedElsewhere(false);
+      const saved = store().openDraft(id.trim());
       if (saved) {
         setOpened(saved);
         // What was typed while the save ran stays in the form.
@@ -77,6 +87,17 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
       }
       onSaved(id.trim());
     });
+  };
+
+  const savedElsewhere = isChangedElsewhere ? lists.find((list) => list.id === id) : undefined;
+  /** Goes on from the list as it is saved now, or from nothing when it is gone. */
+  const adopt = (): EnumList | null => {
+    const saved = useEnumListsStore.getState().openDraft(id);
+    setTypedId(id);
+    setOpened(saved ?? { list: null, draft: newDraft() });
+    setChangedElsewhere(false);
+    setError(null);
+    return saved?.list ?? null;
   };
 
   return {
@@ -90,6 +111,11 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
     setId: setTypedId,
     addRows: (texts: readonly string[], at: number) =>
       change({ rows: withValues(now.current.rows, texts, at) }),
+    isChangedElsewhere,
+    /** After a change elsewhere: the next save replaces it. */
+    keepMine: () => void adopt(),
+    /** After a change elsewhere: gives up this form for what is saved; undefined when that is nothing. */
+    showSaved: savedElsewhere && (() => setForm(formOf(adopt()))),
     save,
     discard: () => {
       setForm(formOf(opened.list));

@@ -1,14 +1,22 @@
-import { useState, type FormEvent } from "react";
+import { dequal } from "dequal";
+import { useEffect, useRef, useState, type FormEvent } from "react";
 
 import type { EdgePairPlan } from "../../store/edge-pairs.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
+import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Popover } from "../../widgets/popover.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
-import { changeRelationship, openRelationship, removeRelationship } from "./relationship-saves.ts";
+import {
+  changeRelationship,
+  openRelationship,
+  readRelationshipAgain,
+  removeRelationship,
+} from "./relationship-saves.ts";
 import { RelationshipScoreSlider } from "./score-slider.tsx";
 
 export interface EditRelationshipPopoverProps {
@@ -56,7 +64,13 @@ interface EditRelationshipFormProps {
   onDone: () => void;
 }
 
-function EditRelationshipForm({ opened, label, onChanged, onDone }: EditRelationshipFormProps) {
+function EditRelationshipForm({ opened: first, label, onChanged, onDone }: EditRelationshipFormProps) {
+  const [opened, setOpened] = useState(first);
+  /** What another program has saved since. */
+  const [rival, setRival] = useState<EdgePairPlan>();
+  const wasRefused = useRef(false);
+  // The lists behind the form learn of it once nobody writes in them.
+  useEffect(() => () => void (wasRefused.current && useRelationshipEdgesStore.getState().refresh()), []);
   const { edge } = opened;
   const [score, setScore] = useState<number>();
   const [notes, setNotes] = useState(edge.notes ?? "");
@@ -72,14 +86,23 @@ function EditRelationshipForm({ opened, label, onChanged, onDone }: EditRelation
       await action();
       onDone();
     } catch (error) {
-      setProblem(`${failure}: ${messageOf(error)}`);
+      wasRefused.current = true;
+      const now = await readRelationshipAgain(edge.id).catch(() => opened);
+      setRival(dequal(now?.drafts, opened.drafts) ? undefined : now);
+      setProblem(`${failure}: ${now ? messageOf(error) : "this relationship was removed elsewhere."}`);
       setBusy(false);
     }
   }
+  const adopt = (saved: EdgePairPlan) => {
+    setOpened(saved);
+    setRival(undefined);
+    setProblem(null);
+  };
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (isChanged && !isBusy) {
-      void attempt("Nothing was saved", () => changeRelationship(opened, { notes, score }));
+      const current = opened === first ? undefined : opened;
+      void attempt("Nothing was saved", () => changeRelationship(opened, { notes, score }, current));
     }
   };
 
@@ -102,10 +125,22 @@ function EditRelationshipForm({ opened, label, onChanged, onDone }: EditRelation
           onChanged(true);
         }}
       />
-      {problem && (
-        <SeverityNotice severity="danger" live>
-          {problem}
-        </SeverityNotice>
+      {rival ? (
+        <ChangedElsewhere
+          what="This relationship"
+          onShowSaved={() => {
+            setScore(undefined);
+            setNotes(rival.edge.notes ?? "");
+            adopt(rival);
+          }}
+          onKeepMine={() => adopt(rival)}
+        />
+      ) : (
+        problem && (
+          <SeverityNotice severity="danger" live>
+            {problem}
+          </SeverityNotice>
+        )
       )}
       <div className="hvk-actions relationship-form__foot">
         <Button

@@ -1,5 +1,7 @@
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import { expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
+import type { ByteToken } from "../../../common/persistence.ts";
+import { bridge } from "../../bridge/devadidov.ts";
+import { draftFor, expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
 import {
   edgePairWithScore,
   findMirrorEdge,
@@ -11,13 +13,29 @@ import type { ForeignMember } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import type { PlannedEdge } from "./relationship-plan.ts";
 
-/** The relationship as it is now, with its partner, to be changed or removed; nothing when it has gone. */
+/** The relationship as the store holds it, with its partner, to be changed or removed; nothing when it has gone. */
 export function openRelationship(edgeId: string): EdgePairPlan | undefined {
-  const { edges, draftsFor } = useRelationshipEdgesStore.getState();
+  return pairIn(useRelationshipEdgesStore.getState(), edgeId);
+}
+
+/**
+ * The relationship as another program has left it. The store is not told yet: the form with the person's words stands in
+ * the list that it feeds.
+ */
+export async function readRelationshipAgain(edgeId: string): Promise<EdgePairPlan | undefined> {
+  const { items, tokens } = await bridge().oneFileListWithTokens("edge");
+  return pairIn({ edges: items as RelationshipEdge[], tokens }, edgeId);
+}
+
+function pairIn(
+  { edges, tokens }: { edges: readonly RelationshipEdge[]; tokens: Readonly<Record<string, ByteToken>> },
+  edgeId: string,
+): EdgePairPlan | undefined {
   const edge = edges.find(({ id }) => id === edgeId);
   if (!edge) return undefined;
   const partner = findMirrorEdge(edge, edges);
-  return { edge, partner, drafts: draftsFor(partner ? [edge, partner] : [edge]) };
+  const pair = partner ? [edge, partner] : [edge];
+  return { edge, partner, drafts: Object.fromEntries(pair.map(({ id }) => [id, draftFor(id, tokens[id])])) };
 }
 
 /** Both edges of a pair land, or neither. */
@@ -32,9 +50,16 @@ export interface RelationshipChange {
   score: number | undefined;
 }
 
-/** `opened` is what the person has seen: a change made elsewhere since then is refused, not written over. */
-export async function changeRelationship(opened: EdgePairPlan, change: RelationshipChange): Promise<void> {
-  const plan = planEdgePairNotes(opened, openRelationship(opened.edge.id), change.notes);
+/**
+ * `opened` is what the person has seen: a change made elsewhere since then is refused, not written over. `current` is the
+ * newest version that is known.
+ */
+export async function changeRelationship(
+  opened: EdgePairPlan,
+  change: RelationshipChange,
+  current = openRelationship(opened.edge.id),
+): Promise<void> {
+  const plan = planEdgePairNotes(opened, current, change.notes);
   if (!plan) throw new Error("This relationship is not there any more, so nothing was saved.");
   const { edge, partner } = plan.planned;
   const edges =

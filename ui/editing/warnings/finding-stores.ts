@@ -12,6 +12,7 @@ import type {
 import { bridge } from "../../bridge/devadidov.ts";
 import {
   fetchSingletonWithToken,
+  settingsRefusal,
   singletonDraftFor,
   singletonExpectedToken,
 } from "../../store/singleton-reads.ts";
@@ -105,7 +106,8 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
   return createWorldData<IgnoresData<Ignore>, IgnoresActions<Ignore>>({
     empty: { ignores: [], token: null },
     async read() {
-      const { items, token } = await fetchSingletonWithToken<Ignore[]>(family);
+      const { items, token, isReadOnly } = await fetchSingletonWithToken<Ignore[]>(family);
+      if (isReadOnly) throw new Error("Their file is damaged, or a newer version of Tavro wrote it.");
       return { ignores: items, token };
     },
     actions({ get, markWorld }) {
@@ -115,10 +117,13 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
       function change(request: (token: ByteToken) => Promise<unknown>): Promise<void> {
         const isSameWorld = markWorld();
         const changing = earlier.then(async () => {
-          if (isSameWorld()) await get().load();
+          // Another program may have changed the list. What a person ignores does not depend on the rest of it.
+          if (isSameWorld()) await get().refresh();
           if (!isSameWorld()) throw new Error("Another world was opened meanwhile.");
           try {
             await request(singletonExpectedToken(family, singletonDraftFor(family, get().token)));
+          } catch (error) {
+            throw new Error(settingsRefusal(error));
           } finally {
             if (isSameWorld()) await get().refresh();
           }

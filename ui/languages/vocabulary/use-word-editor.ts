@@ -73,6 +73,8 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
   const [state, setState] = useState<WordEditorState>(() =>
     wordId === null ? blankWord(languageId) : { kind: "loading" },
   );
+  /** The word as another program has left it since it was opened. */
+  const [rival, setRival] = useState<WordEditorState | null>(null);
   const [isSaving, setSaving] = useState(false);
   const isDirty = isChanged(state);
   const revision = useVocabularyStore((vocabulary) => vocabulary.revision);
@@ -89,7 +91,10 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
 
   const edit = (change: (draft: WordDraft) => WordDraft) =>
     setState((now) => (now.kind === "open" ? { ...now, draft: change(now.draft) } : now));
-  const discard = () => setState((now) => (now.kind === "open" ? { ...now, draft: now.saved } : now));
+  const discard = () => {
+    setState((now) => (now.kind === "open" ? { ...now, draft: now.saved } : now));
+    setRival(null);
+  };
 
   async function whileSaving(work: () => Promise<void>, title: string, before = ""): Promise<boolean> {
     setSaving(true);
@@ -112,12 +117,18 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
       await alertDialog(plan.message, { title: plan.title });
       return false;
     }
-    return whileSaving(async () => {
+    let isRivalled = false;
+    const isDone = await whileSaving(async () => {
       const id = plan.wordId;
       // Under another id the word is a new file, and the old one stays.
       const token = expectedTokenFor(origin.id === id ? origin : { ...origin, id: null, token: ABSENT }, id);
       const answer = await bridge().saveVocabularyEntry(languageId, id, plan.frontmatter, draft.notes, token);
-      if (!answer.ok) throw new Error(answer.error || "Could not save this word.");
+      if (!answer.ok) {
+        const now = origin.id === id ? await readWord(languageId, id) : null;
+        isRivalled = now?.kind === "missing" || (now?.kind === "open" && now.origin.token !== origin.token);
+        if (!isRivalled) throw new Error(answer.error || "Could not save this word.");
+        return setRival(now);
+      }
       tellSaveNotice(answer);
       const read = await readWord(languageId, id);
       // The person may have typed on while it was written.
@@ -126,9 +137,33 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
           ? { ...read, draft: { ...now.draft, fields: { ...now.draft.fields, id } } }
           : read,
       );
+      setRival(null);
       onSaved(id);
       wordsWereSaved(languageId, [id], origin);
     }, "Save failed");
+    return isDone && !isRivalled;
+  }
+
+  /** After a change elsewhere: the next save replaces it, or brings the word back. */
+  function keepMine(): void {
+    setState((now) => {
+      if (now.kind !== "open") return now;
+      if (rival?.kind !== "open") return { ...now, origin: newDraft() };
+      // What came into the file since, and no field of the form shows, is nobody's to remove.
+      const { fields } = now.draft;
+      const added = Object.entries(rival.saved.fields).filter(
+        ([key]) => !Object.hasOwn(now.saved.fields, key) && !Object.hasOwn(fields, key),
+      );
+      const draft = { ...now.draft, fields: { ...fields, ...Object.fromEntries(added) } };
+      return { ...now, origin: rival.origin, draft };
+    });
+    setRival(null);
+  }
+
+  /** After a change elsewhere: gives up this draft for what is saved. */
+  function showSaved(): void {
+    if (rival) setState(rival);
+    setRival(null);
   }
 
   async function remove(): Promise<void> {
@@ -149,5 +184,16 @@ export function useWordEditor({ language, wordId, onSaved, onRemoved }: WordEdit
   }
 
   useWindowCloseGuard(isDirty, { canSave: true, save, discard });
-  return { state, isDirty, isSaving, edit, discard, save, remove };
+  return {
+    state,
+    isDirty,
+    isSaving,
+    isChangedElsewhere: rival !== null,
+    keepMine,
+    showSaved: rival?.kind === "open" ? showSaved : undefined,
+    edit,
+    discard,
+    save,
+    remove,
+  };
 }

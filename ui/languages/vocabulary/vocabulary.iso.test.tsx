@@ -75,14 +75,23 @@ test("a save replaces neither an existing word nor a change on the disk, and wha
   await answer("Discard");
   await screen.findByDisplayValue("stone");
   await type("English", "pebble");
-  await writeFile(`${tavro.world}/${WORDS}/karn.md`, wordFile("karn", "rock"));
+  const theirs = wordFile("karn", "rock").replace("---\n", "---\nfrom_the_future: 1\n");
+  await writeFile(`${tavro.world}/${WORDS}/karn.md`, theirs);
   await press("Save");
-  await screen.findByText("Save failed");
-  await answer(/./);
-  expect(await tavro.read(`${WORDS}/karn.md`)).toBe(wordFile("karn", "rock"));
+  await screen.findByText(/This word was changed elsewhere/);
+  expect(await tavro.read(`${WORDS}/karn.md`)).toBe(theirs);
   await screen.findByDisplayValue("pebble");
   await press("Discard changes");
   await screen.findByDisplayValue("rock");
+
+  await type("English", "pebble");
+  await writeFile(`${tavro.world}/${WORDS}/karn.md`, theirs.replace("future", "past"));
+  await press("Save");
+  await press("Keep mine");
+  await press("Save");
+  await expect
+    .poll(() => tavro.read(`${WORDS}/karn.md`))
+    .toMatch(/from_the_past: 1[^]*pebble|pebble[^]*from_the_past: 1/);
 });
 
 test("the search crosses languages, but not into one that the spoiler filter hides", async () => {

@@ -3,6 +3,7 @@ import { useId } from "react";
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
@@ -20,7 +21,8 @@ export interface WordEditorProps extends WordEditorOptions {
 /** One word, beside the list of its language. */
 export function WordEditor({ words, onClose, ...options }: WordEditorProps) {
   const { language, wordId } = options;
-  const { state, isDirty, isSaving, edit, discard, save, remove } = useWordEditor(options);
+  const editing = useWordEditor(options);
+  const { state, isDirty, isSaving, edit, discard, save, remove } = editing;
   const form = useId();
   const word = state.kind === "open" ? state : null;
   const title = wordId === null ? "New word" : writtenText(word?.saved.fields["headword"]) || wordId;
@@ -46,6 +48,9 @@ export function WordEditor({ words, onClose, ...options }: WordEditorProps) {
           <SeverityNotice severity="danger" actions={<RetryButton onRetry={refreshVocabulary} />}>
             This word could not be read. {state.message}
           </SeverityNotice>
+        )}
+        {editing.isChangedElsewhere && (
+          <ChangedElsewhere what="This word" onShowSaved={editing.showSaved} onKeepMine={editing.keepMine} />
         )}
         {word &&
           (word.damage === undefined ? (

@@ -4,8 +4,9 @@ import { useNavigate, useParams } from "react-router";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
 import { counted } from "../../store/rules/display-words.ts";
-import { useLoaded } from "../../store/world-data.ts";
+import { useReadAnew } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { ReportProblem } from "../../widgets/report-problem.tsx";
@@ -17,7 +18,7 @@ import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { EditorRows } from "./calendar-editor-rows.tsx";
-import type { CalendarEditorHeader } from "./calendar-form.ts";
+import { numberIn, type CalendarEditorHeader } from "./calendar-form.ts";
 import { useCalendarEditor, type CalendarEditing, type OpenedCalendar } from "./use-calendar-editor.ts";
 
 const CALENDARS_ROUTE = "/calendars";
@@ -34,10 +35,9 @@ export function CalendarEditorScreen() {
 
 /** Not by the store's status: a save has the calendars read again, and the form must outlive that. */
 function WithCalendars({ children }: { children: () => ReactNode }) {
-  const status = useLoaded(useCalendarsStore);
-  const error = useCalendarsStore((state) => state.error);
-  const isRead = useCalendarsStore((state) => state.activeCalendarId !== null);
-  if (isRead) return children();
+  const isRead = useReadAnew(useCalendarsStore);
+  const { status, error, activeCalendarId } = useCalendarsStore();
+  if (isRead && activeCalendarId !== null) return children();
   if (status !== "error") return <Opening />;
   return (
     <Page narrow>
@@ -122,10 +122,18 @@ function CalendarEditor({ opened }: { opened: OpenedCalendar | null }) {
   return (
     <Page narrow foot={footer} className="hvk-calendar-editor">
       <RouteHero eyebrow="Calendars" title={opened ? opened.calendar.name : "New calendar"} />
-      {error && (
-        <SeverityNotice severity="danger" live>
-          {error}
-        </SeverityNotice>
+      {editing.isChangedElsewhere ? (
+        <ChangedElsewhere
+          what="This calendar"
+          onShowSaved={editing.showSaved}
+          onKeepMine={editing.keepMine}
+        />
+      ) : (
+        error && (
+          <SeverityNotice severity="danger" live>
+            {error}
+          </SeverityNotice>
+        )
       )}
       <div className="hvk-fields">
         <TextField
@@ -176,7 +184,7 @@ interface SectionsProps {
 
 function TimeSections({ editing, problem }: SectionsProps) {
   const { form, notice, change, changeMonths } = editing;
-  const yearDays = form.months.reduce((sum, { days }) => sum + (Number(days) || 0), 0);
+  const yearDays = form.months.reduce((sum, { days }) => sum + numberIn(days), 0);
   return (
     <>
       <Group title="Months" note={`${yearDays} days in a common year`} problem={problem("months")}>

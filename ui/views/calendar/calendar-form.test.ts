@@ -57,6 +57,12 @@ test("a new calendar takes a free id, and a reset one keeps its own", () => {
   });
 });
 
+test("the days of a moon may be typed with a comma", () => {
+  const form = { ...thirteen, moons: [{ name: "Luna", cycle_days: "29,5" }] };
+  expect(calendarProblems(form)).toEqual({});
+  expect(newCalendarFrom(form, [], NOW).moons[0]?.cycle_days).toBe(29.5);
+});
+
 test("names every field that a calendar cannot be saved with", () => {
   expect(calendarProblems(thirteen)).toEqual({});
   expect(Object.keys(calendarProblems(newCalendarForm()))).toEqual([

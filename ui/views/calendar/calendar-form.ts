@@ -1,6 +1,7 @@
 /** The calendar editor's working copy: from a calendar to what its form holds, and back to the calendar to save. */
 
 import type { CalendarDefinition, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
+import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { slugify } from "../../store/entry-paths.ts";
 
 export interface CalendarEditorHeader {
@@ -87,6 +88,9 @@ export function withMonths(
   };
 }
 
+/** 0 for what is no number, as no month and no moon has that many days. */
+export const numberIn = (text: string): number => readNumber(text) ?? 0;
+
 /** What keeps the form from being saved, by field; list rows as `months.0.name`. */
 export type CalendarProblems = Readonly<Record<string, string>>;
 
@@ -102,7 +106,7 @@ export function calendarProblems({
     if (text.trim() === "") problems[field] = message;
   };
   const needNumber = (field: string, text: string, message: string) => {
-    if (!(text.trim() !== "" && Number.isFinite(Number(text)) && Number(text) > 0)) problems[field] = message;
+    if (!(numberIn(text) > 0)) problems[field] = message;
   };
   needText("name", header.name, "A calendar needs a name.");
   needText("positive_era", header.positive_era, "Name the years of the era, as in “AD”.");
@@ -139,14 +143,14 @@ function fieldsOfForm({ header, months, weekdays, leapRule, moons }: CalendarFor
     year_zero: header.year_zero,
     months: months.map(({ name, days, season }) => ({
       name: name.trim(),
-      days: Number(days),
+      days: numberIn(days),
       season: season.trim(),
     })),
     weekdays: weekdays.map((name) => name.trim()),
     leap_rule: canonicalLeapRule(leapRule),
     moons: moons.map(({ name, cycle_days, phase_symbols }) => ({
       name: name.trim(),
-      cycle_days: Number(cycle_days),
+      cycle_days: numberIn(cycle_days),
       ...(phase_symbols && { phase_symbols }),
     })),
   };

@@ -1,7 +1,7 @@
 import { useNavigate } from "react-router";
 
 import { useCalendarsStore } from "../../store/calendars-store.ts";
-import { useLoaded } from "../../store/world-data.ts";
+import { useReadAnew } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -16,11 +16,8 @@ import { ActiveCalendarSwitcher } from "../../editing/dates/active-calendar-swit
 /** All calendars of the world, and which of them its dates are written in. */
 export function CalendarsScreen() {
   const navigate = useNavigate();
-  const status = useLoaded(useCalendarsStore);
-  const error = useCalendarsStore((state) => state.error);
-  const calendars = useCalendarsStore((state) => state.calendars);
-  const activeId = useCalendarsStore((state) => state.activeCalendarId);
-  const { chooseActive, refresh } = useCalendarsStore.getState();
+  useReadAnew(useCalendarsStore);
+  const { status, error, calendars, activeCalendarId: activeId, chooseActive, refresh } = useCalendarsStore();
   return (
     <Page narrow className="hvk-calendar-editor">
       <RouteHero

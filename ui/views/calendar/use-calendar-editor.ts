@@ -31,15 +31,31 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
   const [form, setForm] = useState(() => (opened ? formOfCalendar(opened.calendar) : newCalendarForm()));
   const [savedForm, setSavedForm] = useState(form);
   const [notice, setNotice] = useState<string | null>(null);
-  const { isBusy, problem: error, attempt } = useAttempt();
+  /** Another program saved or removed the calendar after it was opened. */
+  const [isChangedElsewhere, setChangedElsewhere] = useState(false);
+  const { isBusy, problem: error, setProblem: setError, attempt } = useAttempt();
   const problems = useMemo(() => calendarProblems(form), [form]);
   const builtIn = BUNDLED_CALENDARS.find((calendar) => calendar.id === source?.calendar.id);
 
+  /** After a refusal: asks the person when the calendar is not the one that they opened any more. */
+  const lookForRival = async ({ id, token }: EditDraft): Promise<void> => {
+    const store = useCalendarsStore.getState;
+    await store().refresh();
+    setChangedElsewhere(id !== null && store().tokens[id] !== token);
+  };
+
   /** Saves the record and goes on from what the disk holds then, so that a second save is no stale one. */
   const land = async (record: CalendarDefinition, draft: EditDraft): Promise<CalendarDefinition> => {
-    const next = await useCalendarsStore.getState().save(record, draft);
-    const landed = useCalendarsStore.getState().openDraft(record.id) ?? { calendar: record, draft: next };
+    const store = useCalendarsStore.getState;
+    const next = await store()
+      .save(record, draft)
+      .catch(async (refusal: unknown) => {
+        await lookForRival(draft);
+        throw refusal;
+      });
+    const landed = store().openDraft(record.id) ?? { calendar: record, draft: next };
     setSource(landed);
+    setChangedElsewhere(false);
     return landed.calendar;
   };
 
@@ -82,13 +98,39 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
     };
     if (!(await confirmDialog(message, words))) return;
     const isMoved = await attempt(async () => {
-      await moveCalendarToBin(calendar);
+      await moveCalendarToBin(calendar).catch(async (refusal: unknown) => {
+        await lookForRival(calendar.draft);
+        throw refusal;
+      });
       setSavedForm(form);
     });
     if (isMoved) leave();
   };
 
+  const savedElsewhere = useCalendarsStore(({ calendars }) =>
+    isChangedElsewhere ? calendars.find(({ id }) => id === source?.calendar.id) : undefined,
+  );
+  /** Goes on from the calendar as it is saved now, or from nothing when it is gone. */
+  const adopt = (): OpenedCalendar | null => {
+    const saved = source && useCalendarsStore.getState().openDraft(source.calendar.id);
+    setSource(saved);
+    setChangedElsewhere(false);
+    setError(null);
+    return saved;
+  };
+
   return {
+    isChangedElsewhere,
+    /** After a change elsewhere: the next save replaces it. */
+    keepMine: () => void adopt(),
+    /** After a change elsewhere: gives up this form for what is saved; undefined when that is nothing. */
+    showSaved:
+      savedElsewhere &&
+      (() => {
+        const clean = formOfCalendar(adopt()?.calendar ?? savedElsewhere);
+        setForm(clean);
+        setSavedForm(clean);
+      }),
     form,
     problems,
     notice,

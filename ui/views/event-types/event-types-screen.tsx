@@ -2,7 +2,7 @@ import { useMemo } from "react";
 
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
-import { useLoaded } from "../../store/world-data.ts";
+import { useReadAnew } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -20,11 +20,9 @@ import { useEventTypeList } from "./use-event-type-list.ts";
 
 /** The world's kinds of event: their names, colours and order. */
 export function EventTypesScreen() {
-  const status = useLoaded(useEventTypesStore);
-  const error = useEventTypesStore((state) => state.error);
-  const hasList = useEventTypesStore((state) => state.token !== null);
-  // Reading the list again must not take the form away from under the person's hands.
-  if (hasList) return <EventTypesForm />;
+  const isRead = useReadAnew(useEventTypesStore);
+  const { status, error, token } = useEventTypesStore();
+  if (isRead && token !== null) return <EventTypesForm />;
   return (
     <Page narrow className="hvk-event-types">
       <RouteHero eyebrow="Settings" title="Event types" />
@@ -47,6 +45,7 @@ function EventTypesForm() {
   const { types, isDirty, isBusy, refusal, save, startAgain } = list;
   useWindowCloseGuard(isDirty, { canSave: true, save, discard: startAgain });
 
+  const problem = useEventTypesStore((state) => state.problem);
   const entries = useDoverodizStore((world) => world.entries);
   const counts = useMemo(
     () => new Map(types.map(({ id }) => [id, eventsOfType(entries, id).length])),
@@ -59,7 +58,7 @@ function EventTypesForm() {
         look="primary"
         busy={isBusy}
         busyLabel="Saving…"
-        disabled={!isDirty}
+        disabled={!isDirty || problem !== null}
         onClick={() => void save()}
       >
         Save
@@ -83,6 +82,22 @@ function EventTypesForm() {
           </Button>
         }
       />
+      {problem !== null && (
+        <SeverityNotice
+          severity="warn"
+          actions={
+            <RetryButton
+              onRetry={async () => {
+                await useEventTypesStore.getState().refresh();
+                if (!isDirty) startAgain();
+              }}
+            />
+          }
+        >
+          This world’s event types could not be read: {problem}. Until event-types.json is mended, Tavro uses
+          its built-in ones, and nothing can be saved here.
+        </SeverityNotice>
+      )}
       {refusal && (
         <SeverityNotice
           severity="danger"

@@ -32,11 +32,18 @@ export function RandomNameBuilder({ sources, culture, remembered, onUse }: Rando
     setResult(null);
   };
   const remember = async () => {
+    const title = "Remember the structure";
+    const unfinished = steps.flatMap((step) =>
+      step.kind === "text" ? (nameStepProblem(step, sources) ?? []) : [],
+    );
+    if (unfinished[0]) return alertDialog(`Nothing was saved: ${unfinished[0]}`, { title });
+    let problem = `another structure was remembered for ${culture.name} meanwhile. Choose it once more to replace that one.`;
     try {
-      await useNamePatternsStore.getState().remember(culture.id, steps);
+      if (await useNamePatternsStore.getState().remember(culture.id, steps, remembered)) return;
     } catch (error) {
-      await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "Remember the structure" });
+      problem = messageOf(error);
     }
+    await alertDialog(`Nothing was saved: ${problem}`, { title });
   };
   const isRemembered = JSON.stringify(steps) === JSON.stringify(remembered ?? []);
   return (

@@ -4,9 +4,10 @@ import type { SimPreset } from "../../../common/world-settings.ts";
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
-import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { messageOf, useReadAnew } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
@@ -14,16 +15,15 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
+import { ReadOnlyNotice } from "../read-only-notice.tsx";
 import { NEW_PRESET, parsePresetPayload, presetDraftOf, type SimPresetDraft } from "./preset-draft.ts";
 
 /** Named states of the world from which a simulation can start. */
 export function SimPresets() {
   const world = useDoverodizStore((state) => state.path);
-  const status = useLoaded(useSimPresetsStore);
-  const error = useSimPresetsStore((state) => state.error);
-  const hasList = useSimPresetsStore((state) => state.token !== null);
-  // Reading the list again must not take the form away from under the person's hands.
-  if (hasList) return <PresetList key={world} />;
+  const isRead = useReadAnew(useSimPresetsStore);
+  const { status, error, token } = useSimPresetsStore();
+  if (isRead && token !== null) return <PresetList key={world} />;
   return (
     <Page narrow className="variables-page">
       <RouteHero eyebrow="Settings" title="Simulation presets" />
@@ -42,12 +42,15 @@ export function SimPresets() {
 }
 
 function PresetList() {
-  const presets = useSimPresetsStore((state) => state.presets);
+  const { presets, isReadOnly } = useSimPresetsStore();
   const [opened, setOpened] = useState<SimPresetDraft | null>(null);
   const open = async (draft: SimPresetDraft) => {
     if (opened === null || (await confirmLeave())) setOpened(draft);
   };
   const close = () => setOpened(null);
+  // One that was removed elsewhere keeps its place while somebody is writing in it.
+  const isGone = opened !== null && opened.id !== "" && !presets.some(({ id }) => id === opened.id);
+  const ids = [...presets.map(({ id }) => id), ...(isGone ? [opened.id] : [])];
   return (
     <Page narrow className="variables-page">
       <RouteHero
@@ -58,7 +61,7 @@ function PresetList() {
           <Button
             look={opened ? "plain" : "primary"}
             icon="plus"
-            disabled={opened?.id === ""}
+            disabled={opened?.id === "" || isReadOnly}
             onClick={() => void open(NEW_PRESET)}
             data-testid="preset-add"
           >
@@ -66,18 +69,22 @@ function PresetList() {
           </Button>
         }
       />
+      {isReadOnly && <ReadOnlyNotice what="simulation presets" file="_world/sim-presets.yaml" />}
       {opened?.id === "" && <PresetEditor opened={opened} onClose={close} />}
       <ul className="variables-list">
-        {presets.map((preset) => {
-          const isOpen = opened?.id === preset.id;
+        {ids.map((id) => {
+          const preset = presets.find((one) => one.id === id);
+          const isOpen = opened?.id === id;
           return (
-            <li key={preset.id}>
-              <PresetRow
-                preset={preset}
-                isOpen={isOpen}
-                onEdit={() => void open(presetDraftOf(preset))}
-                onDeleted={() => isOpen && close()}
-              />
+            <li key={id}>
+              {preset && (
+                <PresetRow
+                  preset={preset}
+                  isOpen={isOpen}
+                  onEdit={() => void open(presetDraftOf(preset))}
+                  onDeleted={() => isOpen && close()}
+                />
+              )}
               {isOpen && <PresetEditor opened={opened} onClose={close} />}
             </li>
           );
@@ -93,13 +100,13 @@ function PresetRow(props: { preset: SimPreset; isOpen: boolean; onEdit: () => vo
   const remove = async () => {
     const words = { title: "Delete preset", okLabel: "Delete it", cancelLabel: "Keep", danger: true };
     if (!(await confirmDialog(`Delete “${name}”? It does not go to the Bin.`, words))) return;
+    let problem = "it was changed elsewhere meanwhile. The list shows what is saved now.";
     try {
-      await useSimPresetsStore.getState().remove(id);
-      onDeleted();
+      if (await useSimPresetsStore.getState().remove(preset)) return onDeleted();
     } catch (error) {
-      await alertDialog(`Nothing was deleted: ${messageOf(error)}`, { title: "Still here" });
-      await useSimPresetsStore.getState().refresh();
+      problem = messageOf(error);
     }
+    await alertDialog(`Nothing was deleted: ${problem}`, { title: "Still here" });
   };
   return (
     <div className="variables-item">
@@ -120,7 +127,12 @@ function PresetRow(props: { preset: SimPreset; isOpen: boolean; onEdit: () => vo
 }
 
 function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: () => void }) {
-  const [draft, setDraft] = useState(opened);
+  const [start, setStart] = useState(opened);
+  const [draft, setDraft] = useState(start);
+  const saved = useSimPresetsStore(({ presets }) => presets.find(({ id }) => id === draft.id));
+  /** The version that the next save may replace. */
+  const [basis, setBasis] = useState(saved);
+  const [isChangedElsewhere, setChangedElsewhere] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [problems, setProblems] = useState<{ name?: string; payload?: string; refusal?: string }>({});
   const jsonId = useId();
@@ -141,9 +153,11 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
     const { id, name, description } = draft;
     const { values, relationships } = payload;
     try {
-      await useSimPresetsStore.getState().save({ id, name, description, values, relationships });
-      onClose();
-      return true;
+      const preset = { id, name, description, values, relationships };
+      const isSaved = await useSimPresetsStore.getState().save(preset, basis);
+      setChangedElsewhere(!isSaved);
+      if (isSaved) onClose();
+      return isSaved;
     } catch (error) {
       setProblems({ refusal: messageOf(error) });
       return false;
@@ -151,7 +165,17 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
       setBusy(false);
     }
   };
-  useWindowCloseGuard(draft !== opened, { canSave: true, save, discard: onClose });
+  useWindowCloseGuard(draft !== start, { canSave: true, save, discard: onClose });
+  const keepMine = () => {
+    setBasis(saved);
+    setChangedElsewhere(false);
+  };
+  const showSaved = (preset: SimPreset) => {
+    const next = presetDraftOf(preset);
+    setStart(next);
+    setDraft(next);
+    keepMine();
+  };
   /** Starting values can be an hour's work. */
   const cancel = async () => {
     if (await confirmLeave()) onClose();
@@ -199,16 +223,15 @@ function PresetEditor({ opened, onClose }: { opened: SimPresetDraft; onClose: ()
           />
         </Field>
       </div>
+      {isChangedElsewhere && (
+        <ChangedElsewhere
+          what="This preset"
+          onShowSaved={saved && (() => showSaved(saved))}
+          onKeepMine={keepMine}
+        />
+      )}
       {problems.refusal && (
-        <SeverityNotice
-          severity="danger"
-          live
-          actions={
-            <Button size="small" onClick={() => void useSimPresetsStore.getState().refresh()}>
-              Read the list again
-            </Button>
-          }
-        >
+        <SeverityNotice severity="danger" live>
           Nothing was saved: {problems.refusal}
         </SeverityNotice>
       )}

@@ -14,6 +14,7 @@ import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -36,11 +37,16 @@ const ELEMENT_TYPES = labelled(VARIABLE_ELEMENT_TYPES);
 
 /** One variable's declaration. Closes when it is saved. */
 export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onClose: () => void }) {
-  const [draft, setDraft] = useState(opened);
+  const [start, setStart] = useState(opened);
+  const [draft, setDraft] = useState(start);
   const [isBusy, setBusy] = useState(false);
   const [wasTried, setTried] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
+  const [isChangedElsewhere, setChangedElsewhere] = useState(false);
   const variables = useVariablesStore((state) => state.variables);
+  const saved = variables.find(({ name }) => name === draft.name);
+  /** The version that the next save may replace. */
+  const [basis, setBasis] = useState(opened.isNew ? undefined : saved);
   const problems = useMemo(
     () => validateVariableDraft(draft, new Set(variables.map(({ name }) => name))),
     [draft, variables],
@@ -53,9 +59,11 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
     setBusy(true);
     setRefusal(null);
     try {
-      await useVariablesStore.getState().save(savedRecord(draft));
-      onClose();
-      return true;
+      const isSaved = await useVariablesStore.getState().save(savedRecord(draft), basis);
+      // A new one's name is taken by now, and the form says so beside it.
+      setChangedElsewhere(!isSaved && !draft.isNew);
+      if (isSaved) onClose();
+      return isSaved;
     } catch (error) {
       setRefusal(messageOf(error));
       return false;
@@ -63,7 +71,17 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
       setBusy(false);
     }
   };
-  useWindowCloseGuard(draft !== opened, { canSave: true, save, discard: onClose });
+  useWindowCloseGuard(draft !== start, { canSave: true, save, discard: onClose });
+  const showSaved = (variable: Variable) => {
+    const next = { ...variable, isNew: false };
+    setStart(next);
+    setDraft(next);
+    keepMine();
+  };
+  const keepMine = () => {
+    setBasis(saved);
+    setChangedElsewhere(false);
+  };
 
   const shown = wasTried ? problems : earlyProblems(draft, problems);
   return (
@@ -124,16 +142,15 @@ export function VariableEditor({ opened, onClose }: { opened: VariableDraft; onC
           </Button>
         </div>
       )}
+      {isChangedElsewhere && (
+        <ChangedElsewhere
+          what="This variable"
+          onShowSaved={saved && (() => showSaved(saved))}
+          onKeepMine={keepMine}
+        />
+      )}
       {refusal && (
-        <SeverityNotice
-          severity="danger"
-          live
-          actions={
-            <Button size="small" onClick={() => void useVariablesStore.getState().refresh()}>
-              Read the list again
-            </Button>
-          }
-        >
+        <SeverityNotice severity="danger" live>
           Nothing was saved: {refusal}
         </SeverityNotice>
       )}

@@ -1,12 +1,15 @@
 import { useState } from "react";
 
-import type { Variable } from "../../../common/world-settings.ts";
+import { dequal } from "dequal";
+import type { ByteToken } from "../../../common/persistence.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { checkVariableTargetTypes } from "../../store/rules/graphs/expression-checks.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
-import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { changeOneThing } from "../../store/singleton-reads.ts";
+import { messageOf, useLoaded, useReadAnew } from "../../store/world-data.ts";
+import type { CrossFamilySave } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -14,17 +17,18 @@ import { RetryButton } from "../../widgets/retry-button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
+import { ReadOnlyNotice } from "../read-only-notice.tsx";
 import { defaultText, NEW_VARIABLE, type VariableDraft } from "./variable-draft.ts";
 import { VariableEditor } from "./variable-editor.tsx";
+
+type ShownVariable = Omit<VariableDraft, "isNew">;
 
 /** The world's declarations of game state. */
 export function Variables() {
   const world = useDoverodizStore((state) => state.path);
-  const status = useLoaded(useVariablesStore);
-  const error = useVariablesStore((state) => state.error);
-  const hasList = useVariablesStore((state) => state.token !== null);
-  // Reading the list again must not take the form away from under the person's hands.
-  if (hasList) return <VariableList key={world} />;
+  const isRead = useReadAnew(useVariablesStore);
+  const { status, error, token } = useVariablesStore();
+  if (isRead && token !== null) return <VariableList key={world} />;
   return (
     <Page narrow className="variables-page">
       <RouteHero eyebrow="Settings" title="Variables" />
@@ -43,7 +47,7 @@ export function Variables() {
 }
 
 function VariableList() {
-  const variables = useVariablesStore((state) => state.variables);
+  const { variables, isReadOnly } = useVariablesStore();
   const [opened, setOpened] = useState<VariableDraft | null>(null);
   const open = async (draft: VariableDraft) => {
     if (opened === null || (await confirmLeave())) setOpened(draft);
@@ -54,7 +58,7 @@ function VariableList() {
   const addButton = (
     <Button
       look={opened ? "plain" : "primary"}
-      disabled={opened?.isNew}
+      disabled={opened?.isNew || isReadOnly}
       onClick={() => void open(NEW_VARIABLE)}
       data-testid="variable-add"
     >
@@ -62,6 +66,9 @@ function VariableList() {
     </Button>
   );
   const close = () => setOpened(null);
+  // One that was removed elsewhere keeps its row while somebody is writing in it.
+  const isGone = opened?.isNew === false && !variables.some(({ name }) => name === opened.name);
+  const rows: readonly ShownVariable[] = isGone ? [...variables, opened] : variables;
   return (
     <Page narrow className="variables-page">
       <RouteHero
@@ -71,7 +78,8 @@ function VariableList() {
         actions={variables.length > 0 && addButton}
       />
       {opened?.isNew && <VariableEditor opened={opened} onClose={close} />}
-      {variables.length === 0 && !opened && (
+      {isReadOnly && <ReadOnlyNotice what="variables" file="_world/variables.yaml" />}
+      {variables.length === 0 && !opened && !isReadOnly && (
         <div className="variables-none">
           <p className="hvk-text">
             No variables declared yet. Variables are typed, scoped game-state declarations that quests,
@@ -81,7 +89,7 @@ function VariableList() {
         </div>
       )}
       <ul className="variables-list">
-        {variables.map((variable) => {
+        {rows.map((variable) => {
           const isOpen = opened?.isNew === false && opened.name === variable.name;
           const problem = problems.find(({ variableName }) => variableName === variable.name);
           return (
@@ -103,7 +111,7 @@ function VariableList() {
 }
 
 function VariableRow(props: {
-  variable: Variable;
+  variable: ShownVariable;
   isOpen: boolean;
   onEdit: () => void;
   onMoved: () => void;
@@ -142,36 +150,44 @@ function VariableRow(props: {
 
 /** Without a question: the frame offers to undo whatever goes to the Bin. */
 async function moveVariableToBin(name: string): Promise<boolean> {
-  const { token, refresh } = useVariablesStore.getState();
-  const expected = token ?? "";
+  const store = useVariablesStore.getState;
+  const find = () => store().variables.find((one) => one.name === name);
+  const shown = find();
+  let problem = "it was changed elsewhere meanwhile. The list shows what is saved now.";
   try {
-    await useDoverodizStore.getState().persistCrossFamily({
-      intent: `Move the variable ${name} to the Bin`,
-      subsystem: "ui:variables",
-      authored: [
-        {
-          family: "singleton",
-          action: { family: "variables", action: { kind: "delete", name } },
-          expected,
-          derivation: "authored",
-        },
-        {
-          family: "list-item-lifecycle",
-          action: "trash",
-          list: "variables",
-          id: name,
-          expected,
-          derivation: "generated",
-          causedByIndex: 0,
-        },
-      ],
-      entryEdits: [],
+    const isMoved = await changeOneThing({
+      family: "variables",
+      held: store,
+      isAsOpened: () => dequal(find(), shown),
+      save: (expected) => useDoverodizStore.getState().persistCrossFamily(removalOf(name, expected)),
     });
-    await refresh();
-    return true;
+    if (isMoved) return true;
   } catch (error) {
-    await refresh();
-    await alertDialog(`Nothing was moved to the Bin: ${messageOf(error)}`, { title: "Still here" });
-    return false;
+    problem = messageOf(error);
   }
+  await alertDialog(`Nothing was moved to the Bin: ${problem}`, { title: "Still here" });
+  return false;
 }
+
+const removalOf = (name: string, expected: ByteToken): CrossFamilySave => ({
+  intent: `Move the variable ${name} to the Bin`,
+  subsystem: "ui:variables",
+  authored: [
+    {
+      family: "singleton",
+      action: { family: "variables", action: { kind: "delete", name } },
+      expected,
+      derivation: "authored",
+    },
+    {
+      family: "list-item-lifecycle",
+      action: "trash",
+      list: "variables",
+      id: name,
+      expected,
+      derivation: "generated",
+      causedByIndex: 0,
+    },
+  ],
+  entryEdits: [],
+});

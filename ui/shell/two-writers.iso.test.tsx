@@ -1,0 +1,129 @@
+// @vitest-environment happy-dom
+import { rm } from "node:fs/promises";
+
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../test/page-on-core.ts";
+
+const VARIABLES = `version: 1
+variables:
+  - { name: tide, type: string, scope: global, category: Sea }
+  - { name: gold, type: string, scope: global, category: Purse }
+`;
+const PRESETS = `version: 1
+presets:
+  - { id: flood, name: Flood, values: { global: {}, perCharacter: {}, perFaction: {}, perPlace: {} }, relationships: {}, description: Sea }
+`;
+const STAMPS = "created_at: '2026-01-01T00:00:00.000Z'\nupdated_at: '2026-01-01T00:00:00.000Z'\n";
+const PICK_LIST = `id: winds\nname: Winds\ndescription: Sea\nvalues: []\n${STAMPS}`;
+const CALENDAR = `id: tides
+name: Tides
+description: Sea
+era_markers: { positive: AD, negative: BC }
+months: [{ name: High, days: 30, season: '' }]
+weekdays: [Ebb]
+leap_rule: { kind: none }
+moons: []
+year_zero: false
+${STAMPS}`;
+
+/** Not by its role, which takes seconds to work out for a whole page. */
+const press = async (name: string) =>
+  fireEvent.click(await screen.findByText(name, { selector: "#main button" }));
+const type = async (label: RegExp, text: string) =>
+  fireEvent.change(await screen.findByLabelText(label, { selector: "#main *" }), { target: { value: text } });
+
+/** Each opens a form in which the file's word "Sea" stands in the field. */
+const forms = [
+  {
+    file: "_world/variables.yaml",
+    text: VARIABLES,
+    route: "/variables",
+    open: async () => fireEvent.click(await screen.findByTestId("variable-edit-tide")),
+    field: /^Category/,
+  },
+  {
+    file: "_world/sim-presets.yaml",
+    text: PRESETS,
+    route: "/sim-presets",
+    open: async () => fireEvent.click(await screen.findByTestId("preset-edit-flood")),
+    field: /^Description/,
+  },
+  {
+    file: "_enums/winds.yaml",
+    text: PICK_LIST,
+    route: "/schemas",
+    open: async () => {
+      fireEvent.click(await screen.findByText("Pick lists"));
+      fireEvent.click(await screen.findByText("Winds"));
+    },
+    field: /^Description/,
+  },
+  {
+    file: "calendars/tides.yaml",
+    text: CALENDAR,
+    route: "/calendars/tides",
+    open: async () => undefined,
+    field: /^Description/,
+  },
+];
+
+test.each(forms)(
+  "what another program wrote into $file while its form was open goes only when the person says so",
+  async ({ file, text, route, open, field }) => {
+    await using tavro = await pageOnCore({ files: { [file]: text }, route });
+    await open();
+    await type(field, "Mine");
+    await tavro.write(file, text.replace("Sea", "Theirs"));
+    await press("Save");
+    await screen.findByText(/was changed elsewhere since you opened it/);
+    expect(await tavro.read(file)).toContain("Theirs");
+    expect(screen.getByLabelText<HTMLInputElement>(field).value).toBe("Mine");
+
+    await press("Show what is saved");
+    expect(screen.getByLabelText<HTMLInputElement>(field).value).toBe("Theirs");
+    await type(field, "Mine again");
+    await rm(`${tavro.world}/${file}`);
+    await press("Save");
+    await screen.findByText(/was removed elsewhere since you opened it/);
+    await press("Keep mine");
+    await press("Save");
+    await waitFor(async () => expect(await tavro.read(file)).toContain("Mine again"));
+  },
+);
+
+test("what another program wrote beside the variable that is edited stays, and is no conflict", async () => {
+  const [{ file, text, route, open, field }] = forms as [(typeof forms)[0]];
+  await using tavro = await pageOnCore({ files: { [file]: text }, route });
+  await open();
+  await type(field, "Mine");
+  await tavro.write(file, text.replace("Purse", "Theirs"));
+  await press("Save");
+  await expect.poll(() => tavro.read(file)).toMatch(/Mine[^]*Theirs/);
+});
+
+test("notes on a relationship outlive what another program wrote about it, even where it changed its place", async () => {
+  const edge = (id: string, ends: string, partner: string) =>
+    `id: ${id}\n${ends}\ntype: allied\nscore: 60\nnotes: Ours\nmirror_of: ${partner}\n${STAMPS}`;
+  const ours = edge("one", "from_entry_id: ann\nto_entry_id: bob", "two");
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/ann.md": "---\nname: Ann\n---\n",
+      "characters/bob.md": "---\nname: Bob\n---\n",
+      "relationships/one.yaml": ours,
+      "relationships/two.yaml": edge("two", "from_entry_id: bob\nto_entry_id: ann", "one"),
+    },
+    route: "/entries/ann",
+  });
+  fireEvent.click(await screen.findByTestId("entry-mode-edit"));
+  fireEvent.click(await screen.findByTestId("edit-relationship-open"));
+  const form = screen.getByTestId("edit-relationship").querySelector("form")!;
+  fireEvent.change(form.querySelector("textarea")!, { target: { value: "Mine" } });
+  await tavro.write("relationships/one.yaml", ours.replace("Ours", "Theirs").replace("60", "-5"));
+  fireEvent.submit(form);
+  fireEvent.click(await within(form).findByText("Keep mine"));
+  expect(await tavro.read("relationships/one.yaml")).toContain("Theirs");
+  fireEvent.submit(form);
+  await expect.poll(() => tavro.read("relationships/one.yaml")).toMatch(/score: -5\nnotes: Mine/);
+});
