@@ -5,63 +5,14 @@ import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 
-import type { Schema, SchemaFieldDef } from "../common/schemas.ts";
-import { dump, load } from "../common/yaml.ts";
 import { SETTINGS_FILE } from "../core/base/data-folder.ts";
-import { BUNDLED_SCHEMAS } from "../core/formats/entry-types/built-in-schemas.ts";
 import { SCREENS } from "../ui/shell/routes.tsx";
 import { SETTINGS_TOPICS } from "../ui/shell/settings/settings-topics.ts";
 import { launchTavro } from "./launch-tavro.ts";
+import { HIDDEN_NAME, MARKER, markedWorld, TYPES } from "./marked-world.ts";
 import { startAllServices } from "./services/start-all.ts";
 import { signInWindow } from "./signed-in.ts";
 import { worldOnDisk, type WorldOnDisk } from "./world-on-disk.ts";
-
-const MARKER = "Zqxsecret";
-const HIDDEN_NAME = `${MARKER}name`;
-/** The library is the owner's way to a hidden entry, and a field that links to one says which. */
-const MAY_NAME_HIDDEN = new Set(["/browser", "/entries/open-document"]);
-const TYPES = BUNDLED_SCHEMAS.map(({ yaml }) => load(yaml) as Schema).filter(({ id }) => id !== "asset");
-
-function sampleOf(field: SchemaFieldDef, words: string): unknown {
-  if (field.type === "link") return `[[hidden-${field.target_type}]]`;
-  if (field.type === "link_list")
-    return ["open", "hidden"].map((kind) => `[[${kind}-${field.target_type ?? "place"}]]`);
-  if (field.type === "long_text") return `${words}\n\n> [spoiler:hidden]\n> ${MARKER}\n`;
-  if (field.type === "date") return 612;
-  return field.type === "choice" ? field.options[0] : undefined;
-}
-
-/** Of each type an open entry with hidden passages, fields and neighbours, and one that is hidden whole. */
-function markedWorld(): Record<string, string> {
-  const files = TYPES.flatMap(({ id: type, name, folder, fields }) => {
-    const filled = (words: string) =>
-      Object.fromEntries(
-        fields.map((field) => [field.id, sampleOf(field, words)]).filter(([, value]) => value !== undefined),
-      ) as object;
-    const texts = fields.filter((field) => field.type === "text").map(({ id }) => id);
-    const hiddenFields = {
-      ...Object.fromEntries(texts.map((id) => [id, MARKER])),
-      field_spoilers: Object.fromEntries(texts.map((id) => [id, "hidden"])),
-    };
-    const open = { id: `open-${type}`, name: `Open ${name}`, ...filled("Plain words."), ...hiddenFields };
-    const hidden = {
-      id: `hidden-${type}`,
-      name: `${HIDDEN_NAME} ${name}`,
-      aliases: [MARKER],
-      tags: [MARKER],
-      spoiler_level: "hidden",
-      ...filled(MARKER),
-    };
-    return [
-      [
-        `${folder}/open-${type}.md`,
-        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].\n`,
-      ],
-      [`${folder}/hidden-${type}.md`, `---\n${dump(hidden)}---\n${MARKER} knows [[open-${type}]].\n`],
-    ];
-  });
-  return Object.fromEntries(files) as Record<string, string>;
-}
 
 const ROUTES = [
   ...SCREENS.filter(({ path }) => !path.includes(":")).flatMap(({ path, tabs = {} }) => [
@@ -73,9 +24,9 @@ const ROUTES = [
   ...SETTINGS_TOPICS.slice(1).map(({ id }) => `/settings?topic=${id}`),
 ];
 
-/** Until nothing is loading and the page has stood still for some frames. */
-function goTo(page: Page, route: string): Promise<void> {
-  return page.evaluate(async (address) => {
+/** Until nothing is loading and the page has stood still for some frames. Without a route, the screen stays. */
+function goTo(page: Page, route?: string): Promise<void> {
+  return page.evaluate(async (address = location.hash.slice(1)) => {
     // The screen before stays while the next one loads, so stillness counts only once something has changed.
     let stillFrames = location.hash === `#${address}` ? 0 : -Infinity;
     location.hash = address;
@@ -87,6 +38,51 @@ function goTo(page: Page, route: string): Promise<void> {
     }
     watch.disconnect();
   }, route);
+}
+
+/** The first letters of every hidden name. Whatever completes them knows it. */
+const BEGINNING = MARKER.slice(0, 4);
+
+/** What only shows when somebody types or points. A form holds its own entry whole, but names no other that is hidden. */
+async function secretsWhileWorking(page: Page): Promise<string[]> {
+  const found: string[] = [];
+  const look = async (where: string, word = MARKER) => {
+    const html = await page.locator("body").innerHTML();
+    if (html.toLowerCase().includes(word.toLowerCase())) found.push(`${where} shows what is hidden`);
+  };
+  await goTo(page, "/browser");
+  await page.getByTestId("browser-search").fill(BEGINNING);
+  await page.getByTestId("browser-nothing-matches").waitFor();
+  await look("The library’s search");
+  await page.keyboard.press("Control+K");
+  await page.getByTestId("command-palette-input").fill(BEGINNING);
+  await goTo(page);
+  await look("Jump to");
+  await page.keyboard.press("Escape");
+
+  await goTo(page, "/entries/open-character");
+  await page.getByTestId("entry-mode-edit").click();
+  for (const { id } of TYPES) {
+    await goTo(page, `/entries/open-${id}`);
+    await look(`The form of a ${id}`, HIDDEN_NAME);
+    for (const tab of await page.locator("#main").getByRole("tab").all()) {
+      await tab.click();
+      await look(`A part of the form of a ${id}`, HIDDEN_NAME);
+    }
+  }
+  await goTo(page, "/entries/open-character");
+  const text = page.getByRole("textbox").filter({ hasText: "Known to" });
+  const link = text.locator('[data-slug="hidden-character"]');
+  // The card goes away when the page moves.
+  await link.scrollIntoViewIfNeeded();
+  await goTo(page);
+  await link.hover();
+  await page.getByTestId("entry-preview-card").getByText("Link hidden").waitFor();
+  await text.getByText("Known to").click();
+  await page.keyboard.type(`[[${BEGINNING}`);
+  await page.getByTestId("wiki-link-suggestions").getByText("No entry matches.").waitFor();
+  await look("A link being written", HIDDEN_NAME);
+  return found;
 }
 
 async function faultsOn(
@@ -113,8 +109,7 @@ async function faultsOn(
   page.on("pageerror", (error) => faults.push(`${route}: ${error.message}`));
   for (route of routes) {
     await goTo(page, route);
-    const whole = await page.locator("body").innerHTML();
-    const html = MAY_NAME_HIDDEN.has(route) ? whole.replaceAll(HIDDEN_NAME, "") : whole;
+    const html = await page.locator("body").innerHTML();
     const place = html.search(new RegExp(MARKER, "i"));
     if (place >= 0)
       faults.push(`${route} shows what is hidden: ${html.slice(Math.max(place - 100, 0), place + 30)}`);
@@ -130,21 +125,23 @@ async function faultsOn(
       faults.push(`${route}: ${fault}`);
     }
   }
-  return faults;
+  return env ? [...faults, ...(await secretsWhileWorking(page))] : faults;
 }
 
 test(
   "with every service, no screen fails, shuts somebody out or shows what is hidden",
-  { timeout: 300_000 },
+  { timeout: 420_000 },
   async () => {
     await using home = await worldOnDisk(markedWorld());
     const services = await startAllServices();
-    const entries = TYPES.map(({ id }) => `/entries/open-${id}`);
-    expect(
-      await faultsOn(home, [...ROUTES, ...entries, "/vocabulary/open-language"], { ...services.env }).finally(
-        services.stop,
-      ),
-    ).toEqual([]);
+    const routes = [
+      ...ROUTES,
+      ...TYPES.map(({ id }) => `/entries/open-${id}`),
+      "/entries/hidden-character",
+      "/data-table?type=character",
+      "/vocabulary/open-language",
+    ];
+    expect(await faultsOn(home, routes, { ...services.env }).finally(services.stop)).toEqual([]);
   },
 );
 

@@ -66,11 +66,15 @@ export function registerAiChannels(
   registerConversationChannels(registry, conversations);
 
   registry.handle(oneFileMembers.loreReviewScanEntry, (request) =>
-    runLoreReviewScan(requireDoverodizRoot(), textOrEmpty(fieldsOf(request)["entry_id"])),
+    runLoreReviewScan(requireDoverodizRoot(), textOrEmpty(fieldsOf(request)["entry_id"]), {
+      threshold: currentThreshold(),
+    }),
   );
   registry.handle(oneFileMembers.ruleContradictionScanPair, (request) => {
     const { rule_id, entry_id } = fieldsOf(request);
-    return runRuleContradictionScan(requireDoverodizRoot(), textOrEmpty(rule_id), textOrEmpty(entry_id));
+    return runRuleContradictionScan(requireDoverodizRoot(), textOrEmpty(rule_id), textOrEmpty(entry_id), {
+      threshold: currentThreshold(),
+    });
   });
 }
 

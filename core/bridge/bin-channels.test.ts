@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { entryMembers } from "../../common/bridge/entries.ts";
 import { worldMembers } from "../../common/bridge/world.ts";
-import type { CustomTheme } from "../../common/settings.ts";
+import type { CustomTheme, SpoilerThreshold } from "../../common/settings.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
 import { createDeviceBin } from "../world/bin/device-bin.ts";
 import { setTrashChangedListener } from "../world/bin/trash-announcements.ts";
@@ -14,18 +14,20 @@ import { createTestBridge, type TestBridge } from "./registry-testing.ts";
 let world: BinTestWorld;
 let bridge: TestBridge;
 let customThemes: CustomTheme[];
+let spoilerThreshold: SpoilerThreshold;
 const heard: unknown[] = [];
 
 beforeEach(async () => {
   world = await createBinTestWorld({ "characters/ash.md": "---\nname: Ash\n---\n" });
   bridge = createTestBridge();
   customThemes = [];
+  spoilerThreshold = "all";
   heard.length = 0;
   registerCrossFamilyChannels(bridge.registry, { dataFolder: world.root });
   registerBinChannels(bridge.registry, {
     deviceBin: createDeviceBin(`${world.root}/data`),
     settings: {
-      current: () => ({ customThemes }) as never,
+      current: () => ({ customThemes, view: { spoilerThreshold } }) as never,
       persistCustomThemes: async (themes) => (customThemes = themes as CustomTheme[]),
     },
     desktop: {
@@ -41,7 +43,10 @@ afterEach(async () => {
   await world[Symbol.asyncDispose]();
 });
 
+const ASH = "---\nname: Ash\nspoiler_level: teased\n---\n";
+
 test("a deleted entry can be brought back with what its deletion answered", async () => {
+  await world.put("characters/ash.md", ASH);
   const answer = await bridge.ask(entryMembers.crossFamilySaveIntent, {
     intent: "Move Ash to the Bin",
     subsystem: "entry:delete",
@@ -58,11 +63,15 @@ test("a deleted entry can be brought back with what its deletion answered", asyn
   });
   if (!answer.ok) throw new Error(answer.error);
   expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "Ash", scope: "world" }]);
+  spoilerThreshold = "public";
+  expect(JSON.stringify(await bridge.ask(worldMembers.listTrash))).not.toContain("Ash");
+  spoilerThreshold = "teased";
+  expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "Ash" }]);
 
   const itemId = answer.results[0]!.lifecycle!.trashItemId;
   const back = await bridge.ask(worldMembers.restoreTrashItem, itemId, "world");
   expect(back).toMatchObject({ ok: true, item: { files: [{ type: "character", id: "ash", name: "Ash" }] } });
-  expect(await world.text("characters/ash.md")).toBe("---\nname: Ash\n---\n");
+  expect(await world.text("characters/ash.md")).toBe(ASH);
   expect(heard).toEqual(["world-switch", "world", "world"]);
 });
 

@@ -1,5 +1,6 @@
 /** The Bin as the page sees it: that of the open world and that of this computer together. */
 import { worldMembers } from "../../common/bridge/world.ts";
+import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import type { Messages } from "../../runtime/index.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
@@ -42,8 +43,13 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
 
   registry.handle(worldMembers.listTrash, async () => {
     const world = await openWorld();
-    const rows = world ? await listWorldTrash(world.root, world.folderToType) : [];
-    return [...rows, ...(await deviceBin.listDeviceTrash())].sort(newestFirst);
+    const threshold = settings.current().view.spoilerThreshold;
+    const rows = world ? await listWorldTrash(world.root, world.folderToType, threshold) : [];
+    // An entry among them is a copy from some world, and nothing here tells how secret it was.
+    const ofDevice = (await deviceBin.listDeviceTrash()).map((item) =>
+      item.kind === "entry" && threshold !== "all" ? { ...item, label: HIDDEN_ENTRY } : item,
+    );
+    return [...rows, ...ofDevice].sort(newestFirst);
   });
 
   registry.handle(worldMembers.restoreTrashItem, async (itemId, scope, token) => {

@@ -1,9 +1,8 @@
-import { useMemo } from "react";
-
+import { entryLinkTargets } from "../entries/link-targets.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { foldForSearch } from "../store/rules/naming/naming.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { LinkPicker } from "../widgets/link-picker.tsx";
-import { linkTargetsOf, LinkTargetsProvider } from "../widgets/link-targets.ts";
+import { LinkTargetsProvider } from "../widgets/link-targets.ts";
 
 interface EntryPickerProps {
   label: string;
@@ -14,14 +13,7 @@ interface EntryPickerProps {
 
 /** Adds one entry to a list that stands beside it. */
 export function EntryPicker({ label, among, takenIds, onPick }: EntryPickerProps) {
-  const targets = useMemo(
-    () =>
-      linkTargetsOf(
-        among.map(({ type, entry: { id, name } }) => ({ id, type, name })),
-        foldForSearch,
-      ),
-    [among],
-  );
+  const targets = entryLinkTargets(among, useSpoilerThreshold());
   return (
     <LinkTargetsProvider value={targets}>
       <LinkPicker

@@ -1,8 +1,9 @@
 import { useState } from "react";
 
+import { entryLinkTargets } from "../entries/link-targets.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import { LinkPicker } from "../widgets/link-picker.tsx";
-import type { EntryReference } from "../widgets/link-targets.ts";
+import { type EntryReference, LinkTargetsProvider } from "../widgets/link-targets.ts";
 import { objectUidOf, useCampaignWorld } from "./campaign-world.ts";
 
 interface EntryChooserProps {
@@ -34,14 +35,16 @@ export function EntryChooser({ label, value, onChoose, type, placeholder, hint }
   }
 
   return (
-    <LinkPicker
-      label={label}
-      value={rowsByUid.get(value ?? "")?.entry.id ?? null}
-      onChange={choose}
-      types={type === undefined ? undefined : [type]}
-      placeholder={placeholder}
-      hint={hint}
-      error={problem}
-    />
+    <LinkTargetsProvider value={entryLinkTargets(facts.rows, "all")}>
+      <LinkPicker
+        label={label}
+        value={rowsByUid.get(value ?? "")?.entry.id ?? null}
+        onChange={choose}
+        types={type === undefined ? undefined : [type]}
+        placeholder={placeholder}
+        hint={hint}
+        error={problem}
+      />
+    </LinkTargetsProvider>
   );
 }

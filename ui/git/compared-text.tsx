@@ -1,7 +1,9 @@
 import { Fragment, useState } from "react";
 
 import { findEntryById } from "../store/entry-index.ts";
+import { HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { classNames } from "../widgets/class-names.ts";
 import type { ComparedParagraph, TextPart } from "./text-comparison.ts";
@@ -107,10 +109,13 @@ function Paragraph({ parts }: { parts: readonly TextPart[] }) {
 /** A link is read as the name it shows. */
 function Words({ text }: { text: string }) {
   const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
   let shown = "";
   let at = 0;
   for (const { id, display, start, end } of extractWikiLinks(text)) {
-    shown += text.slice(at, start) + (display ?? findEntryById(entries, id)?.entry.name ?? id);
+    const target = findEntryById(entries, id);
+    const isHidden = target && isEntryHidden(target, threshold);
+    shown += text.slice(at, start) + (isHidden ? HIDDEN_BY_FILTER : (display ?? target?.entry.name ?? id));
     at = end;
   }
   return shown + text.slice(at);

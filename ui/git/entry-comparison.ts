@@ -7,6 +7,7 @@ import { isPlainRecord } from "../store/rules/plain-record.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldVisible,
+  stripAudienceMarkup,
   stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../store/rules/spoilers.ts";
@@ -63,7 +64,9 @@ export function compareEntries(
     // What is hidden in one of the two versions is not given away by the other.
     const isShown = fieldVisible(now.entry, key, threshold) && fieldVisible(before, key, threshold);
     if (NOT_COMPARED.has(key) || !isShown) return [];
-    const values = [ownValue(before, key), ownValue(now.entry, key)] as const;
+    const values = [ownValue(before, key), ownValue(now.entry, key)].map((value) =>
+      stripAudienceMarkup(value, (passage) => stripSpoilerBlocks(passage, threshold)),
+    );
     if (asText(values[0]) === asText(values[1])) return [];
     const label = names.get(key) || LABELS.get(key) || humanizeLabel(key);
     const [old, current] = values.map(wordsOf);

@@ -4,7 +4,8 @@ import { useNavigate, useParams, useSearchParams } from "react-router";
 import { entryRoute } from "../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
-import { useSettingsStore } from "../store/settings-store.ts";
+import { isEntryHidden } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useEntry } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";
@@ -26,6 +27,18 @@ export function EntryHistoryScreen() {
   const { id = "" } = useParams();
   const [search] = useSearchParams();
   const entry = useEntry(id, search.get("type") ?? undefined);
+  const threshold = useSpoilerThreshold();
+  if (entry && isEntryHidden(entry, threshold)) {
+    return (
+      <Page>
+        <EmptyState
+          icon="eye-off"
+          title="The spoiler filter hides this entry"
+          body="Its earlier versions are here again once you see more, under Settings › World."
+        />
+      </Page>
+    );
+  }
   if (entry) return <EntryHistory key={rowKey(entry)} entry={entry} />;
   return (
     <Page>
@@ -182,7 +195,7 @@ interface ComparisonProps {
 function Comparison({ entry, read: { version, entry: earlier }, state }: ComparisonProps) {
   const [layout, setLayout] = useState<ComparisonLayout>("together");
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, entry.type));
-  const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
+  const threshold = useSpoilerThreshold();
   const compared = useMemo(
     () => earlier && compareEntries(earlier, entry, { schema, threshold }),
     [earlier, entry, schema, threshold],

@@ -4,9 +4,10 @@ import { draftNameProblem, type FileHistoryVersion, type NamedDraft } from "../.
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { alertDialog, promptDialog } from "../services/dialogs.tsx";
-import { findEntryById } from "../store/entry-index.ts";
 import { useGitStore } from "../store/git-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { shownEntryName } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { bringBack, commitsAreDone } from "./bring-back.ts";
@@ -47,12 +48,13 @@ export function useEntryHistory(entry: LoadedEntry) {
   // The newest version is most often what the entry is now; there is more to see in the one before.
   const selected = versions.find(({ hash }) => hash === chosen) ?? versions[1] ?? versions[0];
   const read = useReadVersion(selected);
+  const threshold = useSpoilerThreshold();
   const days = useMemo(() => {
     if (history.kind !== "ready") return [];
     const { entries } = useDoverodizStore.getState();
-    const nameOf = (id: string): string => findEntryById(entries, id)?.entry.name ?? id;
+    const nameOf = (id: string): string => shownEntryName(entries, id, threshold) ?? id;
     return historyDays(history.versions, history.drafts, nameOf);
-  }, [history]);
+  }, [history, threshold]);
 
   async function act(
     what: NonNullable<typeof busy>,

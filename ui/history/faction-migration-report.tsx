@@ -8,6 +8,7 @@ import type {
 import { entryRoute } from "../store/entry-route.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { CollapsibleSection } from "../widgets/section.tsx";
+import { useLinkTargets } from "../widgets/link-targets.ts";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Findings, SnapshotLine } from "./findings.tsx";
 import { PathRow } from "./path-row.tsx";
@@ -95,11 +96,13 @@ function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }
         : one.relativePath.replaceAll("\\", "/") === relativePath,
     ),
   );
+  const targets = useLinkTargets();
   const sides =
     kind === "mirror-conflict" && (detail as Record<"characterSide" | "factionSide", ConflictingRow[]>);
   return (
     <>
-      {message} {row && <a href={`#${entryRoute(row.entry.id, row.type)}`}>Open {row.entry.name}</a>}
+      {message}{" "}
+      {row && <a href={`#${entryRoute(row.entry.id, row.type)}`}>Open {targets.get(row.entry.id)?.name}</a>}
       {sides && (
         <>
           <p className="hvk-note">

@@ -1,13 +1,14 @@
 import { useEffect, useState } from "react";
 
 import type { FactionMigrationPreflight, PlannedFaction } from "../../common/history/faction-migration.ts";
-import { useDoverodizStore, useEntriesOfType } from "../store/world-store.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { LinkButton } from "../widgets/link-button.tsx";
 import { Page } from "../widgets/page.tsx";
 import { RouteHero } from "../widgets/route-hero.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
+import { useLinkTargets } from "../widgets/link-targets.ts";
 import { Table } from "../widgets/table.tsx";
 import { TickBox } from "../widgets/tick.tsx";
 import { Blockers, CountTiles, FactionMigrationReport, ReviewNotes } from "./faction-migration-report.tsx";
@@ -107,14 +108,18 @@ function Preview({ preview, isRunning }: { preview: FactionMigrationPreflight; i
 }
 
 function PlannedFactions({ factions }: { factions: readonly PlannedFaction[] }) {
-  const names = new Map(useEntriesOfType("faction").map(({ entry }) => [entry.id, entry.name]));
+  const targets = useLinkTargets();
   return (
     <Table
       label="Factions to update"
       rows={factions}
       rowKey={({ relativePath }) => relativePath}
       columns={[
-        { key: "faction", head: "Faction", cell: ({ factionId }) => names.get(factionId) || factionId },
+        {
+          key: "faction",
+          head: "Faction",
+          cell: ({ factionId }) => targets.get(factionId)?.name || factionId,
+        },
         { key: "offices", head: "Offices", cell: ({ roles }) => roles.map(({ title }) => title).join(", ") },
         { key: "tenures", head: "Tenures", number: true, cell: ({ tenures }) => tenures.length },
       ]}

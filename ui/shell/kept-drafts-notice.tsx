@@ -5,6 +5,8 @@ import { entryRoute } from "../store/entry-route.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
 import { draftBelongsTo, keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
@@ -23,6 +25,7 @@ export function KeptDraftsNotice() {
 
 function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss: () => void }) {
   const [rows, setRows] = useState<readonly LoadedEntry[]>([]);
+  const threshold = useSpoilerThreshold();
   useEffect(() => {
     let isCurrent = true;
     void entriesWithKeptDrafts(world).then((found) => isCurrent && setRows(found));
@@ -51,7 +54,7 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
             data-entry-type={row.type}
             href={`#${entryRoute(row.entry.id, row.type)}`}
           >
-            {row.entry.name || row.entry.id}
+            {isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name || row.entry.id}
           </a>
         </Fragment>
       ))}

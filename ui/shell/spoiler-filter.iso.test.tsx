@@ -37,12 +37,18 @@ test("with the filter at Public, no screen for reading shows what is hidden", as
   await using tavro = await pageOnCore({ files, route: "/browser?type=character" });
   await screen.findByText(/SECRET life/);
   await showUpTo("public");
-  screen.getByText("The Stranger");
+  expect(shown()).not.toContain("Stranger");
+  expect(screen.getByTestId("browser-hidden-entries").textContent).toContain("hides 2 entries");
   screen.getByText("Met ■ hidden by spoiler filter in The Night Breach and Nowhere.");
+  expect(shown()).not.toContain("SECRET");
+  fireEvent.click(screen.getByRole("button", { name: /^Spoilers/ }));
+  fireEvent.click(await screen.findByRole("menuitemcheckbox", { name: "Hidden" }));
+  await screen.findByText("The Stranger");
   expect(shown()).not.toContain("SECRET");
 
   await tavro.go("/entries/spy");
   within(await screen.findByTestId("entry-read")).getByText("■ hidden by spoiler filter");
+  expect(shown()).not.toContain("Stranger");
   screen.getByRole("button", { name: /^Edit/ });
   expect(shown()).not.toContain("SECRET");
 
@@ -74,4 +80,35 @@ test("with the filter at Public, no screen for reading shows what is hidden", as
   fireEvent.click(await screen.findByRole("button", { name: /^On to March 2024/ }));
   await screen.findByText("The Night Breach");
   expect(shown()).not.toMatch(/SECRET|Stranger/);
+});
+
+test("a form does not name the hidden entry that a field links to, and saves the link as it was", async () => {
+  const ann = 'name: Ann\nbirthplace: "[[vault]]"\ncultures: ["[[vault]]", "[[sea-folk]]"]';
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/ann.md": file(ann, "Born in [[vault]]."),
+      "places/vault.md": file("name: SECRET vault\nspoiler_level: hidden"),
+    },
+    route: "/entries/ann",
+  });
+  await showUpTo("public");
+  fireEvent.click(await screen.findByRole("button", { name: /^Edit/ }));
+  const name = await screen.findByRole("textbox", { name: "Name" });
+  expect(screen.getByRole("combobox", { name: /^Birthplace/ })).toHaveProperty("value", "Hidden entry");
+  expect(shown()).not.toContain("SECRET");
+  fireEvent.change(name, { target: { value: "Anne" } });
+  fireEvent.click(screen.getByRole("button", { name: /^Save/ }));
+  await expect.poll(() => tavro.read("characters/ann.md")).toContain("name: Anne");
+  const saved = await tavro.read("characters/ann.md");
+  for (const link of ann.match(/\[\[[^\]]+\]\]/g)!) expect(saved).toContain(link);
+  expect(saved).toContain("Born in [[vault]].");
+});
+
+test("a pack in the studio opens only once the filter is lifted", async () => {
+  await using tavro = await pageOnCore({ env: { HALVEK_OWNER_GATE_STUB: "owner" } });
+  await showUpTo("public");
+  await tavro.go("/owner/content/pack/fen/preview");
+  fireEvent.click(await screen.findByRole("button", { name: "Show everything" }));
+  await screen.findByRole("link", { name: "Back to the pack" });
+  expect((await tavro.bridge.getSettings()).view.spoilerThreshold).toBe("all");
 });

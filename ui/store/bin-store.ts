@@ -4,6 +4,7 @@ import { create } from "zustand";
 import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
+import { useSettingsStore } from "./settings-store.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { messageOf, type LoadStatus } from "./world-data.ts";
 import { useDoverodizStore } from "./world-store.ts";
@@ -71,10 +72,19 @@ function openWorldMark(): { isStillOpen(): boolean } {
 /** Keeps the listing true until the answered function is called. Everything that goes to the Bin raises the toast. */
 export function followBin(): () => void {
   startAnew();
-  return bridge().onTrashChanged((scope) => {
+  const refresh = () => void useBinStore.getState().refresh();
+  const stopTrash = bridge().onTrashChanged((scope) => {
     if (scope === "world-switch") startAnew();
-    else void useBinStore.getState().refresh();
+    else refresh();
   });
+  // The core leaves out the names that the spoiler filter hides. It has the new level when the settings come back.
+  const stopSettings = useSettingsStore.subscribe(({ view }, before) => {
+    if (view !== before.view) refresh();
+  });
+  return () => {
+    stopTrash();
+    stopSettings();
+  };
 }
 
 /** The rows of another world are no news, and an offer to undo something in the last one would act on this one. */

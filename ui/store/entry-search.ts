@@ -1,5 +1,7 @@
-import { foldForSearch } from "./rules/naming/naming.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
+import { foldForSearch } from "./rules/naming/naming.ts";
+import type { SpoilerThreshold } from "./rules/spoilers.ts";
+import { entryForThreshold } from "./rules/visible-entries.ts";
 
 interface SearchableEntry {
   name: string;
@@ -24,14 +26,19 @@ function searchableOf(row: LoadedEntry): SearchableEntry {
  * The entries whose names hold every word of the query, those first whose own name begins with it. Their order is kept
  * otherwise, and an empty query finds them all.
  */
-export function searchEntries(entries: readonly LoadedEntry[], query: string): readonly LoadedEntry[] {
+export function searchEntries(
+  entries: readonly LoadedEntry[],
+  query: string,
+  threshold: SpoilerThreshold = "all",
+): readonly LoadedEntry[] {
   const wanted = foldForSearch(query.trim());
   if (wanted === "") return entries;
   const words = wanted.split(/\s+/);
   const starting: LoadedEntry[] = [];
   const others: LoadedEntry[] = [];
   for (const row of entries) {
-    const { name, names } = searchableOf(row);
+    // Other names and tags may be hidden one by one, and then find nothing.
+    const { name, names } = searchableOf(threshold === "all" ? row : entryForThreshold(row, threshold));
     if (!words.every((word) => names.includes(word))) continue;
     (name.startsWith(wanted) ? starting : others).push(row);
   }

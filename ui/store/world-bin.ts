@@ -7,7 +7,7 @@ import { MAX_TOMBSTONE_EXTRA_BYTES, type TrashItemHint } from "../../common/cros
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { useCalendarsStore } from "./calendars-store.ts";
+import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
 import { entryIndexOf } from "./entry-index.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
@@ -145,7 +145,7 @@ export function createBinActions(store: StoreAccess): BinActions {
       const { item, staged } = answer;
       let restored: LoadedEntry[] = [];
       try {
-        await KEEPERS[item.kind]?.();
+        await KEEPERS[item.kind]?.(item);
         restored = await readRestoredEntries(item);
       } catch (error) {
         // It is back by now, whatever could be read of it here.
@@ -255,10 +255,10 @@ function withinLimit(records: readonly ReattachRecord[]): readonly ReattachRecor
 // ---- Coming back ---------------------------------------------------------------------------------------------
 
 /** Who has to read again when something of a kind is back. */
-const KEEPERS: Readonly<Partial<Record<TrashItemKind, () => Promise<unknown>>>> = {
+const KEEPERS: Readonly<Partial<Record<TrashItemKind, (item: TrashItem) => Promise<unknown>>>> = {
   "entry-type": () => useSchemasStore.getState().refresh(),
   "enum-list": () => useEnumListsStore.getState().refresh(),
-  calendar: () => useCalendarsStore.getState().refresh(),
+  calendar: takeCalendarBack,
   relationship: () => useRelationshipEdgesStore.getState().refresh(),
   // An installed pack brings its relationships back, and one that is authored here its row and its marker.
   pack: () =>

@@ -6,11 +6,15 @@ import { useAccountStore } from "../account/account-store.ts";
 import { TwoStepPanel } from "../account/two-step-panel.tsx";
 import { bridge } from "../bridge/devadidov.ts";
 import { unsavedWork } from "../services/close-guard.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
+import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { Page } from "../widgets/page.tsx";
 import { RouteHero } from "../widgets/route-hero.tsx";
 import { ServiceNotice } from "../widgets/service-notice.tsx";
+import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
+import { useAttempt } from "../widgets/use-attempt.ts";
 import { Dashboard } from "./dashboard/dashboard.tsx";
 import { StudioEntryPage } from "./entry-page/studio-entry-page.tsx";
 import { NewPackScreen } from "./new-pack/new-pack-screen.tsx";
@@ -53,6 +57,35 @@ function OwnerGate({ children }: { children: ReactNode }) {
   );
 }
 
+/** What is sold is whole entries, and nobody should publish a text unseen: here the filter is lifted, not applied. */
+function WholeEntries({ children }: { children: ReactNode }) {
+  const threshold = useSpoilerThreshold();
+  const { isBusy, problem, attempt } = useAttempt();
+  if (threshold === "all") return children;
+  const showAll = () => useSettingsStore.getState().updateView({ spoilerThreshold: "all" });
+  return (
+    <Page narrow data-testid="cs-spoilers">
+      <EmptyState
+        icon="eye-off"
+        title="A pack shows its entries whole"
+        body="Your spoiler filter is on. To work on this pack, let Tavro show everything, here and on every other screen."
+        action={{
+          label: isBusy ? "Showing…" : "Show everything",
+          onClick: () => void attempt(showAll, "The spoiler filter stays on."),
+        }}
+      />
+      {problem && <SeverityNotice severity="danger">{problem}</SeverityNotice>}
+    </Page>
+  );
+}
+
+const whole = (Inside: ComponentType) =>
+  gated(() => (
+    <WholeEntries>
+      <Inside />
+    </WholeEntries>
+  ));
+
 const gated = (Inside: ComponentType) =>
   function Gated() {
     return (
@@ -64,8 +97,8 @@ const gated = (Inside: ComponentType) =>
 
 export const GatedDashboard = gated(Dashboard);
 export const GatedNewPack = gated(NewPackScreen);
-export const GatedPackPage = gated(PackPage);
-export const GatedEntryPage = gated(StudioEntryPage);
+export const GatedPackPage = whole(PackPage);
+export const GatedEntryPage = whole(StudioEntryPage);
 export const GatedPickListImport = gated(() => (
   <Page>
     <Link className="hvk-note" to={STUDIO_ROUTE}>
@@ -75,7 +108,7 @@ export const GatedPickListImport = gated(() => (
     <PickListImport />
   </Page>
 ));
-export const GatedPreview = gated(function Preview() {
+export const GatedPreview = whole(function Preview() {
   const { packId = "" } = useParams();
   return (
     <Page>

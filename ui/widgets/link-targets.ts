@@ -4,6 +4,8 @@ export interface EntryReference {
   id: string;
   type: string;
   name: string;
+  /** The reader chose not to see it: the name then says no more than that, and it is never offered. */
+  isHidden?: boolean;
 }
 
 export interface LinkTargetLimits {

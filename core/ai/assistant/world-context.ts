@@ -2,13 +2,12 @@
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
-import { loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { listCalendars } from "../../schemas/calendars.ts";
 import { getActiveCalendar } from "../../singletons/active-calendar.ts";
 import { listPinned } from "../../singletons/pinned-context.ts";
 import { type RetrievalEntry, toRetrievalEntry } from "../lore/retrieval-entry.ts";
-import { shownEntries } from "../lore/shown-entries.ts";
+import { loadShownEntries } from "../lore/shown-entries.ts";
 import type { AssistantOptions } from "./ask-assistant.ts";
 import { attachStatSummaries } from "./stat-summary.ts";
 
@@ -26,8 +25,11 @@ export async function worldContext(
 }
 
 async function loadEntries(root: string, threshold: SpoilerThreshold): Promise<RetrievalEntry[]> {
-  const [entries, schemas] = await Promise.all([loadAllEntries(root), listSchemasFromDisk(root)]);
-  return attachStatSummaries(shownEntries(entries, threshold).map(toRetrievalEntry), schemas);
+  const [entries, schemas] = await Promise.all([
+    loadShownEntries(root, threshold),
+    listSchemasFromDisk(root),
+  ]);
+  return attachStatSummaries(entries.map(toRetrievalEntry), schemas);
 }
 
 async function activeCalendar(root: string): Promise<CalendarDefinition> {

@@ -4,7 +4,23 @@ import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { entryFieldsForThreshold, stripSpoilerBlocks } from "../../../common/spoilers.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/entry-file-format.ts";
+import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
+import { folderMapsOf } from "../../schemas/schema-folder-maps.ts";
 import { findWikiLinksInString } from "./link-finder.ts";
+
+/** The entries of some folders. A link in them may lead to any other, and what is hidden there is not named either. */
+export async function loadShownEntries(
+  root: string,
+  threshold: SpoilerThreshold,
+  folderToType: FolderMap = FOLDER_TO_TYPE,
+): Promise<readonly ParsedEntry[]> {
+  if (threshold === "all") return loadAllEntries(root, folderToType);
+  const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;
+  const entries = await loadAllEntries(root, { ...everyFolder, ...folderToType });
+  const types = new Set(Object.values(folderToType));
+  return shownEntries(entries, threshold).filter(({ type }) => types.has(type));
+}
 
 export function shownEntries(
   entries: readonly ParsedEntry[],

@@ -4,10 +4,11 @@
  */
 import { addUsage, type AiMessage, type AiOperation, NO_USAGE } from "../../../common/ai/ai-call.ts";
 import { SCANNED_FOLDERS, type ScanError, type ScanResult } from "../../../common/ai/review-scans.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { loadAllEntries } from "../../formats/entry-file-format.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
 import { type RetrievalEntry, toRetrievalEntry } from "../lore/retrieval-entry.ts";
+import { loadShownEntries } from "../lore/shown-entries.ts";
 
 const MAX_ANSWER_TOKENS = 6144;
 const TIMEOUT_MS = 150_000;
@@ -32,6 +33,8 @@ export interface Scan<Finding> {
 }
 
 export interface ScanOptions {
+  /** The model reads no more than this shows. */
+  threshold?: SpoilerThreshold;
   loadEntries?: () => Promise<readonly RetrievalEntry[]>;
   send?: SendMessage;
 }
@@ -39,7 +42,7 @@ export interface ScanOptions {
 export async function runScan<Finding>(
   root: string,
   scan: Scan<Finding>,
-  { loadEntries = () => loadWorld(root), send = sendMessage }: ScanOptions,
+  { threshold = "all", loadEntries = () => loadWorld(root, threshold), send = sendMessage }: ScanOptions,
 ): Promise<ScanResult<Finding>> {
   const { operation } = scan;
   const warn = (text: string) => console.warn(`[devadidov] ${operation} of "${scan.subject}": ${text}`);
@@ -83,6 +86,6 @@ export async function runScan<Finding>(
   return failed(UNREADABLE_TWICE);
 }
 
-async function loadWorld(root: string): Promise<RetrievalEntry[]> {
-  return (await loadAllEntries(root, SCANNED_FOLDERS)).map(toRetrievalEntry);
+async function loadWorld(root: string, threshold: SpoilerThreshold): Promise<RetrievalEntry[]> {
+  return (await loadShownEntries(root, threshold, SCANNED_FOLDERS)).map(toRetrievalEntry);
 }

@@ -14,6 +14,7 @@ import type {
   TrashRestoreAnswer,
 } from "../../../common/bin.ts";
 import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { ABSENT, type PersistenceStatus } from "../../../common/persistence.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import type {
@@ -27,6 +28,7 @@ import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
 import { readListItemRemoval } from "./list-item-bin.ts";
 import { readListItems, restoreSingletonAction } from "./list-item-lists.ts";
+import { shownBinItem } from "./shown-bin.ts";
 import type { TombstoneRecord } from "../../formats/tombstone-record.ts";
 import type { StoredTombstone } from "../../formats/tombstone-store.ts";
 import { findWorldBinRow, listWorldBinRows, type WorldBinRow } from "./world-bin-listing.ts";
@@ -34,8 +36,13 @@ import { findWorldBinRow, listWorldBinRows, type WorldBinRow } from "./world-bin
 /** Lands one intent in the open world. */
 export type PersistIntent = (intent: CrossFamilyIntent) => Promise<CrossFamilyOutcome>;
 
-export async function listWorldTrash(root: string, folderToType: FolderMap): Promise<TrashItem[]> {
-  return (await listWorldBinRows(root, folderToType)).map(({ item }) => item);
+export async function listWorldTrash(
+  root: string,
+  folderToType: FolderMap,
+  threshold: SpoilerThreshold = "all",
+): Promise<TrashItem[]> {
+  const rows = await listWorldBinRows(root, folderToType);
+  return Promise.all(rows.map((row) => shownBinItem(root, row, threshold)));
 }
 
 export async function restoreWorldTrashItem(

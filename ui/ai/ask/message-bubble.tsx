@@ -5,7 +5,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { classNames } from "../../widgets/class-names.ts";
 import { MarkdownPreview } from "../wiki-linked-text.tsx";
 import { useAssistantStore } from "./assistant-store.ts";
@@ -74,10 +74,7 @@ function sourcesOf(
 }
 
 function DrawnFromRow({ message }: { message: AssistantMessage }) {
-  const sources = sourcesOf(
-    message,
-    useDoverodizStore((world) => world.entries),
-  );
+  const sources = sourcesOf(message, useVisibleEntries());
   return (
     <div className="hvk-sources" data-testid="halvek-drawn-from">
       <span className="hvk-note">Drawn from</span>

@@ -6,6 +6,7 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { highscribeHubMode, highscribeHubPath } from "../../widgets/routes.ts";
 import { Tabs } from "../../widgets/tabs.tsx";
 import { AiStatusNotice, useAiStatus } from "../ai-status.tsx";
+import { SpoilerFilterNote } from "../spoiler-filter-note.tsx";
 import { FindingsList } from "./findings-list.tsx";
 import { LawsChoice } from "./laws-choice.tsx";
 import { NamingPhrases } from "./naming-phrases.tsx";
@@ -50,6 +51,7 @@ export function HighscribeHub() {
       >
         <div key={`${tab} ${aboutId}`} className="highscribe__tab">
           <AiStatusNotice ai={ai} stillWorks="What was found before can still be read and ignored." />
+          <SpoilerFilterNote />
           {tab === "reading" ? (
             <ReadingChoice aboutId={aboutId} canScan={canScan} />
           ) : (

@@ -4,7 +4,9 @@ import { resolveImageRefPath } from "../../../common/assets.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { slashedPath } from "./asset-entries.ts";
 import {
   assetKindLabel,
@@ -23,11 +25,18 @@ export interface AssetChoice {
   entryId?: string;
 }
 
+interface ChoiceLimits {
+  kinds: readonly AssetKind[];
+  ownPicturesOf?: string | undefined;
+  /** A file whose asset entry is hidden is not offered by its file name either. */
+  threshold?: SpoilerThreshold;
+}
+
 /** The pictures of the entry itself first, then the asset entries, then files that have none yet. */
 export function assetChoices(
   entries: readonly LoadedEntry[],
   assets: readonly AssetRecord[],
-  { kinds, ownPicturesOf }: { kinds: readonly AssetKind[]; ownPicturesOf?: string | undefined },
+  { kinds, ownPicturesOf, threshold = "all" }: ChoiceLimits,
 ): AssetChoice[] {
   const choices = new Map<string, AssetChoice>();
   const offer = (path: string, name: string, storedKind?: unknown, entryId?: string) => {
@@ -47,6 +56,7 @@ export function assetChoices(
   }
   const offerFile = (path: string, name = "") => {
     const row = byPath.get(path);
+    if (row && isEntryHidden(row, threshold)) return;
     if (row) offer(path, row.entry.name, row.entry["kind"], row.entry.id);
     else offer(path, name);
   };

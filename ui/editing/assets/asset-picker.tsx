@@ -3,6 +3,7 @@ import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
@@ -41,9 +42,10 @@ export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const entries = useDoverodizStore((world) => world.entries);
   const assets = useAssetManifestStore((state) => state.assets);
   useLoaded(useAssetManifestStore);
+  const threshold = useSpoilerThreshold();
   const choices = useMemo(
-    () => assetChoices(entries, assets, { kinds, ownPicturesOf }),
-    [entries, assets, kinds, ownPicturesOf],
+    () => assetChoices(entries, assets, { kinds, ownPicturesOf, threshold }),
+    [entries, assets, kinds, ownPicturesOf, threshold],
   );
   const [search, setSearch] = useState("");
   const [picked, setPicked] = useState<readonly string[]>([]);

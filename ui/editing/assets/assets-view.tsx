@@ -6,7 +6,7 @@ import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
-import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { entryForThreshold, visibleEntries } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -41,7 +41,9 @@ const HEAD = { eyebrow: "Tools", title: "Assets", subtitle: "The pictures and fi
 
 /** The pictures and other files of the world. */
 export function AssetsView() {
-  const assets = useEntriesOfType("asset");
+  const all = useEntriesOfType("asset");
+  const threshold = useSpoilerThreshold();
+  const assets = visibleEntries(all, threshold);
   const [search, setSearch] = useState("");
   const [kind, setKind] = useState<AssetKind | null>(null);
   /** The ids of the chosen assets; null while nothing is being chosen. */
@@ -53,10 +55,11 @@ export function AssetsView() {
     const wanted = foldForSearch(search.trim());
     const matches = ({ entry }: LoadedEntry) =>
       foldForSearch([entry.name, entry.id, ...wordsIn(entry["tags"])].join(" ")).includes(wanted);
-    return assets.filter((row) => (kind === null || kindOf(row) === kind) && matches(row));
-  }, [assets, kind, search]);
+    return assets.filter(
+      (row) => (kind === null || kindOf(row) === kind) && matches(entryForThreshold(row, threshold)),
+    );
+  }, [assets, kind, search, threshold]);
 
-  const threshold = useSpoilerThreshold();
   const dropPlace = (
     <PageFileDrop onFiles={(paths) => void bringInFiles(paths)}>Drop to add to this world</PageFileDrop>
   );
@@ -67,7 +70,7 @@ export function AssetsView() {
         {dropPlace}
         <EmptyState
           icon="images"
-          title="No assets yet"
+          title={all.length > 0 ? "The spoiler filter hides every asset" : "No assets yet"}
           body="Pictures and files that your entries use are listed here. Drop some on this page, or choose one."
           action={{ label: "Add a picture", onClick: () => void addFile(importImageAsset) }}
         />
@@ -135,15 +138,9 @@ export function AssetsView() {
               type="asset"
               typeLabel={assetKindLabel(kindOf(row))}
               name={row.entry.name}
-              excerpt={
-                isEntryHidden(row, threshold)
-                  ? ""
-                  : wordsIn(entryForThreshold(row, threshold).entry["tags"]).join(", ")
-              }
+              excerpt={wordsIn(entryForThreshold(row, threshold).entry["tags"]).join(", ")}
               picture={
-                isImageKind(kindOf(row)) && !isEntryHidden(row, threshold)
-                  ? worldAssetUrlFor(slashedPath(row.entry["file_path"]))
-                  : null
+                isImageKind(kindOf(row)) ? worldAssetUrlFor(slashedPath(row.entry["file_path"])) : null
               }
               href={`#/entries/${encodeURIComponent(row.entry.id)}?type=asset`}
               selection={
@@ -155,7 +152,7 @@ export function AssetsView() {
                   : undefined
               }
             />
-            {!chosen && needsOtherProgram(kindOf(row)) && !isEntryHidden(row, threshold) && (
+            {!chosen && needsOtherProgram(kindOf(row)) && (
               <OpenAssetButton
                 size="small"
                 path={slashedPath(row.entry["file_path"])}

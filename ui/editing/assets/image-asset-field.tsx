@@ -4,6 +4,7 @@ import { useEntry } from "../../store/world-store.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { slashedPath } from "./asset-entries.ts";
 import { bringInFiles, onlyPictures, useFileDrop } from "./file-drop.ts";
 import { ImageAssetPickerDialog } from "./asset-picker.tsx";
@@ -25,6 +26,7 @@ export function ImageAssetField(props: ImageAssetFieldProps) {
   const [isPicking, setPicking] = useState(false);
   const assetId = wikiLinkTarget(value) ?? value?.trim() ?? "";
   const asset = useEntry(assetId, "asset");
+  const targets = useLinkTargets();
   const path = slashedPath(asset?.entry["file_path"]);
   const isMissing = assetId !== "" && path === "";
   const warning = props.warning ?? (isMissing ? `No picture is called “${assetId}” any more.` : undefined);
@@ -41,7 +43,7 @@ export function ImageAssetField(props: ImageAssetFieldProps) {
           <img
             className="hvk-picture-field__picture"
             src={worldAssetUrlFor(path)}
-            alt={asset?.entry.name ?? ""}
+            alt={targets.get(assetId)?.name ?? ""}
           />
         )}
         <div className="hvk-actions">

@@ -1,3 +1,8 @@
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { ownValue } from "../../store/rules/stored-values.ts";
+import { entryForThreshold, HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { cellContent } from "./cell-content.ts";
 import type { TableField } from "./table-fields.ts";
 
@@ -13,9 +18,18 @@ const CHOICE_COLOURS = [
   "language",
 ];
 
-/** What one cell shows of its value. */
-export function DataTableCell({ field, value }: { field: TableField; value: unknown }) {
+/** What one cell shows of its value. Whoever opens it to write sees all of it. */
+export function DataTableCell({ field, row }: { field: TableField; row: LoadedEntry }) {
+  const targets = useLinkTargets();
+  const value = ownValue(entryForThreshold(row, useSpoilerThreshold()).entry, field.id);
+  const isHidden = value === undefined && cellContent(field, ownValue(row.entry, field.id)).kind !== "empty";
+  if (isHidden) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
   const content = cellContent(field, value);
+  const isLink = field.type === "link" || field.type === "link_list";
+  const shownChip = (text: string) => {
+    const target = isLink ? targets.get(text) : undefined;
+    return target?.isHidden ? target.name : text;
+  };
   switch (content.kind) {
     case "empty":
       return null;
@@ -49,7 +63,7 @@ export function DataTableCell({ field, value }: { field: TableField; value: unkn
         <>
           {content.texts.map((text, position) => (
             <span key={position} className="hvk-tag">
-              <span className="hvk-clip">{text}</span>
+              <span className="hvk-clip">{shownChip(text)}</span>
             </span>
           ))}
           <More count={content.more} />

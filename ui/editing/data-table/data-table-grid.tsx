@@ -11,7 +11,6 @@ import {
 } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { useWindowedGrid } from "../../entries/home-grid-window.ts";
 import { ColumnMenu } from "./column-menu.tsx";
 import { DataTableCell } from "./data-table-cell.tsx";
@@ -332,7 +331,7 @@ const TableRow = memo(function TableRow(props: TableRowProps) {
           data-column={field.id}
           data-marked={markedColumn === field.id || undefined}
         >
-          <DataTableCell field={field} value={ownValue(row.entry, field.id)} />
+          <DataTableCell field={field} row={row} />
         </span>
       ))}
     </div>

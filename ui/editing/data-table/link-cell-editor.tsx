@@ -1,7 +1,7 @@
 import { useId, useMemo, useState, type KeyboardEvent } from "react";
 
 import type { LinkField, LinkListField } from "../../../common/schemas.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { linkedId } from "../form/stored-shapes.ts";
@@ -17,7 +17,7 @@ export interface LinkCellEditorProps {
 
 /** Chooses the entries that a cell links to, without leaving the table. */
 export function LinkCellEditor({ field, label, value, onChange }: LinkCellEditorProps) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useVisibleEntries();
   const listId = useId();
   const [text, setText] = useState("");
   const [marked, setMarked] = useState(0);

@@ -5,7 +5,8 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { messageOf } from "../../store/world-data.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { useCalendarMath } from "../dates/use-calendar-math.ts";
 import { firstColumns, pluralNameOf, tableFieldsOf } from "./table-fields.ts";
 import { recallLayout, rememberLayout, type TableLayout } from "./table-layouts.ts";
@@ -14,7 +15,7 @@ import { orderRows, type TableSort } from "./table-order.ts";
 /** The entries of one type as rows, the columns in view, and the rows that are selected. */
 export function useDataTable(schema: Schema) {
   const world = useDoverodizStore((state) => state.path);
-  const entries = useEntriesOfType(schema.id);
+  const entries = useVisibleEntriesOfType(schema.id);
   const { calendar } = useCalendarMath();
   const fields = useMemo(() => tableFieldsOf(schema), [schema]);
   const [layout, setLayout] = useState(

@@ -1,3 +1,5 @@
+import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import type { EntryTypeEditing, PendingClassesRemoval } from "./use-entry-type-editor.ts";
@@ -13,7 +15,10 @@ export function ClassesRemovalDialog({
 }) {
   const { fieldName, characters } = removal;
   const count = characters.length === 1 ? "1 character has" : `${characters.length} characters have`;
-  const names = characters.slice(0, NAMES_SHOWN).map((row) => row.entry.name);
+  const threshold = useSpoilerThreshold();
+  const names = characters
+    .slice(0, NAMES_SHOWN)
+    .map((row) => (isEntryHidden(row, threshold) ? HIDDEN_ENTRY : row.entry.name));
   const others = characters.length - names.length;
   return (
     <AppDialog

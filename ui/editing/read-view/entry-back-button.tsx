@@ -2,6 +2,8 @@ import { useNavigate } from "react-router";
 
 import { findEntryById } from "../../store/entry-index.ts";
 import { stepBackFrom, useRouteTrailStore, type TrailContext } from "../../store/route-trail.ts";
+import { shownEntryName } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 
@@ -10,11 +12,12 @@ export function EntryBackButton({ entryId }: { entryId: string }) {
   const navigate = useNavigate();
   const worldPath = useDoverodizStore((world) => world.path);
   const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
   const trail = useRouteTrailStore();
   const context: TrailContext = { worldPath, entryExists: (id) => findEntryById(entries, id) !== undefined };
   const back = stepBackFrom(trail, entryId, context);
   const to =
-    back?.kind === "entry" ? (findEntryById(entries, back.entryId)?.entry.name ?? back.entryId) : back?.label;
+    back?.kind === "entry" ? (shownEntryName(entries, back.entryId, threshold) ?? back.entryId) : back?.label;
   const label = back ? `Back to ${to}` : "Back (no previous entry in this session)";
   return (
     <button

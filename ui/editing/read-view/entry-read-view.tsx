@@ -9,7 +9,7 @@ import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -61,7 +61,7 @@ export function EntryReadView(props: EntryReadViewProps) {
   return <ReadPage key={rowKey(props.entry)} {...props} />;
 }
 
-/** The library lists a hidden entry by its name and type, and its page says no more. */
+/** Whoever gets here by an address or the way back learns the type, and can still write here. */
 function HiddenPage({ entry: row, actions }: EntryReadViewProps) {
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   return (
@@ -69,7 +69,7 @@ function HiddenPage({ entry: row, actions }: EntryReadViewProps) {
       <SplitPage rail={actions}>
         <article className="read-page">
           <EntryTypeLabel type={row.type} label={schema?.name ?? humanizeLabel(row.type)} />
-          <h1 className="hvk-title hvk-title--large">{row.entry.name}</h1>
+          <h1 className="hvk-title hvk-title--large">{HIDDEN_ENTRY}</h1>
           <p className="hvk-text">
             <HiddenBySpoilerFilter />
           </p>

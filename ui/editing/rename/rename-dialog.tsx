@@ -1,12 +1,15 @@
 import { useId, useRef, useState, type FormEvent } from "react";
 
-import { freeEntryId } from "../../store/entry-index.ts";
+import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { counted, inWords } from "../../store/rules/display-words.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -108,7 +111,16 @@ const MOST_NAMES = 6;
 
 function Consequences({ preview }: { preview: EntryRenamePreview }) {
   const { plan, worldFilesLeftAlone } = preview;
-  const { edits, leftAlone, clashes } = plan;
+  const { edits } = plan;
+  const threshold = useSpoilerThreshold();
+  const clashes = plan.clashes.map(({ type, name }) => {
+    const row = findEntryById(preview.entries, plan.fromId, type);
+    return { type, name: row && isEntryHidden(row, threshold) ? HIDDEN_ENTRY : name };
+  });
+  const targets = useLinkTargets();
+  const leftAlone = plan.leftAlone.map((item) =>
+    item.kind === "entry" && targets.get(item.id)?.isHidden ? { ...item, name: HIDDEN_ENTRY } : item,
+  );
   const links = edits.reduce((sum, edit) => sum + edit.links, 0);
   const others = otherChanges(preview);
   const left = leftAlone.reduce((sum, item) => sum + item.links, worldFilesLeftAlone);
@@ -123,7 +135,10 @@ function Consequences({ preview }: { preview: EntryRenamePreview }) {
             {`${counted(links, "link follows", "links follow")} in ${counted(edits.length, "entry", "entries")}:`}
           </p>
           <Names
-            names={edits.map(({ before: { type, entry } }) => ({ type, name: entry.name || entry.id }))}
+            names={edits.map(({ before }) => ({
+              type: before.type,
+              name: isEntryHidden(before, threshold) ? HIDDEN_ENTRY : before.entry.name || before.entry.id,
+            }))}
           />
         </>
       )}

@@ -3,6 +3,7 @@ import { createPortal } from "react-dom";
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
@@ -34,10 +35,11 @@ export interface SuggestionPopupProps {
 export function SuggestionPopup(props: SuggestionPopupProps) {
   const { query, caret, onChoose, onCancel, onCreateStub, ref } = props;
   const entries = useDoverodizStore((world) => world.entries);
+  const offered = useMaskedEntries();
   const [mode, setMode] = useState(FIRST_RESULT);
   const results = useMemo(
-    () => rankLinkSuggestions(entries, query, EVERY_TYPE, MOST_SUGGESTIONS),
-    [entries, query],
+    () => rankLinkSuggestions(offered, query, EVERY_TYPE, MOST_SUGGESTIONS),
+    [offered, query],
   );
 
   const take = (step: PopupStep) => {

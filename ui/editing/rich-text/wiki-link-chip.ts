@@ -6,6 +6,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
+import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
@@ -64,7 +65,8 @@ export class WikiLinkChip implements NodeView {
     if (row) this.dom.dataset["entryType"] = row.type;
     else delete this.dom.dataset["entryType"];
 
-    const name = display ?? (row?.entry.name || slug);
+    // Its own words are the text's, and stay. A file name would tell what the entry is.
+    const name = display ?? (linked.kind === "hidden" ? HIDDEN_ENTRY : row?.entry.name || slug);
     const picture = row && pictureOf(row);
     if (!picture) {
       this.dom.replaceChildren(name);

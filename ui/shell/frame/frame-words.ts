@@ -2,6 +2,7 @@ import { useEffect } from "react";
 
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** Teaches the spell checker the names of the open world, so that it does not mark them as mistakes. */
@@ -14,7 +15,8 @@ const BATCH_SIZE = 500;
 const learnedWords = new Set<string>();
 
 export function useSpellCheckerWorldNames(): void {
-  const entries = useDoverodizStore((world) => world.entries);
+  // What it knows, it also suggests.
+  const entries = useMaskedEntries();
   const status = useDoverodizStore((world) => world.status);
   useEffect(() => {
     if (status !== "ready") return;

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, type ReactNode } from "react";
+import { useCallback, useEffect, useRef, type ReactNode } from "react";
 import {
   NavigationType,
   Outlet,
@@ -13,18 +13,19 @@ import { useAccountStandingNotices } from "../../account/standing-notices.ts";
 import { CaptureFrame } from "../../capture/capture-frame.tsx";
 import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts";
 import { useDiscordNews } from "../../discord/discord-news.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useViewMemoryScope } from "../../store/view-memory.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppFrame } from "../../widgets/app-frame.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
-import { LinkTargetsProvider, linkTargetsOf } from "../../widgets/link-targets.ts";
+import { LinkTargetsProvider } from "../../widgets/link-targets.ts";
 import { useEntryLinksFromOutside, useInAppLinks } from "../app-links.ts";
 import { confirmLeave, hasLeaveGuard } from "../../services/close-guard.ts";
 import { FrameBar } from "./frame-bar.tsx";
 import { FrameOverlays } from "./frame-overlays.tsx";
 import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
+import { entryLinkTargets } from "../../entries/link-targets.ts";
 import { ENTRY_PAGES, visitedEntry } from "../../entries/way-back.ts";
 import { useSpellCheckerWorldNames } from "./frame-words.ts";
 import { IdentityBanners } from "../identity-banners.tsx";
@@ -69,14 +70,7 @@ export function Frame() {
 /** Lets every field of every screen link to the entries of the open world. */
 function WorldLinkTargets({ children }: { children: ReactNode }) {
   const entries = useDoverodizStore((world) => world.entries);
-  const targets = useMemo(
-    () =>
-      linkTargetsOf(
-        entries.map(({ type, entry: { id, name } }) => ({ id, type, name })),
-        foldForSearch,
-      ),
-    [entries],
-  );
+  const targets = entryLinkTargets(entries, useSpoilerThreshold());
   return <LinkTargetsProvider value={targets}>{children}</LinkTargetsProvider>;
 }
 

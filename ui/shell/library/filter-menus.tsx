@@ -2,6 +2,9 @@ import { useMemo, useState } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { fieldVisible } from "../../store/rules/spoilers.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -70,11 +73,14 @@ const MOST_TAGS = 100;
 
 function TagChoices({ entries, chosen, onChange }: TagFilterProps) {
   const [search, setSearch] = useState("");
-  const tags = useMemo(
-    () => expandTagPrefixes([...chosen, ...entries.flatMap(({ entry }) => tagsOf(entry["tags"]))]),
+  const threshold = useSpoilerThreshold();
+  const tags = useMemo(() => {
+    const shown = entries.filter(
+      (row) => !isEntryHidden(row, threshold) && fieldVisible(row.entry, "tags", threshold),
+    );
     // The chosen ones are in the list already, unless their entries are gone.
-    [entries, chosen],
-  );
+    return expandTagPrefixes([...chosen, ...shown.flatMap(({ entry }) => tagsOf(entry["tags"]))]);
+  }, [entries, chosen, threshold]);
   if (tags.length === 0) return <p className="hvk-note">No entry has a tag yet.</p>;
   const wanted = foldForSearch(search.trim());
   const found = tags.filter((tag) => foldForSearch(tag).includes(wanted));

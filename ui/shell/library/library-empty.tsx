@@ -1,3 +1,4 @@
+import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 
@@ -14,6 +15,16 @@ export function HomeEmptyState() {
         above to begin.
       </p>
     </div>
+  );
+}
+
+/** Says that there is more, and where one chooses to see it. */
+export function HiddenEntries({ count }: { count: number }) {
+  return (
+    <p className="hvk-note" data-testid="browser-hidden-entries">
+      The <a href="#/settings?topic=world">spoiler filter</a> hides {counted(count, "entry", "entries")}. Tick
+      a level under Spoilers to find them here.
+    </p>
   );
 }
 

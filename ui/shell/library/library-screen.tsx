@@ -8,6 +8,7 @@ import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "../../editing/asse
 import { entryRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { counted } from "../../store/rules/display-words.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";
 import { HeroZone } from "../../widgets/hero-zone.tsx";
@@ -19,7 +20,7 @@ import { worldNameOf } from "../frame/frame-world.ts";
 import { countInLibrary } from "../../entries/apply-filters.ts";
 import { CreateEntryDialog } from "./create-entry-dialog.tsx";
 import { EntryRowMenu } from "./entry-row-menu.tsx";
-import { HomeEmptyState, NothingMatches } from "./library-empty.tsx";
+import { HiddenEntries, HomeEmptyState, NothingMatches } from "./library-empty.tsx";
 import { LibraryToolbar, worldsOf } from "./library-toolbar.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
 import { editedAt } from "../../entries/sort-keys.ts";
@@ -37,14 +38,15 @@ export function LibraryScreen() {
 
 function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
   const library = useLibrary();
-  const { entries, rows, filters } = library;
+  const { entries, hiddenCount, rows, filters } = library;
   const navigate = useNavigate();
   const grid = useRef<HTMLDivElement>(null);
-  const selection = useSelection();
+  const selection = useSelection(entries);
   const [copied, setCopied] = useState<LoadedEntry>();
   const [bulkQuestion, setBulkQuestion] = useState<"tags" | "licence">();
   const place = useRememberedPlace(grid, worldPath, library);
-  const worlds = useMemo(() => worldsOf(entries, filters), [entries, filters]);
+  const threshold = useSpoilerThreshold();
+  const worlds = useMemo(() => worldsOf(entries, filters, threshold), [entries, filters, threshold]);
   const total = countInLibrary(entries, filters.types);
   const isOwner = useAccountStore(({ snapshot }) => mayOfferOwnerConsole(snapshot));
   const inPacks = usePacksOfSelection(selection.rows);
@@ -99,11 +101,12 @@ function LibraryBrowser({ worldPath }: { worldPath: string | null }) {
               onRemove={removeFromGrid}
             />
           </EntryRowMenu>
-        ) : entries.length === 0 ? (
+        ) : entries.length + hiddenCount === 0 ? (
           <HomeEmptyState />
         ) : (
           <NothingMatches search={library.search} onClear={library.clearFilters} />
         )}
+        {hiddenCount > 0 && <HiddenEntries count={hiddenCount} />}
       </div>
       <SelectionBar
         count={selection.rows.length}

@@ -11,7 +11,7 @@ import {
 import type { Schema } from "../../../common/schemas.ts";
 import { ASSET_LICENCES } from "../../editing/assets/asset-licences.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
+import { fieldVisible, SPOILER_LEVELS, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { scrollerOf, setCoveredTop } from "../../entries/home-grid-window.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -210,10 +210,16 @@ function useRoomForToolbar(toolbar: RefObject<HTMLElement | null>): void {
 }
 
 /** The `world` fields in use, for worlds that keep several settings in one folder. */
-export function worldsOf(entries: readonly LoadedEntry[], filters: Narrowing): string[] {
+export function worldsOf(
+  entries: readonly LoadedEntry[],
+  filters: Narrowing,
+  threshold: SpoilerThreshold,
+): string[] {
   const worlds = new Set(filters.worlds);
   for (const { entry } of entries) {
-    if (typeof entry["world"] === "string" && entry["world"] !== "") worlds.add(entry["world"]);
+    const { world } = entry;
+    if (typeof world === "string" && world !== "" && fieldVisible(entry, "world", threshold))
+      worlds.add(world);
   }
   return [...worlds].toSorted();
 }

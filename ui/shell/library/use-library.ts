@@ -7,6 +7,10 @@ import { entryIndexOf } from "../../store/entry-index.ts";
 import { searchEntries } from "../../store/entry-search.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { type SpoilerThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
+import { asText } from "../../store/rules/stored-values.ts";
+import { isEntryHidden, visibleEntries } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -14,7 +18,10 @@ import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "../../entries/a
 import { sortRows, usableSortKey, type SortContext } from "../../entries/sort-keys.ts";
 
 export interface Library {
+  /** Those that the reader chose to see. */
   entries: readonly LoadedEntry[];
+  /** How many more the world has. */
+  hiddenCount: number;
   /** The entries to show, in order. While one types they lag behind the filters rather than holding up the keys. */
   rows: readonly LoadedEntry[];
   search: string;
@@ -41,8 +48,14 @@ export function useLibrary(): Library {
   useLoaded(useCalendarsStore);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
-  const { filters, changeFilters } = useFilters();
+  const all = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  const { filters, changeFilters } = useFilters(threshold);
+  const { spoilerLevels } = filters;
+  const entries = useMemo(
+    () => entriesAskedFor(all, threshold, spoilerLevels),
+    [all, threshold, spoilerLevels],
+  );
   const [search, changeSearch] = useState(() => recallView<string>(SEARCH_KEY) ?? "");
   useEffect(() => rememberView(SEARCH_KEY, search), [search]);
 
@@ -55,9 +68,9 @@ export function useLibrary(): Library {
     [shownEntries, sortKey, schemas, calendar],
   );
   const narrowed = useMemo(() => applyBrowserFilters(sorted, shownFilters), [sorted, shownFilters]);
-  const rows = useMemo(() => searchEntries(narrowed, search), [narrowed, search]);
+  const rows = useMemo(() => searchEntries(narrowed, search, threshold), [narrowed, search, threshold]);
 
-  useEffect(() => prepareSearch(entries), [entries]);
+  useEffect(() => prepareSearch(entries, threshold), [entries, threshold]);
 
   const types = useMemo(() => {
     const { byType } = entryIndexOf(entries);
@@ -74,6 +87,7 @@ export function useLibrary(): Library {
 
   return {
     entries,
+    hiddenCount: all.length - entries.length,
     rows,
     search,
     filters,
@@ -86,14 +100,29 @@ export function useLibrary(): Library {
   };
 }
 
+/**
+ * What the spoiler filter lets through, and every level that is ticked in the library's own filter: that is how an owner
+ * gets at a hidden entry without showing all the others everywhere.
+ */
+function entriesAskedFor(
+  all: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+  levels: ReadonlySet<string>,
+): readonly LoadedEntry[] {
+  if ([...levels].every((level) => spoilerVisible(level, threshold))) return visibleEntries(all, threshold);
+  return all.filter(
+    (row) => !isEntryHidden(row, threshold) || levels.has(asText(row.entry["spoiler_level"])),
+  );
+}
+
 /** Has the names read for the search while nobody waits, so that the first letter is as quick as the next. */
-function prepareSearch(entries: readonly LoadedEntry[]): () => void {
+function prepareSearch(entries: readonly LoadedEntry[], threshold: SpoilerThreshold): () => void {
   const portion = 200;
   let done = 0;
   let request = 0;
   const goOn = (time: IdleDeadline) => {
     while (done < entries.length && time.timeRemaining() > 2) {
-      searchEntries(entries.slice(done, done + portion), "a");
+      searchEntries(entries.slice(done, done + portion), "a", threshold);
       done += portion;
     }
     if (done < entries.length) request = requestIdleCallback(goOn);
@@ -107,9 +136,14 @@ function onlyTypeOf({ types }: Narrowing, schemas: readonly Schema[]): Schema | 
   return types.size === 1 && only !== undefined ? schemaOf(schemas, only) : undefined;
 }
 
-function useFilters(): Pick<Library, "filters" | "changeFilters"> {
+function useFilters(threshold: SpoilerThreshold): Pick<Library, "filters" | "changeFilters"> {
   const [address, setAddress] = useSearchParams();
-  const [kept, setKept] = useState<KeptFilters>(() => recallView<KeptFilters>(FILTERS_KEY) ?? NO_FILTERS);
+  const [kept, setKept] = useState<KeptFilters>(() => {
+    const remembered = recallView<KeptFilters>(FILTERS_KEY) ?? NO_FILTERS;
+    // Whoever asked for what is hidden may come back with company.
+    const levels = [...remembered.spoilerLevels].filter((level) => spoilerVisible(level, threshold));
+    return { ...remembered, spoilerLevels: new Set(levels) };
+  });
   useEffect(() => rememberView(FILTERS_KEY, kept), [kept]);
   const filters = useMemo<Narrowing>(
     () => ({ ...kept, types: new Set(address.getAll("type")), worlds: new Set(address.getAll("world")) }),

@@ -2,7 +2,6 @@ import { useCallback, useMemo, useState } from "react";
 
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 
 export interface Selection {
   keys: ReadonlySet<string>;
@@ -14,8 +13,8 @@ export interface Selection {
 
 const none: ReadonlySet<string> = new Set();
 
-export function useSelection(): Selection {
-  const entries = useDoverodizStore((world) => world.entries);
+/** Among the entries that are on show. */
+export function useSelection(entries: readonly LoadedEntry[]): Selection {
   const [chosen, setChosen] = useState(none);
   const rows = useMemo(() => {
     const { byKey } = entryIndexOf(entries);

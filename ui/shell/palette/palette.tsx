@@ -5,7 +5,7 @@ import { useLocation, useNavigate } from "react-router";
 import { entryRoute } from "../../store/entry-route.ts";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useUiStore } from "../../services/frame-state.ts";
@@ -143,7 +143,7 @@ function PaletteWindow({ onDone }: { onDone: () => void }) {
 
 /** Before anything is typed: where the person has just been, and all that can be done. */
 function usePaletteSearch(): (query: string) => readonly PaletteGroup[] {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const recent = useRouteTrailStore((trail) => trail.recent);
   const { pathname, search } = useLocation();
   const here = pathname + search;

@@ -42,7 +42,7 @@ function SpoilersSection() {
       <h2 className="hvk-heading">Spoilers</h2>
       <SettingRow
         title="Show up to"
-        note="While you read, what your audience must not know yet stays hidden. Editing always shows everything."
+        note="What your audience must not know yet stays hidden. An entry that you edit is shown whole."
       >
         <Segments
           label="Show spoilers up to"

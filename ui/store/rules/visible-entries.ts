@@ -1,9 +1,22 @@
-/** Entries as far as a reader chose to see them. Whatever draws a card, a tooltip or a search result asks here. */
+/**
+ * Entries as far as a reader chose to see them. Whatever draws a card, a tooltip or a search result asks here.
+ *
+ * These show more, on purpose:
+ *
+ *   an entry's form, the desk while one writes   the entry whole, for nobody can edit what they do not see; other
+ *                                                hidden entries stay unnamed in its links and suggestions
+ *   the library's own Spoilers filter            each level that is ticked there, until one leaves the library
+ *   exports                                      have a level of their own, which begins at public; a bundle's
+ *                                                manifest lists the ids that were left out
+ *   campaigns                                    the game master sees everything, and each audience has its own level
+ *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
+ */
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { findEntryById } from "../entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../loaded-entry.ts";
 import {
   entryFieldsForThreshold,
+  FIELD_SPOILERS_KEY,
   spoilerVisible,
   stripSpoilerBlocks,
   type SpoilerThreshold,
@@ -43,11 +56,24 @@ export function entryForThreshold(row: LoadedEntry, threshold: SpoilerThreshold)
 
 /** The row itself where nothing is hidden, so that what was worked out from it still holds. */
 function masked(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
+  if (!mayHideSomething(row)) return row;
   const { id, name, entry_type } = row.entry;
   const entry: EntryRecord = { ...entryFieldsForThreshold(row.entry, threshold), id, name, entry_type };
   const body = stripSpoilerBlocks(row.body, threshold);
   const isWhole = body === row.body && Object.keys(row.entry).every((key) => entry[key] === row.entry[key]);
   return isWhole ? row : { ...row, entry, body };
+}
+
+/** Most entries hide nothing, and a search asks for every one of them while somebody waits. */
+function mayHideSomething({ entry, body }: LoadedEntry): boolean {
+  return FIELD_SPOILERS_KEY in entry || body.includes("\r") || hasMarkup(body) || hasMarkup(entry);
+}
+
+function hasMarkup(value: unknown): boolean {
+  if (typeof value === "string") return value.includes("[spoiler:");
+  if (typeof value !== "object" || value === null) return false;
+  for (const key in value) if (hasMarkup((value as Record<string, unknown>)[key])) return true;
+  return false;
 }
 
 /** For a view of many entries: the hidden ones left out, the others without what is hidden in them. Never to be saved. */

@@ -4,8 +4,8 @@ import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRandomFilterSetsStore } from "../../store/random-filter-sets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
+import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
@@ -16,7 +16,7 @@ import { weightedDraw } from "./weighted-draw.ts";
 /** Picks entries at random, each as likely as any other. */
 export function RandomEntriesRoller() {
   useLoaded(useRandomFilterSetsStore);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useMaskedEntries();
   const schemas = useSchemasStore((state) => state.schemas);
   const sets = useRandomFilterSetsStore((state) => state.sets);
   const [scope, setScope] = useState<EntryScope>("all");

@@ -9,7 +9,8 @@ import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useVisibleEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -21,7 +22,7 @@ import { cultureNameSources } from "./random-name.ts";
 /** Makes names for a character, or for anyone of a culture. */
 export function RandomNames() {
   const [address, setAddress] = useSearchParams();
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useVisibleEntries();
   const id = address.get("for");
   const subject = id === null ? undefined : findEntryById(entries, id);
   return (
@@ -49,7 +50,7 @@ function NamesOf({ subject }: { subject: LoadedEntry }) {
   const patternsStatus = useLoaded(useNamePatternsStore);
   const lists = useEnumListsStore((state) => state.lists);
   const patterns = useNamePatternsStore((state) => state.patterns);
-  const all = useEntriesOfType("culture");
+  const all = useVisibleEntriesOfType("culture");
   const cultures = useMemo(
     () => culturesOf(subject).flatMap((id) => all.find(({ entry }) => entry.id === id) ?? []),
     [subject, all],

@@ -10,6 +10,7 @@ import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { KIN_RELATION_OPTIONS, kinEdgeOf, type KinEdge } from "./kin.ts";
@@ -35,6 +36,8 @@ export interface KinListProps {
 
 export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
   const { id } = row.entry;
+  const targets = useLinkTargets();
+  const nameOf = (personId: string) => targets.get(personId)?.name ?? personId;
   const [personId, setPersonId] = useState<string | null>(null);
   const [type, setType] = useState<string | undefined>();
   const { edit, isBusy, problem } = useEntrySave();
@@ -49,7 +52,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
     }
   };
   const remove = async (edge: KinEdge, other: LoadedEntry | undefined) => {
-    const question = `“${row.entry.name}” and “${other?.entry.name ?? ""}” will no longer be recorded as ${roleOfOther(edge, id)} of each other, on either entry.`;
+    const question = `“${row.entry.name}” and “${other ? nameOf(other.entry.id) : ""}” will no longer be recorded as ${roleOfOther(edge, id)} of each other, on either entry.`;
     const words = { title: "Remove this connection?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
     if (!other || !(await confirmDialog(question, words))) return;
     setRemoval(null);
@@ -64,18 +67,17 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
         <ul className="tree-kin" aria-label="Connections">
           {own.map((edge) => {
             const otherId = edge.source === id ? edge.target : edge.source;
-            const other = byId.get(otherId);
             return (
               <li key={edge.id}>
                 <button type="button" className="hvk-button hvk-button--link" onClick={() => onGoTo(otherId)}>
-                  {other?.entry.name ?? otherId}
+                  {nameOf(otherId)}
                 </button>
                 <span className="hvk-note">{roleOfOther(edge, id)}</span>
                 <IconButton
                   icon="x"
                   small
-                  label={`Remove the connection to ${other?.entry.name ?? otherId}`}
-                  onClick={() => void remove(edge, other)}
+                  label={`Remove the connection to ${nameOf(otherId)}`}
+                  onClick={() => void remove(edge, byId.get(otherId))}
                 />
               </li>
             );
@@ -93,7 +95,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
       {personId !== null && (
         <>
           <SelectField
-            label={`${byId.get(personId)?.entry.name ?? personId} is the …`}
+            label={`${nameOf(personId)} is the …`}
             value={type}
             onChange={setType}
             options={KIN_RELATION_OPTIONS}

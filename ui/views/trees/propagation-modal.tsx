@@ -1,6 +1,8 @@
 import { useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
+import { stripAudienceMarkup, stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import type { ChildChange } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
@@ -38,6 +40,9 @@ export interface PropagationModalProps {
 /** Copies chosen fields of an entry into entries below it, in one save. */
 export function PropagationModal(props: PropagationModalProps) {
   const { entryType, sourceName, propagation, onClose } = props;
+  const threshold = useSpoilerThreshold();
+  /** For showing only: what is copied is whole. */
+  const seen = (value: unknown) => stripAudienceMarkup(value, (text) => stripSpoilerBlocks(text, threshold));
   const [fields, setFields] = useState<ReadonlySet<string>>(
     () =>
       new Set(
@@ -115,8 +120,8 @@ export function PropagationModal(props: PropagationModalProps) {
               name={key}
               ticked={fields}
               onTick={setFields}
-              preview={`parent: ${short(parentValue)} · child: ${isEmptyValue(childValue) ? "(empty)" : short(childValue)}`}
-              full={`Parent: ${inFull(parentValue)}\nChild: ${inFull(childValue)}`}
+              preview={`parent: ${short(seen(parentValue))} · child: ${isEmptyValue(childValue) ? "(empty)" : short(seen(childValue))}`}
+              full={`Parent: ${inFull(seen(parentValue))}\nChild: ${inFull(seen(childValue))}`}
             />
           ))}
         </>
@@ -129,8 +134,8 @@ export function PropagationModal(props: PropagationModalProps) {
               name={key}
               ticked={fields}
               onTick={setFields}
-              preview={`${short(prevValue)} → ${short(nextValue)}`}
-              full={`Was: ${inFull(prevValue)}\nNow: ${inFull(nextValue)}`}
+              preview={`${short(seen(prevValue))} → ${short(seen(nextValue))}`}
+              full={`Was: ${inFull(seen(prevValue))}\nNow: ${inFull(seen(nextValue))}`}
             />
           ))}
           <h3 className="hvk-eyebrow">Cascade to</h3>

@@ -2,7 +2,9 @@ import { useEffect, useMemo, useState } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
+import { fieldVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { PropagationModal, type DescendantNode } from "./propagation-modal.tsx";
 import { compareWithParentFields, diffPropagatedFields, NON_PROPAGATING_KEYS } from "./propagation.ts";
@@ -31,9 +33,11 @@ export function PropagationOffer({ entryType, rows, parentField }: PropagationOf
   const unseen = rows.filter(({ entry }) => !seen.has(entry.id));
   if (unseen.length > 0) setSeen(withRows(seen, unseen));
 
+  const threshold = useSpoilerThreshold();
   const offer = firstChanged(
     rows.filter(({ entry }) => children(entry.id).length > 0),
     seen,
+    threshold,
   );
   if (!offer) return null;
 
@@ -66,7 +70,7 @@ export function PropagationOffer({ entryType, rows, parentField }: PropagationOf
 const withRows = (seen: SeenRows, rows: readonly LoadedEntry[]): SeenRows =>
   new Map([...seen, ...rows.map((row) => [row.entry.id, row] as const)]);
 
-function firstChanged(rows: readonly LoadedEntry[], seen: SeenRows) {
+function firstChanged(rows: readonly LoadedEntry[], seen: SeenRows, threshold: SpoilerThreshold) {
   for (const row of rows) {
     const before = seen.get(row.entry.id);
     if (!before || before === row) continue;
@@ -76,7 +80,7 @@ function firstChanged(rows: readonly LoadedEntry[], seen: SeenRows) {
       prevBody: before.body,
       nextBody: row.body,
       nonPropagatingKeys: NON_PROPAGATING_KEYS,
-    });
+    }).filter(({ key }) => fieldVisible(row.entry, key, threshold));
     if (changes.length > 0) return { row, changes };
   }
   return null;
@@ -99,6 +103,8 @@ function childrenOf(rows: readonly LoadedEntry[], parentField: string) {
 /** For one child: what it could take over from its parent. */
 export function InheritFields({ child, parent }: { child: LoadedEntry; parent: LoadedEntry }) {
   const [isOpen, setOpen] = useState(false);
+  const threshold = useSpoilerThreshold();
+  const isShown = (key: string) => [parent, child].every(({ entry }) => fieldVisible(entry, key, threshold));
   return (
     <>
       <Button size="small" look="quiet" onClick={() => setOpen(true)} data-testid="tree-inherit">
@@ -118,7 +124,7 @@ export function InheritFields({ child, parent }: { child: LoadedEntry; parent: L
               parentBody: parent.body,
               childBody: child.body,
               nonPropagatingKeys: NON_PROPAGATING_KEYS,
-            }),
+            }).filter(({ key }) => isShown(key)),
           }}
           onClose={() => setOpen(false)}
         />

@@ -2,6 +2,8 @@ import { useState } from "react";
 
 import { MIGRATION_TOOL_LABELS } from "../../../../common/documents/migration.ts";
 import { counted } from "../../../store/rules/display-words.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../../store/use-visible-entries.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Chip } from "../../../widgets/chip.tsx";
 import { entryTypeColor } from "../../../widgets/entry-types.ts";
@@ -151,12 +153,14 @@ function Row({
   types: Choice[];
 }) {
   const { index, name, typeId } = row;
+  const threshold = useSpoilerThreshold();
   const { sourcePath, fields, assetRefs } = parse.items[index]!;
   const pictures = assetRefs.filter((asset) => namesPicture(parse.assets[asset]?.exportPath ?? "")).length;
   const facts = [
     fields.size > 0 && counted(fields.size, "property", "properties"),
     pictures > 0 && counted(pictures, "picture"),
-    row.status === "conflict" && `you already have "${row.existing.entry.name}"`,
+    row.status === "conflict" &&
+      `you already have "${isEntryHidden(row.existing, threshold) ? HIDDEN_ENTRY : row.existing.entry.name}"`,
   ];
   const choice = row.conflict ?? settings.onConflict;
   return (

@@ -192,7 +192,7 @@ function OfferedEntries(props: {
 }
 
 function onlyThese(all: LinkTargets, ids: readonly string[]): LinkTargets {
-  const allowed = ids.flatMap((id) => all.get(id) ?? []);
+  const allowed = ids.flatMap((id) => all.get(id) ?? []).filter(({ isHidden }) => !isHidden);
   return {
     get: all.get,
     find(text, { excludedIds }) {

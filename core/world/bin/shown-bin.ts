@@ -1,0 +1,42 @@
+/** The Bin's rows for a reader who chose not to see everything: what is hidden is there, and can come back, without its name. */
+import type { TrashItem } from "../../../common/bin.ts";
+import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
+import type { SpoilerThreshold } from "../../../common/settings.ts";
+import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { legacyPayloadPath } from "../../formats/tombstone-record.ts";
+import { itemFilePath } from "./device-bin-items.ts";
+import { readConfined } from "./entry-bin-plan.ts";
+import type { WorldBinRow } from "./world-bin-listing.ts";
+
+export async function shownBinItem(
+  root: string,
+  row: WorldBinRow,
+  threshold: SpoilerThreshold,
+): Promise<TrashItem> {
+  const { item } = row;
+  if (threshold === "all") return item;
+  // It is called after the two entries that it joined.
+  if (item.kind === "relationship") return { ...item, label: "Relationship" };
+  const files = await Promise.all(
+    item.files.map(async (file) => {
+      if (file.role !== "entry" || (await isShown(root, keptPathOf(row, file.path), threshold))) return file;
+      return { ...file, name: HIDDEN_ENTRY };
+    }),
+  );
+  const isHidden = files.some((file, index) => file !== item.files[index]);
+  return { ...item, files, ...(isHidden && item.kind === "entry" && { label: HIDDEN_ENTRY }) };
+}
+
+function keptPathOf(row: WorldBinRow, path: string): string | null {
+  if (row.source === "legacy") return legacyPayloadPath(path);
+  if (row.source === "interim") return itemFilePath(row.itemId, path);
+  return row.records.find(({ record }) => record.original_path === path)?.record.payload_path ?? null;
+}
+
+/** What cannot be read may be a secret. */
+async function isShown(root: string, keptPath: string | null, threshold: SpoilerThreshold): Promise<boolean> {
+  const reading = keptPath === null ? null : await readConfined(root, keptPath);
+  if (!reading?.ok || !reading.file) return false;
+  const { data, parseErrors } = parseMarkdownUncached(reading.file.text);
+  return parseErrors.length === 0 && spoilerVisible(data["spoiler_level"], threshold);
+}

@@ -1,0 +1,62 @@
+/** What leaves the world as a file or in a prompt, with the spoiler level at public. */
+import { expect, test } from "vitest";
+
+import { NO_USAGE } from "../common/ai/ai-call.ts";
+import { worldContext } from "../core/ai/assistant/world-context.ts";
+import { runLoreReviewScan } from "../core/ai/reviews/lore-review-scan.ts";
+import { runRuleContradictionScan } from "../core/ai/reviews/rule-contradiction-scan.ts";
+import { loadAllEntries } from "../core/formats/entry-file-format.ts";
+import { buildSchemaFolderMaps } from "../core/schemas/schema-folder-maps.ts";
+import { buildExportBundle } from "../ui/documents/export/build-bundle.ts";
+import { engineFiles } from "../ui/documents/export/engine-files.ts";
+import { buildContextExport } from "../ui/documents/export/world-brief.ts";
+import { planExport } from "../ui/documents/manuscript/export-plan.ts";
+import { buildManuscript, manuscriptMarkdown } from "../ui/documents/manuscript/manuscript.ts";
+import { toLoadedEntry } from "../ui/store/loaded-entry.ts";
+import type { SpoilerThreshold } from "../common/settings.ts";
+import { MARKER, markedWorld } from "./marked-world.ts";
+import { worldOnDisk } from "./world-on-disk.ts";
+
+async function writtenAt(root: string, threshold: SpoilerThreshold): Promise<Record<string, string>> {
+  const { folderToType } = await buildSchemaFolderMaps(root);
+  const entries = (await loadAllEntries(root, folderToType)).map(toLoadedEntry);
+
+  const bundle = buildExportBundle(entries, threshold, "all");
+  const choices = { json: true, csv: true, plain: true, pictures: true };
+  const brief = { entries, threshold, worldFilter: "all", wrapperInstructions: "", doverodizFolderName: "w" };
+  const document = entries.find(({ entry }) => entry.id === "open-document")!;
+  const plan = planExport({ document, entries }, "document", threshold);
+  const sheet = { ...plan, scope: "document", byline: "", titlePage: true } as const;
+
+  const prompts: string[] = [];
+  const send = ({ system }: { system: string }) => {
+    prompts.push(system);
+    return Promise.resolve({ ok: true as const, content: '{"findings": []}', model: "m", usage: NO_USAGE });
+  };
+  for (const { type, entry } of entries) {
+    await runLoreReviewScan(root, entry.id, { threshold, send });
+    if (type !== "rule") await runRuleContradictionScan(root, "open-rule", entry.id, { threshold, send });
+  }
+  return {
+    bundle: JSON.stringify([bundle.entries, bundle.manifest]),
+    "engine files": JSON.stringify(await engineFiles(bundle, choices, async () => {})),
+    "world brief": buildContextExport(brief).content,
+    manuscript: manuscriptMarkdown(buildManuscript(plan.document, plan.book, plan.chapters, sheet)),
+    "questions to Tavro AI": JSON.stringify(
+      await (
+        await worldContext(root, threshold)
+      ).loadAllEntriesImpl!(),
+    ),
+    "what Highscribe reads": prompts.join("\n"),
+  };
+}
+
+test("no export and no prompt holds what is hidden, and all of them hold it when everything is shown", async () => {
+  await using home = await worldOnDisk(markedWorld());
+  const holding = async (threshold: SpoilerThreshold) =>
+    Object.entries(await writtenAt(home.world, threshold)).flatMap(([what, text]) =>
+      text.includes(MARKER) ? [what] : [],
+    );
+  expect(await holding("public")).toEqual([]);
+  expect(await holding("all")).toHaveLength(6);
+});

@@ -1,0 +1,52 @@
+/** A world in which all that is hidden carries a marker, for tests that look where it turns up. */
+import type { Schema, SchemaFieldDef } from "../common/schemas.ts";
+import { dump, load } from "../common/yaml.ts";
+import { BUNDLED_SCHEMAS } from "../core/formats/entry-types/built-in-schemas.ts";
+
+export const MARKER = "Zqxsecret";
+/** In the names of all hidden entries, and nowhere else. */
+export const HIDDEN_NAME = `${MARKER}name`;
+export const TYPES = BUNDLED_SCHEMAS.map(({ yaml }) => load(yaml) as Schema).filter(
+  ({ id }) => id !== "asset",
+);
+
+function sampleOf(field: SchemaFieldDef, words: string): unknown {
+  if (field.type === "link") return `[[hidden-${field.target_type}]]`;
+  if (field.type === "link_list")
+    return ["open", "hidden"].map((kind) => `[[${kind}-${field.target_type ?? "place"}]]`);
+  if (field.type === "long_text") return `${words}\n\n> [spoiler:hidden]\n> ${MARKER}\n`;
+  if (field.type === "date") return 612;
+  return field.type === "choice" ? field.options[0] : undefined;
+}
+
+/** Of each type an open entry with hidden passages, fields and neighbours, and one that is hidden whole. */
+export function markedWorld(): Record<string, string> {
+  const files = TYPES.flatMap(({ id: type, name, folder, fields }) => {
+    const filled = (words: string) =>
+      Object.fromEntries(
+        fields.map((field) => [field.id, sampleOf(field, words)]).filter(([, value]) => value !== undefined),
+      ) as object;
+    const texts = fields.filter((field) => field.type === "text").map(({ id }) => id);
+    const hiddenFields = {
+      ...Object.fromEntries(texts.map((id) => [id, MARKER])),
+      field_spoilers: Object.fromEntries(texts.map((id) => [id, "hidden"])),
+    };
+    const open = { id: `open-${type}`, name: `Open ${name}`, ...filled("Plain words."), ...hiddenFields };
+    const hidden = {
+      id: `hidden-${type}`,
+      name: `${HIDDEN_NAME} ${name}`,
+      aliases: [MARKER],
+      tags: [MARKER],
+      spoiler_level: "hidden",
+      ...filled(MARKER),
+    };
+    return [
+      [
+        `${folder}/open-${type}.md`,
+        `---\n${dump(open)}---\n> [spoiler:hidden]\n> ${MARKER}\n\nKnown to [[hidden-character]].\n`,
+      ],
+      [`${folder}/hidden-${type}.md`, `---\n${dump(hidden)}---\n${MARKER} knows [[open-${type}]].\n`],
+    ];
+  });
+  return Object.fromEntries(files) as Record<string, string>;
+}

@@ -1,0 +1,30 @@
+/** What the fields of every screen can link to, as far as the reader chose to see the world. */
+import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { foldForSearch } from "../store/rules/naming/naming.ts";
+import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { HIDDEN_ENTRY, isEntryHidden, visibleEntries } from "../store/rules/visible-entries.ts";
+import { linkTargetsOf, type LinkTargets } from "../widgets/link-targets.ts";
+
+const known = new WeakMap<readonly LoadedEntry[], Partial<Record<SpoilerThreshold, LinkTargets>>>();
+
+/** A hidden entry is not offered. A link to one keeps its id and is shown without its name, so an edit cannot lose it. */
+export function entryLinkTargets(entries: readonly LoadedEntry[], threshold: SpoilerThreshold): LinkTargets {
+  const made = known.get(entries) ?? {};
+  known.set(entries, made);
+  return (made[threshold] ??= targetsOf(entries, threshold));
+}
+
+function targetsOf(entries: readonly LoadedEntry[], threshold: SpoilerThreshold): LinkTargets {
+  const visible = visibleEntries(entries, threshold);
+  const shown = linkTargetsOf(
+    visible.map(({ type, entry: { id, name } }) => ({ id, type, name })),
+    foldForSearch,
+  );
+  if (visible === entries) return shown;
+  const hidden = new Map(
+    entries
+      .filter((row) => isEntryHidden(row, threshold))
+      .map(({ type, entry: { id } }) => [id, { id, type, name: HIDDEN_ENTRY, isHidden: true }]),
+  );
+  return { find: shown.find, get: (id) => shown.get(id) ?? hidden.get(id) };
+}
