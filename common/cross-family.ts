@@ -207,6 +207,11 @@ export interface EntryRenameFollowUpRequest {
   ambiguous: boolean;
 }
 
+/** An id that names one file on every system, whoever gave the file its name. A rename starts from no other. */
+export function isAddressableId(id: unknown): id is string {
+  return typeof id === "string" && /^[A-Za-z0-9][A-Za-z0-9_.-]*$/.test(id) && !id.includes("..");
+}
+
 export interface RenameFollowUpReport {
   /** World-relative, in the order of writing; a file that moved is there under both names. */
   worldPaths: string[];

@@ -1,6 +1,6 @@
 /** The names of a map's files. They lie beside each other in `images/maps/` and differ by their endings. */
 
-const FOLDER = "images/maps/";
+export const MAPS_FOLDER = "images/maps/";
 const DRAWING = ".map.svg";
 const RENDER = ".map.png";
 const LAYERS = ".layers";
@@ -14,7 +14,7 @@ function isNamed(part: string | undefined, ending: string): boolean {
 /** Whether the path is the maps' folder and then one name for each ending. */
 function hasEndings(path: string, ...endings: string[]): boolean {
   const clean = cleanMapPath(path);
-  const parts = clean.startsWith(FOLDER) ? clean.slice(FOLDER.length).split("/") : [];
+  const parts = clean.startsWith(MAPS_FOLDER) ? clean.slice(MAPS_FOLDER.length).split("/") : [];
   return parts.length === endings.length && endings.every((ending, place) => isNamed(parts[place], ending));
 }
 
@@ -23,7 +23,8 @@ export const isMapRenderPath = (path: string): boolean => hasEndings(path, RENDE
 export const isMapPaintPath = (path: string): boolean => hasEndings(path, LAYERS, ".png");
 export const isPaintFolder = (path: string): boolean => path.endsWith(LAYERS);
 
-export const mapDrawingPathFor = (name: string): string => FOLDER + name.replace(/[\\/]/g, "-") + DRAWING;
+export const mapDrawingPathFor = (name: string): string =>
+  MAPS_FOLDER + name.replace(/[\\/]/g, "-") + DRAWING;
 
 function withEnding(drawingPath: string, ending: string): string | null {
   return drawingPath.endsWith(DRAWING) ? cleanMapPath(drawingPath).slice(0, -DRAWING.length) + ending : null;

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
+import { drawingBlock, splitDrawingFile } from "../../common/maps/drawing-block.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { followEntryRename } from "./entry-rename-follow-up.ts";
 
@@ -92,6 +93,20 @@ test("every file that names the entry follows, and keeps what else is in it", as
   });
   expect(await readdir(path.join(world, "_packs/elves/_author/briefs"))).toEqual(["new.yaml"]);
   expect(await follow()).toEqual({ worldPaths: [], changed: [], failed: [] });
+});
+
+test("the regions of a map lead to the entry under its new name, and its picture stays", async () => {
+  const file = "images/maps/coast.map.svg";
+  const drawing = (id: string) => ({
+    layers: [{ items: [{ linked_entry: id, linked_entries: [id, "a"], label: "old ]]> coast" }] }],
+  });
+  const around = (block: string) => `<svg>${block}<title>old</title></svg>`;
+  await mkdir(path.join(world, "images/maps"), { recursive: true });
+  await writeFile(path.join(world, file), around(drawingBlock(drawing("old"))));
+  expect(await follow()).toEqual({ worldPaths: [file], changed: ["map drawings"], failed: [] });
+  const text = await readFile(path.join(world, file), "utf8");
+  expect(text).toBe(around(drawingBlock(drawing("new"))));
+  expect(JSON.parse(splitDrawingFile(text)!.json)).toEqual(drawing("new"));
 });
 
 test("an id that another entry has too is followed only where the type stands beside it", async () => {

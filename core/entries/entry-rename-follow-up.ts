@@ -8,9 +8,14 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-import type { EntryRenameFollowUpRequest, RenameFollowUpReport } from "../../common/cross-family.ts";
+import {
+  type EntryRenameFollowUpRequest,
+  isAddressableId,
+  type RenameFollowUpReport,
+} from "../../common/cross-family.ts";
+import { drawingBlock, splitDrawingFile } from "../../common/maps/drawing-block.ts";
+import { isMapDrawingPath, MAPS_FOLDER } from "../../common/maps/map-paths.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { isAddressableId } from "./cross-family/cross-family-validation.ts";
 import { canReach } from "../base/file-presence.ts";
 import { isNotFound, withStateFile, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
@@ -102,6 +107,11 @@ async function stepsOf(
       steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editRecords, false));
     }
   }
+  steps.push({
+    label: "map drawings",
+    needsUniqueId: true,
+    run: (worldPaths) => editMapDrawings(root, renamed, worldPaths),
+  });
   if (dataFolder !== undefined) {
     steps.push({
       label: "family-tree layouts",
@@ -237,6 +247,44 @@ async function moveBrief(
   await renamePatiently(join(root, from), join(root, to));
   worldPaths.push(to);
   return 1;
+}
+
+// ---- Map drawings ------------------------------------------------------------------------------------------
+
+/** A region of a map leads to entries. Only the drawing follows; its picture is painted anew at the next save. */
+async function editMapDrawings(
+  root: string,
+  renamed: EntryRenameFollowUpRequest,
+  worldPaths: string[],
+): Promise<number> {
+  const names = await readdir(join(root, MAPS_FOLDER)).catch(() => []);
+  let changes = 0;
+  for (const path of names.map((name) => MAPS_FOLDER + name).filter(isMapDrawingPath)) {
+    const full = resolveInsideRoot(root, path);
+    const text = (await readPriorBytes(full)) ?? "";
+    const file = text.includes(renamed.fromId) ? splitDrawingFile(text) : null;
+    if (!file) continue;
+    const drawing = JSON.parse(file.json) as object;
+    const links = retargetRegions(drawing, renamed);
+    if (links === 0) continue;
+    await replaceText(full, file.before + drawingBlock(drawing) + file.after);
+    worldPaths.push(path);
+    changes += links;
+  }
+  return changes;
+}
+
+function retargetRegions(value: unknown, renamed: EntryRenameFollowUpRequest): number {
+  if (Array.isArray(value))
+    return value.reduce<number>((sum, part) => sum + retargetRegions(part, renamed), 0);
+  if (!isMapping(value)) return 0;
+  let changes = renameField(value, "linked_entry", renamed) ? 1 : 0;
+  const { linked_entries: links } = value;
+  if (Array.isArray(links) && links.includes(renamed.fromId)) {
+    value["linked_entries"] = links.map((id: unknown) => (id === renamed.fromId ? renamed.toId : id));
+    changes += 1;
+  }
+  return Object.values(value).reduce<number>((sum, part) => sum + retargetRegions(part, renamed), changes);
 }
 
 // ---- Tree layouts ------------------------------------------------------------------------------------------

@@ -9,7 +9,7 @@ import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import type { SystemWriterId } from "../disk/system-writers.ts";
 import { singleFlightPerWorld } from "../base/single-flight.ts";
-import { diskIo, isFolder } from "./migration-io.ts";
+import { diskIo, isWorldFolderThere } from "./migration-io.ts";
 import { linkProblem } from "../disk/world-file-access.ts";
 
 export interface FirstRunInstall {
@@ -30,7 +30,7 @@ export function installOnFirstRun<Result>(
     withSystemWriteSlot(root, async () => {
       if (await diskIo.fileExists(path.join(root, marker))) return null;
       // A world that was renamed or deleted while it was open must not come back as an empty one.
-      if (!(await isFolder(root))) {
+      if (!(await isWorldFolderThere(root))) {
         console.warn(`${logTag} nothing was installed: the world's folder is not there`);
         return null;
       }

@@ -1,7 +1,9 @@
 // The file operations of a schema pass. One pass runs the same way against the disk and, as a dry run,
 // against an overlay that answers what the pass would write.
 
-import { mkdir, readFile, stat } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, mkdir, readdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
 
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { isNothingThere, writeFileAtomically } from "../base/state-files.ts";
@@ -35,9 +37,27 @@ export const diskIo: MigrationIo = {
   // These files hold a person's own types: a crash must leave the old text or the new one.
   writeFile: (file, content) => writeFileAtomically(file, content),
   mkdir: async (folder) => {
-    await mkdir(folder, { recursive: true });
+    try {
+      await mkdir(folder, { recursive: true });
+    } catch (error) {
+      // Of a disk that may only be read, the error says that the folder is missing.
+      await requireWritable(path.dirname(folder));
+      throw error;
+    }
   },
 };
+
+async function requireWritable(folder: string): Promise<void> {
+  try {
+    await access(folder, constants.W_OK);
+  } catch (error) {
+    if (isNothingThere(error)) return;
+    throw new Error(
+      `Tavro may not write into ${folder}, where files that this world needs are missing. Allow it, or open a copy of the world.`,
+      { cause: error },
+    );
+  }
+}
 
 export function createOverlayIo(): OverlayIo {
   const written = new Map<string, string>();
@@ -70,8 +90,17 @@ async function isRegularFile(file: string): Promise<boolean> {
   }
 }
 
+/**
+ * Where a drive was connected, its folder can stay behind, empty. What was written there would be out of sight once the
+ * drive is back.
+ */
+export async function isWorldFolderThere(root: string): Promise<boolean> {
+  if (!(await isFolder(root))) return false;
+  return !selfHealedRoots.has(root) || (await readdir(root)).length > 0;
+}
+
 /** Throws when the disk cannot tell. */
-export async function isFolder(folder: string): Promise<boolean> {
+async function isFolder(folder: string): Promise<boolean> {
   try {
     return (await stat(folder)).isDirectory();
   } catch (error) {

@@ -37,6 +37,15 @@ test("a folder is a world by its system folders or by notes near its top", async
   expect(await inspectNewWorldFolder(at("gone"))).toMatchObject({ detail: "the folder does not exist" });
 });
 
+test("the folder where a person keeps their worlds is not one itself", async () => {
+  await put("First/_schemas/place.yaml", "First/README.md", "First/places/mill.md");
+  expect(await inspectNewWorldFolder(folder)).toMatchObject({ state: "new", ownFolderRequired: true });
+  const second = await createWorldWithTemplate(folder, path.basename(folder), "default");
+  expect(second).toMatchObject({ path: at(path.basename(folder)) });
+  await put("notes.md");
+  expect(await inspectNewWorldFolder(folder)).toEqual({ state: "doverodiz" });
+});
+
 test("a world's name becomes a folder name that every system takes", () => {
   const cases: [name: string, folderName: string | null][] = [
     ["  Ærø: the *?* isle/. ", "Ærø- the - isle-"],

@@ -77,22 +77,27 @@ export async function inspectNewWorldFolder(
     };
   }
   // Asked first, so that a world which already lives at one of the computer's own folders still opens.
-  if (names.some((name) => WORLD_SIGNALS.includes(name))) return { state: "doverodiz" };
+  if (names.some(isWorldSignal)) return { state: "doverodiz" };
 
   if (isComputersOwnFolder(folder, options.protectedPaths ?? [])) {
     const resolved = path.resolve(folder);
     const folderName = path.basename(resolved) || resolved;
     return { state: "new", folderName, empty: false, ownFolderRequired: true };
   }
+  const probe: MarkdownProbe = { left: MARKDOWN_PROBE_LIMIT, hasPassedWorld: false };
   try {
     // A folder of plain notes, from another editor or from before there were entry types, opens as a world.
-    if (await holdsMarkdown(folder, 0, { left: MARKDOWN_PROBE_LIMIT })) return { state: "doverodiz" };
+    if (await holdsMarkdown(folder, 0, probe)) return { state: "doverodiz" };
   } catch (error) {
     return { state: "unreadable", detail: messageOf(error) };
   }
-  const empty = names.every((name) => name.startsWith("."));
-  return { state: "new", folderName: path.basename(folder), empty };
+  const folderName = path.basename(folder);
+  // Where people keep their worlds, the next one belongs beside the others and not around them.
+  if (probe.hasPassedWorld) return { state: "new", folderName, empty: false, ownFolderRequired: true };
+  return { state: "new", folderName, empty: names.every((name) => name.startsWith(".")) };
 }
+
+const isWorldSignal = (name: string): boolean => WORLD_SIGNALS.includes(name);
 
 /** Only the folder itself counts, not one inside or above it. */
 export function isComputersOwnFolder(folder: string, protectedPaths: readonly string[]): boolean {
@@ -204,9 +209,15 @@ function refuse(reason: CreateWorldRefusalReason, detail: string): CreateWorldOu
   return { status: "refused", reason, detail };
 }
 
-/** Looks at a folder's own files before it opens any subfolder. Links are passed over. */
-async function holdsMarkdown(folder: string, depth: number, budget: { left: number }): Promise<boolean> {
-  if (depth > MARKDOWN_PROBE_DEPTH || budget.left <= 0) return false;
+interface MarkdownProbe {
+  /** How many more names it may look at. */
+  left: number;
+  hasPassedWorld: boolean;
+}
+
+/** Looks at a folder's own files before it opens any subfolder. Links are passed over, and so are whole worlds. */
+async function holdsMarkdown(folder: string, depth: number, probe: MarkdownProbe): Promise<boolean> {
+  if (depth > MARKDOWN_PROBE_DEPTH || probe.left <= 0) return false;
   let entries: Dirent[];
   try {
     entries = await readdir(folder, { withFileTypes: true });
@@ -214,15 +225,19 @@ async function holdsMarkdown(folder: string, depth: number, budget: { left: numb
     if (isNotFound(error)) return false;
     throw error;
   }
+  if (entries.some(({ name }) => isWorldSignal(name))) {
+    probe.hasPassedWorld = true;
+    return false;
+  }
   const isSkipped = (name: string): boolean => name.startsWith(".") || name === "node_modules";
   for (const entry of entries) {
-    budget.left -= 1;
-    if (budget.left <= 0) return false;
+    probe.left -= 1;
+    if (probe.left <= 0) return false;
     if (!isSkipped(entry.name) && entry.isFile() && /\.md$/i.test(entry.name)) return true;
   }
   for (const entry of entries) {
     if (isSkipped(entry.name) || !entry.isDirectory()) continue;
-    if (await holdsMarkdown(path.join(folder, entry.name), depth + 1, budget)) return true;
+    if (await holdsMarkdown(path.join(folder, entry.name), depth + 1, probe)) return true;
   }
   return false;
 }

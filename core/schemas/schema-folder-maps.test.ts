@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -36,5 +36,15 @@ test("a fresh world knows the default types, and a type counts from the moment i
 test("a world whose folder is gone is no empty world", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);
   await expect(buildSchemaFolderMaps(join(tmpdir(), "no-such-world"))).rejects.toThrow("is not there");
+
+  // The place where a drive was connected stays, empty, and nothing may be written there.
+  vi.spyOn(console, "log").mockImplementation(() => undefined);
+  const world = await mkdtemp(join(tmpdir(), "folder-maps-"));
+  for (let look = 0; look < 2; look++) await buildSchemaFolderMaps(world);
+  await rm(world, { recursive: true });
+  await mkdir(world);
+  await expect(buildSchemaFolderMaps(world)).rejects.toThrow("is not there");
+  expect(await readdir(world)).toEqual([]);
+  await rm(world, { recursive: true });
   vi.restoreAllMocks();
 });

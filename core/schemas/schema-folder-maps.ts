@@ -1,8 +1,6 @@
-import { stat } from "node:fs/promises";
-
+import { isWorldFolderThere } from "./migration-io.ts";
 import { ensureSchemasMigrated } from "./schema-migration.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
-import { isNotFound } from "../base/state-files.ts";
 
 export interface SchemaFolderMaps {
   folderToType: Record<string, string>;
@@ -31,10 +29,6 @@ export function folderMapsOf(schemas: readonly { id: string; folder: string }[])
 
 /** A world on a drive that was pulled out is not an empty world. */
 async function requireFolder(worldRoot: string): Promise<void> {
-  try {
-    await stat(worldRoot);
-  } catch (error) {
-    if (!isNotFound(error)) throw error;
-    throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
-  }
+  if (await isWorldFolderThere(worldRoot)) return;
+  throw new Error(`The folder of this world is not there: ${worldRoot}. Bring it back, then try again.`);
 }

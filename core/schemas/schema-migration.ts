@@ -24,7 +24,7 @@ import {
   resolveActiveTemplate,
   serialiseGameSystemConfig,
 } from "../formats/entry-types/game-system-config.ts";
-import { createOverlayIo, diskIo, isFolder, selfHealedRoots } from "./migration-io.ts";
+import { createOverlayIo, diskIo, isWorldFolderThere, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
 import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
@@ -213,7 +213,7 @@ function migrateOnce(root: string, io: MigrationIo, apply?: TemplateApply): Prom
       return healOncePerStart(root, schemasDir, io);
     }
     // A world that was renamed or deleted while it was open must not come back as an empty one.
-    if (!apply && !(await isFolder(root))) {
+    if (!apply && !(await isWorldFolderThere(root))) {
       warnOfPass("no schemas were materialised: the world's folder is not there");
       return notApplied();
     }

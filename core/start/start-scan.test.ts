@@ -33,7 +33,10 @@ async function start(services: Partial<StartScanServices> = {}) {
   const addRecentFolder = vi.fn<(folder: string) => Promise<[]>>(async () => []);
   await logInitialScan({
     settings,
-    recentFolders: { addRecentFolder },
+    recentFolders: {
+      addRecentFolder,
+      listRecentFolders: async () => [{ path: world, opened_at: "2026-01-01T00:00:00.000Z" }],
+    },
     argv: [],
     restoreTools: {},
     ...services,
@@ -51,6 +54,8 @@ async function rememberWorld() {
 test("the world of the last time opens again, also after a start without its drive", async () => {
   await rememberWorld();
   await rename(world, join(folder, "unplugged"));
+  // As the place of a drive that is not connected.
+  await mkdir(world);
   const noticed = vi.fn<() => void>();
   const stopListening = onWorldChanged(noticed);
   const without = await start();
@@ -59,6 +64,8 @@ test("the world of the last time opens again, also after a start without its dri
   expect(noticed).toHaveBeenCalledOnce();
   stopListening();
 
+  expect(await readdir(world)).toEqual([]);
+  await rm(world, { recursive: true });
   await rename(join(folder, "unplugged"), world);
   const { settings, addRecentFolder } = await start();
   expect(settings.current().doverodizPath).toBe(world);

@@ -1,5 +1,6 @@
 /** What happens between the channels and the first window: the settings are read, and the remembered world is opened. */
-import { stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
+import { resolve } from "node:path";
 
 import { listMarkdownFiles } from "../disk/markdown-files.ts";
 import type { OperatorRestoreResult } from "../history/recovery-switches.ts";
@@ -44,7 +45,7 @@ export type RecoveryFlag = (typeof RECOVERY_SWITCHES)[number]["flag"];
 
 export interface StartScanServices {
   readonly settings: Pick<SettingsStore, "migrateLegacyThemeSettings" | "readSettings" | "hydrateSettings">;
-  readonly recentFolders: Pick<RecentFolders, "addRecentFolder">;
+  readonly recentFolders: Pick<RecentFolders, "addRecentFolder" | "listRecentFolders">;
   readonly argv: readonly string[];
   readonly restoreTools: Partial<Record<RecoveryFlag, RestoreTool>>;
 }
@@ -56,7 +57,7 @@ export async function logInitialScan(services: StartScanServices): Promise<void>
   settings.hydrateSettings(stored);
 
   const remembered = stored.doverodizPath;
-  const bootWorld = remembered === null ? null : await folderIsThere(remembered);
+  const bootWorld = remembered === null ? null : await worldIsThere(remembered, recentFolders);
   if (remembered !== null && bootWorld === null) {
     // The file keeps the path: an unplugged drive may be back at the next start.
     console.log(`[devadidov] configured doverodiz folder is missing (${remembered}); prompting for a folder`);
@@ -93,6 +94,21 @@ export async function lookAheadAtWorld(): Promise<void> {
     // The opening meets the same, and tells the person.
   }
   await printEntryFiles(root);
+}
+
+/**
+ * Where a drive was connected, its folder can stay behind, empty. A world that was open before holds something, and what
+ * was written in its place now would be out of sight once the drive is back.
+ */
+async function worldIsThere(
+  remembered: string,
+  { listRecentFolders }: Pick<RecentFolders, "listRecentFolders">,
+): Promise<string | null> {
+  const folder = await folderIsThere(remembered);
+  const names = folder === null ? null : await readdir(folder).catch(() => null);
+  if (names?.length !== 0) return folder;
+  const wasOpen = (await listRecentFolders()).some((known) => known.path === resolve(remembered));
+  return wasOpen ? null : folder;
 }
 
 /** The path itself when a folder is there, and null when anything else is, or when that cannot be told. */

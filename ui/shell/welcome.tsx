@@ -1,11 +1,13 @@
-import type { ReactNode } from "react";
+import { useEffect, useState, type ReactNode } from "react";
 
 import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
 import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
 import { Button } from "../widgets/button.tsx";
+import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { useRecentWorlds } from "./worlds/change-folder.tsx";
+import { isWorldAt } from "./worlds/world-presence.ts";
 import { useUiStore } from "../services/frame-state.ts";
-import { chooseWorld } from "./frame/frame-world.ts";
+import { chooseWorld, worldNameOf } from "./frame/frame-world.ts";
 import { BrandLockup } from "./start-screens-logo.tsx";
 
 /** Before any world is open. */
@@ -19,6 +21,7 @@ export function WelcomeScreen({ notice }: { notice: ReactNode }) {
         <BrandLockup />
         {notice}
         <div>
+          <LastWorldNotice />
           <h1 className="hvk-title hvk-title--large">Welcome to Tavro</h1>
           <p className="hvk-text">
             Let’s make your world. Choose a place on your computer to keep it, and Tavro will make a folder of
@@ -48,5 +51,25 @@ export function WelcomeScreen({ notice }: { notice: ReactNode }) {
         style={{ backgroundImage: `url("${ASSISTANT_SCENE.poster}")` }}
       />
     </main>
+  );
+}
+
+/** Whoever finds this screen in place of their world must not think that the world is gone. */
+function LastWorldNotice() {
+  const last = useRecentFoldersStore((state) => state.folders[0]?.path);
+  const [missing, setMissing] = useState<string>();
+  useEffect(() => {
+    if (last === undefined) return;
+    isWorldAt(last).then(
+      (isThere) => setMissing(isThere ? undefined : last),
+      (error: unknown) => console.warn("[devadidov] the last world could not be looked for:", error),
+    );
+  }, [last]);
+  if (missing === undefined || missing !== last) return null;
+  return (
+    <SeverityNotice severity="warn" data-testid="last-world-not-found">
+      <b>“{worldNameOf(last)}” was not found</b>
+      <p>It was last in {last}. Connect its drive, or open the folder from where it is now.</p>
+    </SeverityNotice>
   );
 }

@@ -1,3 +1,4 @@
+import type { TrashItem } from "../../common/bin.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
@@ -60,11 +61,29 @@ export function calendarRemoval(calendar: CalendarDefinition, draft: EditDraft):
         address: { kind: "calendar", id: calendar.id },
         expected: expectedTokenFor(draft, calendar.id),
         derivation: "authored",
-        trashItem: { key: `calendar:${calendar.id}`, kind: "calendar", label: calendar.name },
+        trashItem: {
+          key: `calendar:${calendar.id}`,
+          kind: "calendar",
+          label: calendar.name,
+          ...(chooseAnother.length > 0 &&
+            next && { extra: { activeCalendar: calendar.id, standIn: next.id } }),
+        },
       },
     ],
     entryEdits: [],
   };
+}
+
+/**
+ * Reads the calendars again once one is back from the Bin. The world counts by it as before, unless the person has
+ * chosen another since.
+ */
+export async function takeCalendarBack({ extra }: TrashItem): Promise<void> {
+  const store = useCalendarsStore.getState;
+  await store().refresh();
+  const id = extra?.["activeCalendar"];
+  if (typeof id !== "string" || store().activeCalendarId !== extra?.["standIn"]) return;
+  if (store().calendars.some((calendar) => calendar.id === id)) await store().chooseActive(id);
 }
 
 export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions>({

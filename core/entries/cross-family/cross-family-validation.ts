@@ -4,7 +4,7 @@
  */
 import { isAbsolute } from "node:path";
 
-import { isListItemList } from "../../../common/cross-family.ts";
+import { isAddressableId, isListItemList } from "../../../common/cross-family.ts";
 import { ABSENT, type PersistenceFamily } from "../../../common/persistence.ts";
 import { isMapping, isText, isFilledText, hasText, shown } from "../../../common/unknown-values.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
@@ -229,7 +229,6 @@ function returnProblem(member: { action: string; tombstoneUid?: string; expected
 /** One or more groups of letters and digits, joined by single hyphens. */
 export const RENAME_TO_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 const MAX_NEW_ID_LENGTH = 128;
-export const RENAME_FROM_ID_RE = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/;
 /** A language's words lie in a folder that is named by its id. */
 export const RENAME_BLOCKED_TYPES: readonly string[] = ["language"];
 
@@ -249,11 +248,6 @@ export function entryRenameProblem(member: MemberOf<"entry-rename">): string | n
   if (fromId === toId) return "the new file name is the same as the old one";
   if (frontmatter["id"] !== toId) return "the renamed Entry carries its new file name";
   return producedBy === undefined || producedBy === "human" ? null : "a rename is typed by a person";
-}
-
-/** An id that names one file on every system, whoever gave the file its name. */
-export function isAddressableId(id: unknown): id is string {
-  return isText(id) && RENAME_FROM_ID_RE.test(id) && !id.includes("..");
 }
 
 // ---- Rules over the whole list -----------------------------------------------------------------------------

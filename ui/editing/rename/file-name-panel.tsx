@@ -7,7 +7,7 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
-import { LANGUAGE_KEEPS_ITS_NAME } from "./new-file-name.ts";
+import { whyFileNameStays } from "./new-file-name.ts";
 import { RenameDialog } from "./rename-dialog.tsx";
 import { doneNotice } from "./rename-words.ts";
 
@@ -22,15 +22,13 @@ export function FileNamePanel({ id, type }: { id: string; type?: string | undefi
   const [isOpen, setOpen] = useState(false);
   if (!entry) return null;
 
-  const isLanguage = entry.type === "language";
-  const why = isLanguage
-    ? LANGUAGE_KEEPS_ITS_NAME
-    : isDirty && "Save your changes first, then change the file name.";
+  const whyItStays = whyFileNameStays(entry);
+  const why = whyItStays ?? (isDirty && "Save your changes first, then change the file name.");
   return (
     <div className="editing-file-name">
       <Button
         size="small"
-        disabled={isDirty || isLanguage}
+        disabled={isDirty || whyItStays !== null}
         data-testid="file-name-change"
         onClick={() => {
           useNoticeStore.getState().clear();

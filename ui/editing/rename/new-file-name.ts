@@ -1,3 +1,4 @@
+import { isAddressableId } from "../../../common/cross-family.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 
 export type NewFileNameProblem = "blocked-type" | "empty" | "too-long" | "format" | "same" | "taken";
@@ -6,6 +7,13 @@ export type NewFileNameCheck = { ok: true } | { ok: false; problem: NewFileNameP
 
 export const LANGUAGE_KEEPS_ITS_NAME =
   "A language can't get a new file name yet: its words are kept in a folder named after it.";
+
+/** Why this entry's file name cannot be changed at all; null when it can. */
+export function whyFileNameStays({ type, entry: { id } }: LoadedEntry): string | null {
+  if (type === "language") return LANGUAGE_KEEPS_ITS_NAME;
+  if (isAddressableId(id)) return null;
+  return "This file name came from outside Tavro and has a space, an accent or another special character in it. Tavro can read it and link to it, but not change it yet.";
+}
 
 const LONGEST = 128;
 const SHAPE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;

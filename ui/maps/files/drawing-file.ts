@@ -2,6 +2,7 @@
  * A drawing's file: an SVG picture that any viewer shows, with the drawing as JSON inside its metadata. Only that block
  * is read back; the picture is painted anew at each save.
  */
+import { drawingBlock, splitDrawingFile } from "../../../common/maps/drawing-block.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import {
@@ -16,8 +17,6 @@ import { paintMapDrawing } from "../picture/paint-drawing.ts";
 import { serialiseSvgElement, sheetAttributes, SVG_NAMESPACE } from "../picture/svg-element.ts";
 import { isWorldPath } from "./world-pictures.ts";
 
-const OPENING = "<tavro:document><![CDATA[";
-const CLOSING = "]]></tavro:document>";
 const MARK = "data-tavro-map";
 
 export interface ParsedDrawing {
@@ -32,16 +31,15 @@ export function parseMapDrawing(text: unknown): ParsedDrawing {
     drawing: repairMapDrawing({}, [], pictureSize(text)),
     warnings: [warning],
   });
-  const start = text.indexOf(OPENING);
-  const end = start < 0 ? -1 : text.indexOf(CLOSING, start);
-  if (end < 0) {
+  const file = splitDrawingFile(text);
+  if (!file) {
     return text.includes(MARK)
       ? emptied("drawing data block missing, started an empty drawing of the same size")
       : { drawing: null, warnings: ["not a Tavro map drawing (no tavro:document block)"] };
   }
   let raw: unknown;
   try {
-    raw = JSON.parse(text.slice(start + OPENING.length, end));
+    raw = JSON.parse(file.json);
   } catch (error) {
     return emptied(`drawing data block could not be read (${messageOf(error)}); started an empty drawing`);
   }
@@ -91,15 +89,6 @@ export function storedDrawing({ version, width, height, base, scale, speeds, lay
   return { version, width, height, base, scale, speeds, layers: stored, ...newer };
 }
 
-export function drawingBlockJson(drawing: MapDrawing): string {
-  return (
-    JSON.stringify(storedDrawing(drawing), null, 2)
-      .replaceAll("]]>", "]]\\u003e")
-      // JSON allows these two and XML does not.
-      .replace(/[\ufffe\uffff]/g, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`)
-  );
-}
-
 /** The address of a file of the world as seen from a drawing, so that a browser shows it too. */
 export function hrefFromDrawing(drawingPath: string, file: string | undefined): string | undefined {
   if (file === undefined || !isWorldPath(file)) return undefined;
@@ -132,9 +121,7 @@ export function serialiseMapDrawing(
     "     Tavro; other tools can open it to view, print or trace. -->",
     `<svg xmlns="${SVG_NAMESPACE}" xmlns:tavro="urn:tavro:map-drawing" ${sheetAttributes(exact)} ${MARK}="1">`,
     "  <metadata>",
-    `    ${OPENING}`,
-    `    ${drawingBlockJson(exact).replaceAll("\n", "\n    ")}`,
-    `    ${CLOSING}`,
+    `    ${drawingBlock(storedDrawing(exact))}`,
     "  </metadata>",
     ...picture.map((element) => serialiseSvgElement(element, "  ")),
     "</svg>",

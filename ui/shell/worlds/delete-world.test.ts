@@ -87,6 +87,13 @@ test.each<{ name: string; given: Partial<WorldDeletionDeps>; steps?: string[] }>
   expect(taken).toEqual(steps);
 });
 
+test("discarded changes go with their world, and stay when the world does", async () => {
+  const given = { chooseUnsaved: async () => "discard" as const };
+  expect((await run(given)).steps).toEqual([reviewed, "discardUnsaved", "closeWorld"]);
+  const refusal = { status: "refused", reason: "deletion-state-changed", message: "No." } as const;
+  expect((await run(given, [refusal])).steps).toEqual([reviewed]);
+});
+
 test("another world's unsaved changes are none of its business", async () => {
   const { steps } = await run({ currentPath: () => "/other" }, [{ ...deleted, closedCurrent: false }]);
   expect(steps).toEqual([reviewed]);

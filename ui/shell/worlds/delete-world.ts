@@ -46,11 +46,14 @@ export async function runDeleteWorld(path: string, deps: WorldDeletionDeps): Pro
   if (acknowledgements.length > 0 && !(await deps.confirmAcknowledgements(acknowledgements))) {
     return cancelled;
   }
+  let discardsUnsaved = false;
   if (isOpen && deps.hasUnsavedChanges()) {
     const choice = await deps.chooseUnsaved(deps.canSaveUnsaved());
     if (choice === "cancel") return cancelled;
-    if (choice === "discard") await deps.discardUnsaved();
-    else if (!(await deps.saveUnsaved())) return { ok: false, message: SAVE_FAILED, closedCurrent: false };
+    discardsUnsaved = choice === "discard";
+    if (choice === "save" && !(await deps.saveUnsaved())) {
+      return { ok: false, message: SAVE_FAILED, closedCurrent: false };
+    }
   }
 
   const confirmed = { token, acknowledged: acknowledgements.map(({ kind }) => kind) };
@@ -62,6 +65,8 @@ export async function runDeleteWorld(path: string, deps: WorldDeletionDeps): Pro
     result = await deps.deleteWorld(path, { ...confirmed, permanent: true });
     closedCurrent ||= hasClosedWorld(result);
   }
+  // Not any sooner: a world that stays keeps what was typed into it.
+  if (discardsUnsaved && result.status === "deleted") await deps.discardUnsaved();
   if (closedCurrent) await deps.closeWorld();
 
   if (result.status === "deleted") {

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { TrashItem } from "../../common/bin.ts";
+import type { CalendarDefinition } from "../../common/calendars.ts";
+import { calendarRemoval, takeCalendarBack, useCalendarsStore } from "./calendars-store.ts";
+import { newDraft } from "./edit-drafts.ts";
+import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
+import { resetWorldStores } from "./world-reset.ts";
+
+let core: FakeBridge;
+beforeEach(() => {
+  core = installFakeBridge();
+});
+afterEach(() => {
+  resetWorldStores();
+  core.uninstall();
+});
+
+test("the calendar that a world counted by counts again once it is back, unless another was chosen since", async () => {
+  const store = useCalendarsStore.getState;
+  for (const id of ["gregorian", "moons", "tides"]) {
+    await store().save({ id, name: id } as CalendarDefinition, newDraft());
+  }
+  await store().chooseActive("tides");
+  const { calendar, draft } = store().openDraft("tides")!;
+  const removal = calendarRemoval(calendar, draft).authored.find(({ trashItem }) => trashItem);
+  const item = removal!["trashItem"] as TrashItem;
+
+  await store().chooseActive("moons");
+  await takeCalendarBack(item);
+  expect(store().activeCalendarId).toBe("moons");
+  await store().chooseActive("gregorian");
+  await takeCalendarBack(item);
+  expect(store().activeCalendarId).toBe("tides");
+});
