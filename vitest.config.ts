@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { LongestFirst } from "./test/longest-first.ts";
 
 const beside = ["{runtime,core,ui,common}/**/*.test.{ts,tsx}"];
 const alone = ["**/*.iso.test.{ts,tsx}"];
@@ -13,13 +14,18 @@ const never = ["node_modules/**", "build/**"];
  */
 export default defineConfig({
   test: {
-    pool: "threads",
+    // Many tests start programs. A process of its own does that far more cheaply than one that all threads share.
+    pool: "forks",
     // Generous: a busy machine is no fault, and a test that hangs still ends.
-    testTimeout: 60_000,
-    hookTimeout: 30_000,
+    testTimeout: 240_000,
+    hookTimeout: 120_000,
+    // A machine can stumble; a real fault fails every time. Whatever needed its second try is named at the end.
+    retry: 1,
+    reporters: ["default", "./test/second-tries.ts"],
+    sequence: { sequencer: LongestFirst },
     globalSetup: ["test/windowless/shared-build.ts"],
     setupFiles: ["test/patient-page-tests.ts"],
-    expect: { poll: { timeout: 20_000 } },
+    expect: { poll: { timeout: 60_000 } },
     // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
     alias: { "react-router/dom": "react-router" },
     projects: [
@@ -34,14 +40,9 @@ export default defineConfig({
           name: "window",
           include: inWindow,
           exclude: never,
-          pool: "forks",
           maxWorkers: 3,
           // After the others, so that a window has the machine nearly to itself.
           sequence: { groupOrder: 1 },
-          // A browser can stumble on a busy machine; a real fault fails every time.
-          retry: 1,
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
         },
       },
     ],

@@ -37,7 +37,11 @@ function application({ windowsClose = (): boolean => true, argv = ["node", "app"
   return { app, log, ended };
 }
 
-const soon = () => new Promise((done) => setTimeout(done, 5));
+async function soon(): Promise<void> {
+  // A quit begins once the loop comes round. After a pause of the machine a timer alone might come before it.
+  await new Promise((done) => setImmediate(done));
+  await new Promise((done) => setTimeout(done, 5));
+}
 
 test("a quit asks, closes the windows, asks again and ends, however often it is asked for", async () => {
   const { app, log, ended } = application();

@@ -54,7 +54,8 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
     this.env = options.env ?? process.env;
     this.launcher = (this.installed && this.env["TAVRO_LAUNCHER"]) || undefined;
     this.name = options.name;
-    this.locale = new Intl.DateTimeFormat().resolvedOptions().locale;
+    // The other formats know it too, but load their data first, which every start would wait for.
+    this.locale = new Intl.PluralRules().resolvedOptions().locale;
     this.endProcess = options.endProcess ?? ((code) => this.endRealProcess(code));
     const given = switchValue(this.argv, "--user-data-dir");
     this.givenDataFolder = given === undefined ? undefined : resolve(given);

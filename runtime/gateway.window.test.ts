@@ -46,8 +46,8 @@ test("another program on this machine gets nothing", async () => {
       const socket = connect(port, "127.0.0.1", () =>
         socket.write(`GET ${target} HTTP/1.1\r\n${headers}\r\n\r\n`),
       );
+      socket.once("data", () => setTimeout(() => done((socket.destroy(), answer)), 150));
       socket.on("data", (data) => (answer += String(data)));
-      setTimeout(() => done((socket.destroy(), answer)), 150);
     });
   const host = "Host: test.localhost";
   const upgrade =
@@ -74,12 +74,14 @@ test("the page never leaves its window, whatever it tries", async () => {
     location.href = "/page-of-ours";
     await new Promise((done) => setTimeout(done, 300));
   });
-  expect(refused).toEqual([
-    "go http://example.com/",
-    "open http://example.com/tab",
-    "open http://test.localhost/other",
-    "go http://test.localhost/page-of-ours",
-  ]);
+  await expect
+    .poll(() => refused)
+    .toEqual([
+      "go http://example.com/",
+      "open http://example.com/tab",
+      "open http://test.localhost/other",
+      "go http://test.localhost/page-of-ours",
+    ]);
   expect(await desktop.run(window, () => location.href)).toBe("http://test.localhost/");
 });
 

@@ -44,13 +44,13 @@ test("a crashed page is told, and a reload brings it back", async () => {
 test("what the page prints on its console is heard", async () => {
   const heard: unknown[] = [];
   const undo = window.on("console", ({ level, text }) => heard.push([level, text]));
-  await desktop.run(window, async () => {
+  await desktop.run(window, () => {
     console.warn("careful", { a: 1 });
     setTimeout(() => {
       throw new Error("lost");
     });
-    await new Promise((done) => setTimeout(done, 100));
   });
+  await expect.poll(() => heard).toHaveLength(2);
   undo();
   expect(heard[0]).toEqual(["warning", "careful Object"]);
   expect(heard[1]).toEqual(["error", expect.stringMatching(/Uncaught Error: lost/)]);

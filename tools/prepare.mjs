@@ -50,6 +50,8 @@ function onPath(names) {
   return null;
 }
 
+let knowsPackages = false;
+
 /** Debian's package manager, where we may use it without asking anybody. */
 function installPackages(names) {
   if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath(["apt-get"])) return;
@@ -58,7 +60,8 @@ function installPackages(names) {
     stdio: ["ignore", "ignore", "inherit"],
     env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
   };
-  spawnSync("apt-get", ["update"], quiet);
+  if (!knowsPackages) spawnSync("apt-get", ["update"], quiet);
+  knowsPackages = true;
   spawnSync("apt-get", ["install", "-y", "--no-install-recommends", ...names], quiet);
 }
 

@@ -1,5 +1,5 @@
-/* `npm test` and CI: everything that must hold before a change lands, in the order that fails soonest. */
-import { spawnSync } from "node:child_process";
+/* `npm test` and CI: everything that must hold before a change lands: the checks at once, then the tests. */
+import { spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -39,33 +39,38 @@ function useMemoryForTemporaryFiles() {
 }
 useMemoryForTemporaryFiles();
 
-function step(title, command, args) {
+/** Its output comes in one piece, for several steps may run at once. */
+async function quietly([title, command, args]) {
   const begun = performance.now();
-  const { status } = spawnSync(command, args, {
-    cwd: projectFolder,
-    stdio: ["ignore", "inherit", "inherit"],
-    shell: process.platform === "win32",
-  });
-  console.log(`${title}: ${((performance.now() - begun) / 1000).toFixed(1)} s`);
+  const child = spawn(command, args, { cwd: projectFolder, shell: process.platform === "win32" });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding("utf8").on("data", (text) => (output += text));
+  const status = await new Promise((ended) => child.once("close", ended).once("error", ended));
+  console.log(`${output}${title}: ${((performance.now() - begun) / 1000).toFixed(1)} s`);
   return status === 0;
 }
 
-const steps = [
+const checks = [
   ["Types", process.execPath, ["tools/check-types.mjs"]],
   ["Floors", process.execPath, ["tools/check-floors.mjs"]],
   ["Unreached", bin("knip"), ["--production", "--no-progress"]],
   ["Format", bin("oxfmt"), ["--check", "."]],
   ["Lint", bin("oxlint"), ["--type-aware", "--deny-warnings", "runtime", "core", "ui", "common", "test"]],
-  ["Build", process.execPath, ["tools/build.mjs"]],
-  ["Tests", bin("vitest"), ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`]],
 ];
+const build = ["Build", process.execPath, ["tools/build.mjs"]];
+const reporters = ["default", "json", "./test/second-tries.ts"].map((name) => `--reporter=${name}`);
 
-let passed = true;
-for (const [title, command, args] of steps) {
-  const succeeded = step(title, command, args);
-  passed &&= succeeded;
-  // Later steps still tell more about a change that does not type-check, but nothing runs without a build.
-  if (!succeeded && title === "Build") break;
+const [isBuilt, ...checked] = await Promise.all([build, ...checks].map(quietly));
+let passed = isBuilt && checked.every(Boolean);
+// Tests still tell more about a change that does not type-check, but nothing runs without a build.
+if (isBuilt) {
+  const { status } = spawnSync(bin("vitest"), ["run", ...reporters, `--outputFile.json=${report}`], {
+    cwd: projectFolder,
+    stdio: ["ignore", "inherit", "inherit"],
+    shell: process.platform === "win32",
+  });
+  passed &&= status === 0;
 }
 
 try {

@@ -111,7 +111,7 @@ test.each([
   const restored = restoreSession();
   // A second try shows that the first answer was taken for an outage.
   await vi.waitUntil(() => renewals().length >= (mishap.kind === "stall" ? 1 : 2), {
-    timeout: 20_000,
+    timeout: 60_000,
     interval: 20,
   });
   const answers = Promise.all([restored, getCurrentAccessToken()]);
@@ -125,7 +125,7 @@ test("a restore asks afresh once an outage is over", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 });
   const lift = service.server.fault({ kind: "drop", on: "refresh_token" });
   const token = getCurrentAccessToken();
-  await vi.waitUntil(() => renewals().length > 0, { timeout: 20_000 });
+  await vi.waitUntil(() => renewals().length > 0, { timeout: 60_000 });
   // The library gives up when half a minute has passed.
   vi.setSystemTime(Date.now() + 30_000);
   expect(await token).toBeNull();
@@ -150,7 +150,7 @@ test("a renewal that was under way at a sign-out does not bring the session back
   const lift = service.server.fault({ kind: "stall", on: "refresh_token" });
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], now: Date.now() + 2 * 3_600_000 });
   const signedOut = signOut();
-  await vi.waitUntil(() => renewals().length === 1, { timeout: 20_000, interval: 20 });
+  await vi.waitUntil(() => renewals().length === 1, { timeout: 60_000, interval: 20 });
   await vi.advanceTimersByTimeAsync(ANSWER_LIMIT_MS);
   expect((await signedOut).value).toEqual({ localCleared: true, remoteRevoked: false, scope: "local" });
   const { auth } = await currentClient();

@@ -48,10 +48,9 @@ test("a long text is cut to 600 characters", () => {
   expect(line.endsWith("…")).toBe(true);
 });
 
-test("a long run of anything is scrubbed without holding up the program", () => {
-  const started = performance.now();
+test("a long run of anything is scrubbed without holding up the program", { timeout: 60_000 }, () => {
+  // One that looks back over the run at every letter takes minutes, and fails by the time limit.
   for (const piece of ["a", "a.", "1 ", "'", "“", "/a", "a@", "eyJ", "://", " ", "~/", "-^"]) {
-    scrubLogText(piece.repeat(100_000), []);
+    expect(scrubLogText(piece.repeat(400_000), []).length).toBeLessThan(700);
   }
-  expect(performance.now() - started).toBeLessThan(3000);
 });

@@ -81,6 +81,42 @@ afterAll(async () => {
   await Promise.all([home[Symbol.asyncDispose](), standIns[Symbol.asyncDispose]()]);
 });
 
+// The first, because a session goes on asking for a moment after its end.
+test("arguments are judged before the service hears of them", async () => {
+  const before = service.server.received.length;
+  await expect(bridge.accountSignUp("  ", PASSWORD)).rejects.toThrow(
+    "account: email must be a non-empty string",
+  );
+  await expect(bridge.accountUpdatePassword({} as never)).rejects.toThrow("account: newPassword must be");
+  expect(await bridge.accountVerifyEmailCode("", "", "reset" as never)).toEqual({
+    status: "rejected",
+    reason: "unknown-purpose",
+  });
+  expect(await bridge.accountVerifyEmailCode(nell.email, "12345", "confirm")).toMatchObject({
+    code: "recovery-required",
+  });
+  expect(await bridge.accountMfaVerify("12345")).toEqual({ ok: false, code: "invalid-code" });
+  expect(await bridge.accountProfileUpdate("", "ab")).toEqual({ kind: "refused", refusal: "signed-out" });
+  expect(await bridge.accountExportData()).toEqual({ kind: "signed-out" });
+  expect(await bridge.accountSnapshot()).toEqual({ userId: "", accountStatus: "active", platformRoles: [] });
+  expect(service.server.received).toHaveLength(before);
+});
+
+test.each([
+  [{ kind: "drop" }, "network-unavailable"],
+  [{ kind: "refuse", status: 500 }, "server-error"],
+  [{ kind: "refuse", status: 429, json: {} }, "rate-limited"],
+  [
+    { kind: "refuse", status: 307, headers: { location: "/auth/v1/token?grant_type=password" } },
+    "network-unavailable",
+  ],
+] as const)("trouble with the service is called what it is: %j", async (fault, code) => {
+  once(service.server, fault);
+  expect(await signIn()).toMatchObject({ ok: false, code });
+  once(service.server, fault);
+  expect(await bridge.accountRequestPasswordReset(nell.email)).toMatchObject({ ok: false, code });
+});
+
 test("a new account is confirmed by its code, and only a true tick is consent", async () => {
   const email = "new@tavro.test";
   expect(await bridge.accountSignUp(email, PASSWORD, "true" as never)).toEqual({
@@ -126,41 +162,6 @@ test("no answer tells whether an address has an account", async () => {
   ).toMatchObject({
     identity: { userId: nell.id },
   });
-});
-
-test("arguments are judged before the service hears of them", async () => {
-  const before = service.server.received.length;
-  await expect(bridge.accountSignUp("  ", PASSWORD)).rejects.toThrow(
-    "account: email must be a non-empty string",
-  );
-  await expect(bridge.accountUpdatePassword({} as never)).rejects.toThrow("account: newPassword must be");
-  expect(await bridge.accountVerifyEmailCode("", "", "reset" as never)).toEqual({
-    status: "rejected",
-    reason: "unknown-purpose",
-  });
-  expect(await bridge.accountVerifyEmailCode(nell.email, "12345", "confirm")).toMatchObject({
-    code: "recovery-required",
-  });
-  expect(await bridge.accountMfaVerify("12345")).toEqual({ ok: false, code: "invalid-code" });
-  expect(await bridge.accountProfileUpdate("", "ab")).toEqual({ kind: "refused", refusal: "signed-out" });
-  expect(await bridge.accountExportData()).toEqual({ kind: "signed-out" });
-  expect(await bridge.accountSnapshot()).toEqual({ userId: "", accountStatus: "active", platformRoles: [] });
-  expect(service.server.received).toHaveLength(before);
-});
-
-test.each([
-  [{ kind: "drop" }, "network-unavailable"],
-  [{ kind: "refuse", status: 500 }, "server-error"],
-  [{ kind: "refuse", status: 429, json: {} }, "rate-limited"],
-  [
-    { kind: "refuse", status: 307, headers: { location: "/auth/v1/token?grant_type=password" } },
-    "network-unavailable",
-  ],
-] as const)("trouble with the service is called what it is: %j", async (fault, code) => {
-  once(service.server, fault);
-  expect(await signIn()).toMatchObject({ ok: false, code });
-  once(service.server, fault);
-  expect(await bridge.accountRequestPasswordReset(nell.email)).toMatchObject({ ok: false, code });
 });
 
 test("a token that the service echoes reaches neither the page nor the log", async () => {
@@ -248,7 +249,10 @@ test("a stored session is restored and renewed; a spent or damaged one is remove
   // Whatever else needs a token after the sign-in may have renewed the session first.
   expect(await bridge.accountRestoreSession()).toMatchObject({ identity: { userId: nell.id } });
   expect(await readFile(sessionFile())).not.toEqual(spent);
-  expect(await bridge.accountRestoreSession()).toMatchObject({ status: "authenticated", refreshed: false });
+  // A renewal that was under way brings one more session that is over at once.
+  await expect
+    .poll(() => bridge.accountRestoreSession())
+    .toMatchObject({ status: "authenticated", refreshed: false });
   for (const content of [spent, '{"halvek-account-auth": "ZGFtYWdlZA=="}']) {
     await writeFile(sessionFile(), content);
     expect(await bridge.accountRestoreSession()).toEqual({ status: "revoked" });

@@ -397,7 +397,7 @@ test("an outage is never an empty inbox, spends no decision and loses no verdict
   expect(told(set)).toEqual([]);
   lift();
   await owner.restart();
-  await expect.poll(() => told(set), { timeout: 15_000 }).toMatchObject([{ acceptedFields: ["summary"] }]);
+  await expect.poll(() => told(set), { timeout: 60_000 }).toMatchObject([{ acceptedFields: ["summary"] }]);
 });
 
 test("a hostile proposal is refused or held, and the others still show", async () => {

@@ -49,7 +49,7 @@ test("a mirrored pair lands together or not at all, and counts as one relationsh
   expect(await save(pair(edge("a", "ann", "bo", "b"), edge("b", "bo", "ann", "a")))).toMatchObject({
     ok: true,
   });
-  await vi.waitFor(() => expect(reported).toEqual([{ fromEntryId: "ann", toEntryId: "bo" }]));
+  await expect.poll(() => reported).toEqual([{ fromEntryId: "ann", toEntryId: "bo" }]);
 
   const half = await save(pair(edge("c", "ann", "cy", "b"), edge("b", "cy", "ann", "c")));
   expect(half).toMatchObject({ ok: false, status: "target-exists", member: 1 });
@@ -61,7 +61,7 @@ test("only a new relationship is reported", async () => {
   const sent = { id: "a", from_entry_id: "ann", to_entry_id: "bo", type: "allied", score: 1 };
   await bridge.ask(oneFileMembers.relationshipsSave, sent, null);
   await bridge.ask(oneFileMembers.relationshipsSave, { ...sent, score: 2 }, 7);
-  await vi.waitFor(() => expect(reported).toHaveLength(1));
+  await expect.poll(() => reported).toHaveLength(1);
   await expect(bridge.ask(oneFileMembers.relationshipsSave, sent, "absent")).rejects.toThrow(
     "already exists",
   );

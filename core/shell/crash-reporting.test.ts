@@ -62,6 +62,7 @@ test("an error of the core and one of the window arrive cleaned, and nothing els
   const text = `Uncaught (in promise) TypeError: x of "Avenmoor" is undefined\n    at draw (http://tavro.localhost/main.js:7:9)`;
   reporting.hearWindow({ level: "error", text });
   reporting.hearWindow({ level: "error", text: "a plain message of the page about Avenmoor" });
+  await expect.poll(() => sent.length).toBeGreaterThanOrEqual(2);
   await settled();
 
   expect(sent).toHaveLength(2);

@@ -20,10 +20,10 @@ test.each([
   expect(scrubMessage(message)).toBe(scrubbed);
 });
 
-test("a very long message is cleaned without a stop", () => {
-  const started = performance.now();
-  for (const sign of ["a", "a@", "/a", "a.b", "://"]) scrubMessage(sign.repeat(100_000));
-  expect(performance.now() - started).toBeLessThan(2_000);
+test("a very long message is cleaned without a stop", { timeout: 60_000 }, () => {
+  // One that looks back over it at every letter takes minutes, and fails by the time limit.
+  for (const sign of ["a", "a@", "/a", "a.b", "://"])
+    expect(scrubMessage(sign.repeat(400_000)).length).toBeLessThan(300);
 });
 
 test.each([

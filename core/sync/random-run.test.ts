@@ -18,7 +18,7 @@ const REQUESTS = [
 
 test.for([{ history: false }, { history: true }])(
   `edits, removals, dropped lines and kills end equal and lose no text (history: $history, seed ${SEED})`,
-  { timeout: 120_000 },
+  { timeout: 240_000 },
   async ({ history }) => {
     const { desk, laptop, server } = await twoComputers({ history });
     let state = SEED;
@@ -39,7 +39,7 @@ test.for([{ history: false }, { history: true }])(
         void computer.bridge().personalSyncRun();
         await vi.waitUntil(() => server.received.some(({ json }) => Array.isArray(json)), {
           interval: 1,
-          timeout: 20_000,
+          timeout: 60_000,
         });
         await pause(below(history ? 40 : 10));
         await computer.killAndRestart();

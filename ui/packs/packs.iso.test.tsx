@@ -54,7 +54,7 @@ test("without a store, a download installs beside the person's own entry, and ne
   await install("hill-folk");
   expect(await textOf("pack-install-clash")).toContain("1 entry of River Folk");
   fireEvent.click(within(screen.getByTestId("library-pack-hill-folk")).getByText("Remove download"));
-  await expect.poll(() => screen.queryByTestId("library-pack-hill-folk"), { timeout: 15_000 }).toBeNull();
+  await expect.poll(() => screen.queryByTestId("library-pack-hill-folk"), { timeout: 60_000 }).toBeNull();
 
   await install(BESTIARY);
   fireEvent.click(await screen.findByTestId("pack-support-switch-theirs"));

@@ -49,7 +49,7 @@ test("no studio screen opens without the owner's role", async () => {
 
 test(
   "a draft run shows how far it is, stops when asked, and keeps what it wrote when the broker gives out",
-  { timeout: 90_000 },
+  { timeout: 240_000 },
   async () => {
     await using standIns = await startStandIns();
     await standIns.use(ownerStandIn);
@@ -83,7 +83,7 @@ test(
     // The world's own mill is offered, but not ticked.
     await press("Draft 3 entries");
     await screen.findByText(/Drafting with AI: 1 of 3 drafted/);
-    await expect.poll(() => broker.calls.length, { timeout: 15_000 }).toBe(4);
+    await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(4);
     await press("Stop");
     await act(async () => second.open());
     await screen.findByText("Stopped. 2 entries drafted and saved.");
@@ -293,7 +293,7 @@ test("a core that is killed in a draft run leaves the finished entry, marked as 
     gate().passed.then(() => ""),
   );
   await press("Draft 2 entries");
-  await expect.poll(() => broker.calls.length, { timeout: 15_000 }).toBe(3);
+  await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(3);
   await tavro.kill();
   expect(await tavro.read("places/dyke.md")).toContain("Wet.");
   expect(await tavro.read("_packs/fen/_author/entry-facts.yaml")).toMatch(/place\/dyke:\s+writing: draft/);

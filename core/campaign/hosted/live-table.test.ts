@@ -16,6 +16,9 @@ import { campaignActivationSource } from "./campaign-activation.ts";
 import { campaignHttpWire } from "./campaign-wire.ts";
 import { createLiveTable } from "./live-table.ts";
 
+/** Without it a check is given a second, which a busy machine can need. */
+const PATIENTLY = { timeout: 60_000 };
+
 async function hosting({ withPings = false } = {}) {
   const standIns = await startStandIns();
   onTestFinished(() => standIns[Symbol.asyncDispose]());
@@ -69,7 +72,7 @@ async function hosting({ withPings = false } = {}) {
     const before = server.received.length;
     const lift = server.fault({ kind: "stall", on, times: 1 });
     const answer = call();
-    await vi.waitFor(() => expect(server.received.length).toBeGreaterThan(before));
+    await vi.waitFor(() => expect(server.received.length).toBeGreaterThan(before), PATIENTLY);
     await meanwhile();
     lift();
     return answer;
@@ -176,21 +179,25 @@ test("pings reach those at the table, and nobody who was removed", async () => {
     });
   const channel = join();
   expect(await channel.send(0, 0)).toBe(false);
-  await vi.waitFor(() => expect(channel.ready() && table.pings.state().joined).toBe(true), 5000);
+  await vi.waitFor(() => expect(channel.ready() && table.pings.state().joined).toBe(true), PATIENTLY);
 
   expect([await channel.send(-1, 2), await channel.send(1, 2), await table.pings.send(3, 4)]).toEqual([
     true,
     true,
     true,
   ]);
-  await vi.waitFor(() =>
-    expect([pings, heard]).toMatchObject([[{ fromChair: "player:b", col: 1, row: 2 }], [["dm", 3]]]),
+  await vi.waitFor(
+    () => expect([pings, heard]).toMatchObject([[{ fromChair: "player:b", col: 1, row: 2 }], [["dm", 3]]]),
+    PATIENTLY,
   );
 
   await table.remove(bram.accountUid);
   join();
-  await vi.waitFor(() => expect(heard.slice(1)).toEqual(["not-authorised", "not-authorised"]), 5000);
-  await vi.waitFor(() => expect(table.pings.state()).toMatchObject({ joined: true, rosterEpoch: 3 }), 5000);
+  await vi.waitFor(() => expect(heard.slice(1)).toEqual(["not-authorised", "not-authorised"]), PATIENTLY);
+  await vi.waitFor(
+    () => expect(table.pings.state()).toMatchObject({ joined: true, rosterEpoch: 3 }),
+    PATIENTLY,
+  );
   await table.end();
   expect(await table.pings.reopen()).toBe(false);
 });

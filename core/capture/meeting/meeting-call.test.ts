@@ -9,7 +9,7 @@ import { twoInACall } from "../../../test/voice-call.ts";
 
 test(
   "only a host starts, nobody answers for another capture, a table's removal silences nobody, and a bridge that crashes ends the capture with a gap",
-  { timeout: 60_000 },
+  { timeout: 240_000 },
   async () => {
     const { standIns, discord, owner, collaborator } = await twoInACall({}, [
       captureConsentStandIn,

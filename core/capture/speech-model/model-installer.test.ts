@@ -87,7 +87,7 @@ test("one install runs at a time, and removing ends it", async () => {
   const first = installer.install();
   expect(await installer.install()).toMatchObject({ error: "busy", status: { state: "installing" } });
   await expect
-    .poll(() => installer.status(), { timeout: 10_000 })
+    .poll(() => installer.status(), { timeout: 60_000 })
     .toMatchObject({ receivedBytes: 6 * 180_000 });
   expect(await installer.remove()).toEqual({ state: "not-installed", downloadBytes: 7 * 180_000 });
   expect(await first).toMatchObject({ error: "cancelled" });

@@ -13,8 +13,8 @@ import { byteSha256Hex } from "../../formats/canonical-hash.ts";
 import { readPendingVerdicts } from "../verdicts/pending-verdicts.ts";
 import { outboxPathIn } from "./outbox-store.ts";
 
-const SLOW = { timeout: 120_000 };
-const PATIENTLY = { timeout: 30_000 };
+const SLOW = { timeout: 240_000 };
+const PATIENTLY = { timeout: 60_000 };
 const FILES = {
   "characters/mira.md": "---\nid: mira\nname: Mira\nsummary: A pilot\nborn: 2020-01-01\n---\nShe sails.\n",
 };

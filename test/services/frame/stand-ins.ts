@@ -4,8 +4,7 @@
  */
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { pathToFileURL } from "node:url";
+import { join, resolve } from "node:path";
 
 import { type Accounts, createAccounts } from "./accounts.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
@@ -43,7 +42,8 @@ export async function startStandIns(): Promise<StandIns> {
     accounts: createAccounts(),
     folder,
     env: {
-      NODE_OPTIONS: `--import=${pathToFileURL("test/services/frame/keyring.mjs").href}`,
+      // In quotation marks, for the path may hold a space.
+      NODE_OPTIONS: `--require ${JSON.stringify(resolve("test/services/frame/keyring.cjs"))}`,
       TAVRO_TEST_KEYRING: join(folder, "keyring"),
       // This service has a built-in address, which no test may call. Its stand-in replaces this dead one.
       HALVEK_ASSETS_URL: "http://127.0.0.1:9",

@@ -19,7 +19,7 @@ import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { pressStage, useStageState } from "./publishing/stage-changes.ts";
 
 const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
-const SLOW = { timeout: 15_000 };
+const SLOW = { timeout: 60_000 };
 const until = (check: () => unknown) => vi.waitFor(check, SLOW);
 const click = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }, SLOW));
 

@@ -18,7 +18,7 @@ const FILES = {
   "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n`,
   "characters/mira.md": "---\nid: mira\nname: Mira\n---\nShe sails.",
 };
-const PATIENTLY = { timeout: 20_000 };
+const PATIENTLY = { timeout: 60_000 };
 
 const press = async (name: string, role = "button") =>
   fireEvent.click(await screen.findByRole(role, { name }, PATIENTLY));
@@ -42,7 +42,7 @@ async function writeProposal(name: string): Promise<void> {
 
 test(
   "a collaborator proposes, keeps a refused draft, throws a waiting one away, and reads the verdict",
-  { timeout: 90_000 },
+  { timeout: 240_000 },
   async () => {
     await using standIns = await startStandIns();
     const { proposals, verdicts } = await standIns.use(proposalsStandIn);

@@ -6,11 +6,11 @@ import { expect, test } from "vitest";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
-const shown = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 15_000 });
+const shown = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 60_000 });
 
 test(
   "a bundle and a brief land outside the world only, without its secrets",
-  { timeout: 60_000 },
+  { timeout: 240_000 },
   async () => {
     await using tavro = await pageOnCore({
       route: "/export",

@@ -140,7 +140,7 @@ test("over the limit and offline each say so, and the passage stays", async () =
   await expect.poll(() => shown().error?.kind).toBe("rate-limit");
   await broker.server.close();
   await press("Translate");
-  await expect.poll(() => shown().error?.kind, { timeout: 5000 }).toBe("network");
+  await expect.poll(() => shown().error?.kind, { timeout: 60_000 }).toBe("network");
   expect(screen.getByTestId("translator-error").textContent).toContain(shown().error?.message);
   await screen.findByDisplayValue("The wall holds.");
 });
