@@ -61,7 +61,7 @@ test("both texts can be read out of any comparison", () => {
 });
 
 test("a book that was replaced by another one is compared at once", { timeout: 60_000 }, () => {
-  const book = (word: string) => Array.from({ length: 80_000 }, (_, line) => `${word}${line}`).join("\n");
+  const book = (word: string) => Array.from({ length: 150_000 }, (_, line) => `${word}${line}`).join("\n");
   // Looking for every difference takes minutes, and fails by the time limit.
-  expect(compareTexts(book("one"), book("two"))).toHaveLength(80_000);
+  expect(compareTexts(book("one"), book("two"))).toHaveLength(150_000);
 });

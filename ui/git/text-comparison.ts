@@ -32,16 +32,17 @@ export function compareTexts(earlier: string, now: string): ComparedParagraph[] 
   let removed: string[] = [];
   let added: string[] = [];
   const settle = (): void => {
-    compared.push(...compareChanged(removed, added));
+    for (const paragraph of compareChanged(removed, added)) compared.push(paragraph);
     removed = [];
     added = [];
   };
   for (const { kind, items } of runs) {
-    if (kind === "removed") removed.push(...items);
-    else if (kind === "added") added.push(...items);
-    else {
-      settle();
-      compared.push(...items.map(whole("same")));
+    if (kind === "same") settle();
+    // One by one: a call takes only so many arguments, and a book can have more paragraphs.
+    for (const paragraph of items) {
+      if (kind === "removed") removed.push(paragraph);
+      else if (kind === "added") added.push(paragraph);
+      else compared.push(whole("same")(paragraph));
     }
   }
   settle();
