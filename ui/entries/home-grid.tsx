@@ -138,7 +138,7 @@ const keyAt = (target: Element): string | undefined =>
   target.closest<HTMLElement>("[data-key]")?.dataset["key"];
 
 /** What takes the focus for a card: the card itself, or the tick box inside while cards are being chosen. */
-function cardOf(grid: HTMLElement, key: string): HTMLElement | null {
+export function cardOf(grid: HTMLElement, key: string): HTMLElement | null {
   const card = grid.querySelector<HTMLElement>(`[data-key="${CSS.escape(key)}"]`);
   return card?.querySelector("input") ?? card;
 }

@@ -45,6 +45,9 @@ interface UiState {
   tourOpen: boolean;
   startTour(): void;
   endTour(): void;
+  /** The section of the sidebar that the tour speaks of, open for as long as it does. */
+  tourSection: string | null;
+  setTourSection(section: string | null): void;
 
   /** Beside the title in the top bar: a screen may draw its own heading there, through a portal. */
   barPlace: HTMLElement | null;
@@ -88,6 +91,8 @@ export const useUiStore = create<UiState>()((set, get) => ({
   tourOpen: false,
   startTour: () => set({ tourOpen: true }),
   endTour: () => set({ tourOpen: false }),
+  tourSection: null,
+  setTourSection: (tourSection) => set({ tourSection }),
 
   barPlace: null,
   setBarPlace: (barPlace) => set({ barPlace }),

@@ -23,9 +23,10 @@ const belongInBanner = ({ asks, pausedSentence }: IdentityReport): boolean =>
   asks.length > 0 && pausedSentence !== null;
 
 function headingOf(asks: readonly IdentityAsk[]): string {
-  return asks.length === 1
-    ? "Two files claim to be the same thing"
-    : `${asks.length} questions about files that claim to be the same thing`;
+  const [ask] = asks;
+  if (asks.length > 1) return `${asks.length} questions about files that claim to be the same thing`;
+  const count = ask?.kind === "which-is-original" ? ask.paths.length : 2;
+  return `${count > 2 ? count : "Two"} files claim to be the same thing`;
 }
 
 export function IdentityAsks({ asks, busy, error, onAnswer }: IdentityAsksProps) {
@@ -146,10 +147,12 @@ export function IdentitySettingsAsks(
   const { report, ...answering } = props;
   if (!report || report.asks.length === 0 || belongInBanner(report)) return null;
   return (
-    <SeverityNotice severity="warn" glyph={<Icon name="copy" />} data-testid="identity-settings-asks">
-      <b>{headingOf(report.asks)}</b>
-      <IdentityAsks asks={report.asks} {...answering} />
-    </SeverityNotice>
+    <div className="settings__part">
+      <SeverityNotice severity="warn" glyph={<Icon name="copy" />} data-testid="identity-settings-asks">
+        <b>{headingOf(report.asks)}</b>
+        <IdentityAsks asks={report.asks} {...answering} />
+      </SeverityNotice>
+    </div>
   );
 }
 

@@ -13,6 +13,8 @@ import { BrandLockup } from "./start-screens-logo.tsx";
 /** Before any world is open. */
 export function WelcomeScreen({ notice }: { notice: ReactNode }) {
   const openChangeFolder = useUiStore((state) => state.openChangeFolder);
+  // A world that is deleted from the list leaves the list open over this screen, and the keyboard in there.
+  const [takesFocus] = useState(() => !useUiStore.getState().changeFolderOpen);
   const hasRecentWorlds = useRecentFoldersStore((state) => state.folders.length > 0);
   useRecentWorlds();
   return (
@@ -28,7 +30,7 @@ export function WelcomeScreen({ notice }: { notice: ReactNode }) {
             its own for the world there and take care of the rest.
           </p>
           <div className="hvk-actions">
-            <Button look="primary" size="large" autoFocus onClick={() => void chooseWorld()}>
+            <Button look="primary" size="large" autoFocus={takesFocus} onClick={() => void chooseWorld()}>
               Make a new world
             </Button>
             <Button size="large" onClick={() => void chooseWorld()}>

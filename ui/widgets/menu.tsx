@@ -67,6 +67,8 @@ export interface ContextMenuProps extends MenuContent {
   /** The element that answers to the right mouse button and the menu key. */
   children: ReactElement;
   onOpenChange?: ((open: boolean) => void) | undefined;
+  /** Where the keyboard goes on, when a line may have put something else in the place of what had the focus. */
+  focusAfter?: (() => HTMLElement | null) | undefined;
 }
 
 export function ContextMenu({ children, onOpenChange, ...content }: ContextMenuProps) {
@@ -82,9 +84,15 @@ export function ContextMenu({ children, onOpenChange, ...content }: ContextMenuP
   );
 }
 
-function MenuSheet({ lines, heading, "data-testid": testId }: MenuContent) {
+function MenuSheet(props: MenuContent & Pick<ContextMenuProps, "focusAfter">) {
+  const { lines, heading, focusAfter, "data-testid": testId } = props;
   return (
-    <Base.Popup className="hvk-menu" data-testid={testId} aria-label={heading}>
+    <Base.Popup
+      className="hvk-menu"
+      data-testid={testId}
+      aria-label={heading}
+      finalFocus={focusAfter && (() => focusAfter() ?? true)}
+    >
       {heading && (
         <p className="hvk-menu__head hvk-clip" title={heading}>
           {heading}

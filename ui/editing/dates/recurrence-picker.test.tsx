@@ -64,8 +64,8 @@ test("a rule begins with what the start date says", () => {
 test("says why a rule does not repeat", () => {
   render(<Repeats start={{ frequency: "every_n_weeks", interval: 2 }} />);
   choose("How many weeks", "");
-  expect(screen.getByText(/every_n_weeks requires interval >= 1/)).toBeTruthy();
+  expect(screen.getByText(/fill in what is missing above/)).toBeTruthy();
   cleanup();
   render(<Repeats start={{ frequency: "sometimes" }} />);
-  expect(screen.getByText(/frequency is required/)).toBeTruthy();
+  expect(screen.getByText(/choose how often it does/)).toBeTruthy();
 });

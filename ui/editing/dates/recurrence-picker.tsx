@@ -89,7 +89,9 @@ export function RecurrencePicker({ value, onChange, startDate, disabled }: Recur
       {validity?.valid === false && (
         <div className="hvk-wide">
           <SeverityNotice severity="warn" live>
-            This event does not repeat yet: {validity.reason}.
+            {/* The check's own reasons are for programmers, and each number says at its field what it takes. */}
+            This event does not repeat yet:{" "}
+            {rule ? "fill in what is missing above." : "choose how often it does."}
           </SeverityNotice>
         </div>
       )}

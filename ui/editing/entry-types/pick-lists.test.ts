@@ -38,6 +38,19 @@ test("blank values are dropped, and a weight that could never come up stops the 
   );
 });
 
+test("a value stands in a list once, however it is written, unless it was saved twice before", () => {
+  const row = (id: string, value: string) => ({ id, value, weight: "" });
+  const form = { name: "Folk", description: "", rows: [row("v_1", "Elf"), row("v_2", " "), row("v_3", "")] };
+  expect(problemOf(form, "folk", [])).toBeNull();
+  const twice = { ...form, rows: [...form.rows, row("v_4", " elf ")] };
+  expect(problemOf(twice, "folk", [])).toContain("“elf” is in this list already");
+  const saved = listOf(twice, "folk", null).values;
+  expect(problemOf(twice, "folk", [], saved)).toBeNull();
+  expect(problemOf({ ...twice, rows: [...twice.rows, row("v_5", "ELF")] }, "folk", [], saved)).toContain(
+    "ELF",
+  );
+});
+
 test("a copied entry type takes the fields, and neither the identity nor the folder", () => {
   const existing = {
     id: "ship",

@@ -6,10 +6,12 @@ import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import {
   deriveEnumListId,
+  enumValueKey,
   formatEnumWeight,
   mintEnumValueId,
   parseEnumWeight,
 } from "../../store/rules/pick-lists.ts";
+import { groupBy } from "../../store/rules/naming/similar-names.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 
 /** One value as it is being typed. */
@@ -66,7 +68,7 @@ export function usePickListForm(first: OpenedPickList, onSaved: (id: string) => 
   const save = async (): Promise<boolean> => {
     if (isBusy) return false;
     const sent = now.current;
-    const problem = problemOf(sent, id, opened.list === null ? lists : []);
+    const problem = problemOf(sent, id, opened.list === null ? lists : [], opened.list?.values);
     setError(problem);
     if (problem !== null) return false;
     return attempt(async () => {
@@ -129,29 +131,56 @@ export function weightProblem({ weight }: Pick<ValueRow, "weight">): string | nu
   return read.ok ? null : read.message;
 }
 
-/** Each text as a value of its own, from this place on. */
+/** Each text as a value of its own, from this place on. What the list has already is left out. */
 function withValues(rows: readonly ValueRow[], texts: readonly string[], at: number): ValueRow[] {
   const ids = rows.map((row) => row.id);
-  const fresh = texts.map((value) => {
+  const keys = new Set(rows.map((row) => enumValueKey(row.value)));
+  const fresh = texts.flatMap((value) => {
+    const key = enumValueKey(value);
+    if (key !== "" && keys.has(key)) return [];
+    keys.add(key);
     const id = mintEnumValueId(ids);
     ids.push(id);
-    return { id, value, weight: "" };
+    return [{ id, value, weight: "" }];
   });
   return rows.toSpliced(at, 0, ...fresh);
 }
 
-/** Why the form cannot be saved: the first reason only. */
-export function problemOf(form: PickListForm, id: string, others: readonly EnumList[]): string | null {
+/** Why the form cannot be saved: the first reason only. `saved` are the values that the list has so far. */
+export function problemOf(
+  form: PickListForm,
+  id: string,
+  others: readonly EnumList[],
+  saved: readonly EnumListValue[] = [],
+): string | null {
   if (form.name.trim() === "") return "Give the list a name.";
   for (const row of form.rows) {
     const problem = weightProblem(row);
     if (problem) return `Weight for “${row.value.trim() || "a blank value"}”: ${problem}`;
+  }
+  const repeated = repeatedValue(form.rows, saved);
+  if (repeated !== undefined) {
+    return `“${repeated}” is in this list already. Capital letters do not make it another value.`;
   }
   if (!ENUM_LIST_ID_RE.test(id.trim())) {
     return "Ids are lowercase letters, digits, underscores and hyphens.";
   }
   if (others.some((list) => list.id === id.trim())) return `A list called “${id.trim()}” already exists.`;
   return null;
+}
+
+/** A list from elsewhere may hold a value twice, and can still be saved with it. */
+function repeatedValue(rows: readonly ValueRow[], saved: readonly EnumListValue[]): string | undefined {
+  const allowed = groupBy(saved, ({ value }) => enumValueKey(value));
+  const counts = new Map<string, number>([["", -Infinity]]);
+  return rows
+    .find(({ value }) => {
+      const key = enumValueKey(value);
+      const count = (counts.get(key) ?? 0) + 1;
+      counts.set(key, count);
+      return count > (allowed.get(key)?.length ?? 1);
+    })
+    ?.value.trim();
 }
 
 export function listOf(form: PickListForm, id: string, loaded: EnumList | null): EnumList {

@@ -10,6 +10,7 @@ import {
   installFakeBridge,
   type FakeBridge,
 } from "../../store/testing/fake-bridge.ts";
+import { GREGORIAN } from "../../store/rules/testing/calendars.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { CanonIssuesPanel } from "./canon-issues-panel.tsx";
 
@@ -68,4 +69,17 @@ test("a warning that could not be ignored stays, and the person is told", async 
   fireEvent.click(buttons("Ignore")[0]!);
   expect(await screen.findByText("Nothing was changed: The disk is full.")).toBeDefined();
   await waitFor(() => expect(screen.getAllByText(/which does not exist/)).toHaveLength(2));
+});
+
+test("dates that the calendar cannot read are told of together", async () => {
+  const dates = { date_start: "3 Frost 12", date_end: "9 Frost 12" };
+  core = installFakeBridge({
+    entries: [{ type: "event", fields: { id: "siege", ...dates } }],
+    schemas: [fakeSchema("event")],
+  });
+  core.openWorld().oneFile.calendar = [GREGORIAN];
+  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  render(<CanonIssuesPanel entryId="siege" entryType="event" />);
+  expect(await screen.findAllByText(/cannot be read with the active calendar/)).toHaveLength(1);
+  expect(screen.getByText(/^the dates "3 Frost 12" and "9 Frost 12" cannot/)).toBeDefined();
 });

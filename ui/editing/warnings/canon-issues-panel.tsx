@@ -1,6 +1,7 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
 import { alertDialog } from "../../services/dialogs.tsx";
+import { joinUnreadableDates } from "../../store/rules/calendar.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -32,13 +33,13 @@ export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesP
   const threshold = useSpoilerThreshold();
   const isShown = (finding: EntryWarning) =>
     !isReading || !row || !isFindingMasked(finding, row, entries, threshold);
-  const open = issues.open.filter(isShown);
-  const ignored = issues.ignored.filter(isShown);
+  const open = withDatesTogether(issues.open.filter(isShown));
+  const ignored = withDatesTogether(issues.ignored.filter(isShown));
   const isStub = row?.entry["stub"] === true;
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, entryType));
   if (open.length === 0 && ignored.length === 0 && !isStub) return null;
 
-  const notes = open.filter(({ severity }) => severity === "info").length;
+  const notes = open.filter(({ warning }) => warning.severity === "info").length;
   const problems = open.length - notes;
   const fieldLabel = (path: string): string => {
     const [key = path] = path.split(/[.[]/, 1);
@@ -78,8 +79,8 @@ export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesP
 }
 
 interface WarningsProps {
-  open: readonly EntryWarning[];
-  ignored: readonly EntryWarning[];
+  open: readonly ShownWarning[];
+  ignored: readonly ShownWarning[];
   fieldLabel: (path: string) => string;
 }
 
@@ -94,10 +95,10 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
   }, [ignored.length]);
 
   const timesShown = new Map<string, number>();
-  const row = (warning: EntryWarning, isIgnored: boolean) => {
-    const { rule, field, message, severity } = warning;
+  const row = ({ warning, fields, message }: ShownWarning, isIgnored: boolean) => {
+    const { rule, severity } = warning;
     // Nothing else tells two warnings with the same words apart.
-    const words = `${rule} ${field} ${message}`;
+    const words = `${rule} ${fields.join()} ${message}`;
     const times = (timesShown.get(words) ?? 0) + 1;
     timesShown.set(words, times);
     return (
@@ -106,7 +107,10 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
         severity={severity === "info" ? "info" : "warn"}
         variant="plain"
       >
-        <Chip>{humanizeLabel(rule)}</Chip> {field && <span className="hvk-note">{fieldLabel(field)}</span>}
+        <Chip>{humanizeLabel(rule)}</Chip>{" "}
+        {fields.length > 0 && (
+          <span className="hvk-note">{[...new Set(fields.map(fieldLabel))].join(", ")}</span>
+        )}
         <p>{withEntryNames(message)}</p>
         {canBeIgnored(warning) && (
           <IgnoreButton
@@ -122,7 +126,7 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
   };
   return (
     <>
-      {open.map((warning) => row(warning, false))}
+      {open.map((shown) => row(shown, false))}
       {ignored.length > 0 && (
         <Button
           ref={ignoredButton}
@@ -136,9 +140,27 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
           {ignored.length} ignored
         </Button>
       )}
-      {showsIgnored && ignored.map((warning) => row(warning, true))}
+      {showsIgnored && ignored.map((shown) => row(shown, true))}
     </>
   );
+}
+
+interface ShownWarning {
+  warning: EntryWarning;
+  fields: readonly string[];
+  message: string;
+}
+
+/** The wrong calendar makes every date unreadable at once; the way out of it need stand there only once. */
+function withDatesTogether(warnings: readonly EntryWarning[]): ShownWarning[] {
+  const dates = warnings.filter(({ rule }) => rule === "date-format");
+  return warnings.flatMap((warning): ShownWarning[] => {
+    const told = warning.rule === "date-format" ? dates : [warning];
+    if (told[0] !== warning) return [];
+    const fields = told.flatMap(({ field }) => field || []);
+    const message = told === dates ? joinUnreadableDates(dates.map((one) => one.message)) : warning.message;
+    return [{ warning, fields, message }];
+  });
 }
 
 interface IgnoreButtonProps {

@@ -1,9 +1,10 @@
-import { useState, type CSSProperties, type KeyboardEvent } from "react";
+import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent } from "react";
 import { useNavigate } from "react-router";
 
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Popover } from "../../widgets/popover.tsx";
+import { Switch } from "../../widgets/tick.tsx";
 import { updateReadyKey, useAppUpdateStore } from "../app-updates.ts";
 import { NOTICE_ICONS } from "../../services/notifications-toasts.tsx";
 import {
@@ -55,7 +56,36 @@ export function NotificationCentre() {
       }
     >
       <NoticeList onDone={() => change(false)} />
+      <NoticeWishes />
     </Popover>
+  );
+}
+
+/** What can be switched off. Warnings, and what concerns the safety of an account, always come. */
+const WISHES = [
+  { kind: "account", label: "News of your account" },
+  { kind: "product", label: "News of Tavro itself" },
+] as const;
+
+function NoticeWishes() {
+  const prefs = useNotificationStore((state) => state.prefs);
+  const setPreference = useNotificationStore((state) => state.setPreference);
+  return (
+    <div role="group" aria-label="What to tell of">
+      <div className="hvk-menu__rule" />
+      <div className="hvk-actions">
+        {WISHES.map(({ kind, label }) => (
+          <Switch
+            key={kind}
+            checked={prefs[kind]}
+            onChange={(isWanted) => setPreference(kind, isWanted)}
+            data-testid={`notices-wanted-${kind}`}
+          >
+            {label}
+          </Switch>
+        ))}
+      </div>
+    </div>
   );
 }
 
@@ -64,6 +94,9 @@ function NoticeList({ onDone }: { onDone: () => void }) {
   const status = useAppUpdateStore((state) => state.status);
   const navigate = useNavigate();
   const [now] = useState(() => Date.now());
+  const list = useRef<HTMLDivElement>(null);
+  // The arrows act at once, and a second press of Enter does not clear everything.
+  useEffect(() => list.current?.focus(), []);
   const { markRead, clear } = useNotificationStore.getState();
   const open = (event: NotificationEvent) => {
     markRead(event.id);
@@ -83,6 +116,7 @@ function NoticeList({ onDone }: { onDone: () => void }) {
         </Button>
       </div>
       <div
+        ref={list}
         className="shell-notices"
         role="menu"
         aria-label="Notices"

@@ -3,6 +3,7 @@ import { useLocation } from "react-router";
 
 import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
+import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -19,7 +20,7 @@ const OPEN_AT_FIRST: ReadonlySet<string> = new Set(["World", "Story"]);
 /** Where everything is. On a narrow window it is a drawer, see `SidebarDrawer`. */
 export function Sidebar() {
   const isDrawerOpen = useUiStore((state) => state.sidebarDrawerOpen);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useVisibleEntries();
   const { pathname, search } = useLocation();
   const inLibrary = useMemo(() => countInLibrary(entries), [entries]);
   const countOf = ({ to, counts }: SidebarRow) =>
@@ -28,6 +29,7 @@ export function Sidebar() {
   const rows = SIDEBAR_ROWS.filter((row) => (!row.ifAny || countOf(row)) && (!row.ifOwner || isOwner));
   const current = currentRow(rows, pathname, search);
   const sections = useOpenSections(current?.section);
+  const tourSection = useUiStore((state) => state.tourSection);
 
   const rowsIn = (section: SidebarRow["section"]) => rows.filter((row) => row.section === section);
   const link = (row: SidebarRow) => (
@@ -52,7 +54,7 @@ export function Sidebar() {
       {SIDEBAR_SECTIONS.map((section) => {
         const own = rowsIn(section);
         if (own.length === 0) return null;
-        const open = sections.isOpen(section);
+        const open = section === tourSection || sections.isOpen(section);
         const sum = own.reduce((total, row) => total + (countOf(row) ?? 0), 0);
         return (
           <NavSection

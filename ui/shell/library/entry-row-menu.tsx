@@ -1,8 +1,9 @@
 import type { BaseUIEvent } from "@base-ui/react/types";
-import { useState, type MouseEvent, type ReactNode } from "react";
+import { useRef, useState, type MouseEvent, type ReactNode } from "react";
 
+import { cardOf } from "../../entries/home-grid.tsx";
 import { entryIndexOf } from "../../store/entry-index.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { ContextMenu, type MenuLine } from "../../widgets/menu.tsx";
 
@@ -20,6 +21,7 @@ interface EntryRowMenuProps {
 export function EntryRowMenu(props: EntryRowMenuProps) {
   const { onOpen, onCopyAsNew, onRemove, isSelected, onToggleSelect, children } = props;
   const [row, setRow] = useState<LoadedEntry>();
+  const place = useRef<HTMLDivElement>(null);
 
   function findRow(event: BaseUIEvent<MouseEvent>): void {
     const card = event.target instanceof Element && event.target.closest<HTMLElement>("[data-key]");
@@ -32,9 +34,13 @@ export function EntryRowMenu(props: EntryRowMenuProps) {
     <ContextMenu
       heading={row?.entry.name ?? ""}
       lines={row ? linesFor(row) : []}
+      // The first card that is chosen makes all of them tick boxes.
+      focusAfter={() => (row && place.current ? cardOf(place.current, rowKey(row)) : null)}
       data-testid="browser-entry-menu"
     >
-      <div onContextMenu={findRow as (event: MouseEvent) => void}>{children}</div>
+      <div ref={place} onContextMenu={findRow as (event: MouseEvent) => void}>
+        {children}
+      </div>
     </ContextMenu>
   );
 

@@ -13,6 +13,8 @@ export interface TourStep {
   body: string;
   /** The screen that the step shows; without one it stays where the person is. */
   route?: string;
+  /** The section of the sidebar that what it points at lies in. */
+  openSection?: string;
   /** Selectors of what the step points at; the first that is on screen counts. */
   targets?: readonly string[];
   /** Keys that do what the step speaks of. */
@@ -64,6 +66,7 @@ export const mainTourSteps = (): ListedStep[] => [
     part: "market",
     title: "You need not invent everything",
     body: "The Marketplace, under Tools, has packs of places, peoples and creatures. Installed, they are entries like your own, and an update never replaces your edits unasked.",
+    openSection: "Tools",
     targets: ['[data-testid="sidebar-marketplace"]'],
   },
   {

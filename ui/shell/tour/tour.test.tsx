@@ -32,6 +32,7 @@ test("whoever goes to write meanwhile is not called back, and the tour ends by i
   expect(router.state.location.pathname).toBe("/entries/low-bridge");
   for (const path of ["/calendar", "/trash", "/schemas", "/assets", "/timeline"]) await goTo(path);
   expect(title()).toBeUndefined();
+  expect(useUiStore.getState().tourSection).toBeNull();
   expect(core.requestsOf("setTutorialCompleted")).toEqual([[true]]);
 });
 

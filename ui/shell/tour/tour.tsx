@@ -33,6 +33,12 @@ function TourCard() {
   useEffect(() => {
     if (route !== undefined) void navigate(route);
   }, [route, navigate]);
+  const openSection = step?.openSection ?? null;
+  useEffect(() => {
+    const { setTourSection } = useUiStore.getState();
+    setTourSection(openSection);
+    return () => setTourSection(null);
+  }, [openSection]);
   /** Each step that a person asked for is read out, and the keyboard stands on its way onward. */
   const takesFocus = useRef(true);
   const show = (next: number) => {
@@ -162,8 +168,11 @@ const LOOK_EVERY_MS = 120;
 function useTargetBox(selectors: readonly string[] | undefined): Box | null {
   const [box, setBox] = useState<Box | null>(null);
   useEffect(() => {
+    let isBrought = false;
     const look = () => {
       const found = findTarget(selectors ?? []);
+      // Only once: whoever scrolls on wants to see something else.
+      if (!found && !isBrought) isBrought = bringIntoView(selectors ?? []);
       setBox((before) => (isSameBox(before, found) ? before : found));
     };
     look();
@@ -180,6 +189,15 @@ function findTarget(selectors: readonly string[]): Box | null {
     if (box) return box;
   }
   return null;
+}
+
+/** For what lies below the edge of the sidebar. False while there is nothing to show. */
+function bringIntoView(selectors: readonly string[]): boolean {
+  const hidden = selectors
+    .map((selector) => document.querySelector(selector))
+    .find((element) => element?.checkVisibility());
+  hidden?.scrollIntoView({ block: "nearest" });
+  return hidden !== undefined;
 }
 
 function isSameBox(one: Box | null, other: Box | null): boolean {

@@ -19,6 +19,8 @@ import { isWorldAt } from "./world-presence.ts";
 /** The worlds that this computer knows, to open one, to forget it, or to delete it. */
 export function ChangeFolderView() {
   const isOpen = useUiStore((state) => state.changeFolderOpen);
+  // Known before the list is opened, so that the keyboard begins at its first world.
+  useRecentWorlds();
   return isOpen ? <WorldList /> : null;
 }
 

@@ -326,6 +326,17 @@ export function unreadableDateMessage(text: string, calendar: CalendarDefinition
   return `the date "${text}" cannot be read with the active calendar "${calendar.name}". Switch to a calendar with matching era markers and month names, or re-enter the date in the current calendar's format.`;
 }
 
+const UNREADABLE_DATE = /^the date (".*") (cannot be read with the active calendar .*)$/s;
+
+/** One sentence in place of several from `unreadableDateMessage` that were made under one calendar. */
+export function joinUnreadableDates(messages: readonly string[]): string {
+  const parts = messages.map((message) => UNREADABLE_DATE.exec(message));
+  const dates = [...new Set(parts.map((part) => part?.[1] ?? ""))];
+  const [first = ""] = messages;
+  if (dates.length < 2) return first;
+  return `the dates ${new Intl.ListFormat("en-GB").format(dates)} ${parts[0]?.[2] ?? ""}`;
+}
+
 /** Adds a warning when a date field holds what the calendar cannot read; here a bare year is such a text. */
 export function checkDateField(
   entry: FrontMatter,
