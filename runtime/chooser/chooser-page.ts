@@ -31,6 +31,7 @@ const STYLE = `
     background: var(--quiet-text); mask: ${mask("M5 2h9l5 5v15H5zM14 2v5h5")}; }
   option.folder::before { background: var(--accent); mask: ${mask("M2 4h7l3 3h10v13H2z")}; }
   option:checked::before { background: var(--text-on-accent); }
+  select:has(option) + .nothing { display: none; }
   #new-folder { margin-right: auto; }
 `;
 
@@ -45,6 +46,7 @@ export function chooserPage(request: ChooserRequest, colours?: BoxColours): stri
 <div class="row"><button id="up">Up</button><button id="home">Home</button>
 <input id="folder" aria-label="Folder" spellcheck="false"></div>
 <select id="rows" size="2" aria-label="In this folder"${many ? " multiple" : ""}></select>
+<p class="nothing">${choose === "folder" ? "There are no folders in here." : "There is nothing to choose in here."}</p>
 <div class="row" id="making" hidden><label for="folder-name">Name of the new folder</label>
 <input id="folder-name" spellcheck="false"><button id="make">Create</button></div>
 ${isSaving ? `<div class="row"><label for="name">Name</label><input id="name" spellcheck="false" value="${escaped(name)}"></div>` : ""}

@@ -661,7 +661,7 @@ export function isIconName(name: string): name is IconName {
 
 export interface IconProps {
   name: IconName;
-  /** Pixels a side. Without it the style sheet decides: 16, and smaller inside chips and eyebrows. */
+  /** Pixels a side at the standard text size. Without it the style sheet decides: 16, and smaller inside chips and eyebrows. */
   size?: number | undefined;
   strokeWidth?: number | undefined;
   className?: string | undefined;
@@ -670,6 +670,7 @@ export interface IconProps {
 /** A drawing in the colour of the text around it. It never speaks: give the control beside it the words. */
 export function Icon({ name, size, strokeWidth, className }: IconProps) {
   const Drawing = drawings[name];
+  const side = size && `${size / 16}rem`;
   return (
     <Drawing
       aria-hidden
@@ -677,7 +678,7 @@ export function Icon({ name, size, strokeWidth, className }: IconProps) {
       data-icon={name}
       className={className ? `hvk-icon ${className}` : "hvk-icon"}
       {...(size === undefined ? {} : { size })}
-      style={{ width: size, height: size, strokeWidth }}
+      style={{ width: side, height: side, strokeWidth }}
     />
   );
 }

@@ -1,4 +1,4 @@
-import { useId, type ComponentPropsWithRef, type ReactNode } from "react";
+import { useEffect, useId, useRef, type ComponentPropsWithRef, type ReactNode } from "react";
 import { BrandMark } from "./brand-mark.tsx";
 import { classNames } from "./class-names.ts";
 import { Icon, type IconName } from "./icon.tsx";
@@ -46,11 +46,21 @@ export interface NavLinkProps extends ComponentPropsWithRef<"a"> {
 }
 
 export function NavLink({ icon, count, current, className, children, ...rest }: NavLinkProps) {
+  const link = useRef<HTMLAnchorElement>(null);
+  // An open section can be longer than the window: where you are must not lie below its edge.
+  useEffect(() => {
+    if (current && link.current?.closest(".hvk-sidebar")) link.current.scrollIntoView?.({ block: "nearest" });
+  }, [current]);
   return (
-    <a {...rest} className={classNames("hvk-nav", className)} aria-current={current ? "page" : undefined}>
+    <a
+      ref={link}
+      {...rest}
+      className={classNames("hvk-nav", className)}
+      aria-current={current ? "page" : undefined}
+    >
       {icon && <Icon name={icon} />}
       <span className="hvk-clip">{children}</span>
-      {count !== undefined && <span className="hvk-count">{count.toLocaleString("en-GB")}</span>}
+      {Boolean(count) && <span className="hvk-count">{count?.toLocaleString("en-GB")}</span>}
     </a>
   );
 }

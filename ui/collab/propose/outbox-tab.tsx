@@ -5,6 +5,7 @@ import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { failureSentence, outboxListState, type OutboxNotice, STANDING_WORDS } from "./outbox-listing.ts";
 import { useOutbox } from "./use-outbox.ts";
@@ -18,16 +19,11 @@ export function OutboxTab() {
   const isUnconnected = items.some(({ standing }) => standing === "standing-unknown");
   return (
     <div className="propose-page" data-testid="submission-outbox">
-      <header className="propose-head">
-        <div>
-          <h2 className="hvk-heading">Outbox</h2>
-          <p className="hvk-note">
-            Tavro sends what waits here when it starts, when you open the world or sign in, and when your
-            connection comes back.
-          </p>
-        </div>
-        <RetryButton onRetry={reload} label="Check again" busyLabel="Checking…" />
-      </header>
+      <RouteHero
+        title="Outbox"
+        subtitle="Tavro sends what waits here when it starts, when you open the world or sign in, and when your connection comes back."
+        actions={<RetryButton onRetry={reload} label="Check again" busyLabel="Checking…" />}
+      />
       {notice && <Notice {...notice} />}
       {isUnconnected && (
         <SeverityNotice severity="info">

@@ -8,6 +8,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { DraftEntryEditor } from "./draft-entry-editor.tsx";
@@ -61,13 +62,10 @@ export function ProposeTab({ status }: { status?: CollaborationStatus }) {
 
   return (
     <div className="propose-page" data-testid="propose-change">
-      <header>
-        <h2 className="hvk-heading">Propose a change</h2>
-        <p className="hvk-note">
-          Write your change here, not in the entry itself: the owner sees what differs from your saved copy.
-          Your draft is kept on this computer until you send it.
-        </p>
-      </header>
+      <RouteHero
+        title="Propose a change"
+        subtitle="Write your change here, not in the entry itself: the owner sees what differs from your saved copy. Your draft is kept on this computer until you send it."
+      />
       {mayNotPropose && (
         <SeverityNotice severity="info">
           Your role in this world does not allow proposing changes. The owner can make you an editor.

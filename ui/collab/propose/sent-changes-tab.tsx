@@ -7,6 +7,7 @@ import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { asSentence } from "../as-sentence.ts";
@@ -28,13 +29,11 @@ export function SentChangesTab() {
   const [shown, setShown] = useState(SHOWN_AT_ONCE);
   return (
     <div className="propose-page" data-testid="sent-changes">
-      <header className="propose-head">
-        <div>
-          <h2 className="hvk-heading">Sent changes</h2>
-          <p className="hvk-note">What you proposed from this computer, and what the owner decided.</p>
-        </div>
-        <RetryButton onRetry={reload} label="Check again" busyLabel="Checking…" />
-      </header>
+      <RouteHero
+        title="Sent changes"
+        subtitle="What you proposed from this computer, and what the owner decided."
+        actions={<RetryButton onRetry={reload} label="Check again" busyLabel="Checking…" />}
+      />
       {isOutboxUnread && (
         <SeverityNotice severity="warn">
           Tavro could not read its outbox, so this list may be incomplete, or name changes that have not left

@@ -29,6 +29,7 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
   const chosen = useEditState(controller, ({ draft }) => ownValue(draft, key));
   const images = useEditState(controller, ({ draft }) => draft["images"]);
   const [missing, setMissing] = useState<string | null>(null);
+  const [tall, setTall] = useState<string | null>(null);
 
   const drafted = { ...row, entry: { ...row.entry, [key]: chosen, images } };
   const { src, alt, ext } = entryPicture(drafted, schema, entries, path, assets);
@@ -44,5 +45,16 @@ export function EntryHeroPicture({ entry: row, offerAdd = false }: EntryHeroPict
     );
   }
   if (src === missing || !isImageKind(assetKindOfExtension(`.${ext}`))) return null;
-  return <img className="editing-hero" src={src} alt={alt} onError={() => setMissing(src)} />;
+  return (
+    <img
+      className="editing-hero"
+      data-tall={tall === src || undefined}
+      src={src}
+      alt={alt}
+      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+        setTall(naturalHeight > naturalWidth ? src : null)
+      }
+      onError={() => setMissing(src)}
+    />
+  );
 }

@@ -41,7 +41,7 @@ export function VocabularyBrowser() {
   const why = language
     ? {
         title: `${language.name} cannot keep words yet`,
-        body: `Words are kept in a folder named after the language's file, and “${language.id}” cannot name one. Give the file a name of small letters, numbers and hyphens.`,
+        body: `Words are kept in a folder named after the language’s file, and “${language.id}” cannot name one. Give the file a name of small letters, numbers and hyphens.`,
       }
     : {
         title: "This language is not here",

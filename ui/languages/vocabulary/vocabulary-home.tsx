@@ -25,7 +25,7 @@ export function VocabularyHome() {
   const languages = useLanguages();
   return (
     <Page narrow className="vocabulary-home" data-testid="vocabulary-home">
-      <RouteHero title="Vocabulary" subtitle="The words of your world's languages." />
+      <RouteHero title="Vocabulary" subtitle="The words of your world’s languages." />
       {languages.length === 0 ? <NoLanguages /> : <Languages languages={languages} />}
     </Page>
   );

@@ -64,7 +64,7 @@ export function WordEditor({ words, onClose, ...options }: WordEditorProps) {
           ) : (
             <>
               <SeverityNotice severity="warn" actions={<RetryButton onRetry={refreshVocabulary} />}>
-                Tavro cannot understand this word's file, so it cannot be edited here. Repair it in a text
+                Tavro cannot understand this word’s file, so it cannot be edited here. Repair it in a text
                 editor.
               </SeverityNotice>
               <p className="hvk-note">{word.damage}</p>

@@ -8,6 +8,7 @@ import { messageOf, useReadAnew } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
+import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
@@ -71,6 +72,13 @@ function PresetList() {
       />
       {isReadOnly && <ReadOnlyNotice what="simulation presets" file="_world/sim-presets.yaml" />}
       {opened?.id === "" && <PresetEditor opened={opened} onClose={close} />}
+      {ids.length === 0 && opened === null && (
+        <EmptyState
+          icon="play"
+          title="No presets yet"
+          body="Write down once how the world stands, and every simulation can start from there."
+        />
+      )}
       <ul className="variables-list">
         {ids.map((id) => {
           const preset = presets.find((one) => one.id === id);
