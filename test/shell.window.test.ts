@@ -19,7 +19,8 @@ const settingsOf = (page: Page) => page.evaluate(() => globalThis.devadidov?.get
 
 test("the first start opens the window with the settings of a new install, and the next one with the person's", async () => {
   const world = join(dataFolder, "world");
-  await mkdir(world);
+  // An empty folder would count as a drive that is not connected.
+  await mkdir(join(world, "characters"), { recursive: true });
   {
     await using tavro = await launchTavro({ dataFolder });
     const { page } = tavro;
