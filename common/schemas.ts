@@ -297,7 +297,7 @@ export type NewWorldFolderState =
       folderName: string;
       /** Holds nothing but hidden entries. */
       empty: boolean;
-      /** One of the computer's own folders: a world may only stand in a new folder inside it. */
+      /** One of the computer’s own folders, or one that holds worlds: a new one gets a folder inside it. */
       ownFolderRequired?: true;
     }
   | { state: "unreadable"; detail: string };
@@ -319,6 +319,9 @@ export type CreateWorldOutcome =
       /** Only when a preset was chosen; a problem leaves the world created on the template alone. */
       preset?: { name: string; problem: string | null };
     };
+
+/** `keptFiles` are world-relative, and hold what could not be read. */
+export type TypesSetAside = { ok: true; keptFiles: string[] } | { ok: false; reason: string };
 
 /** The group of the fields that make up a type's stat block. */
 export const STAT_BLOCK_GROUP = "stat_block";

@@ -16,6 +16,7 @@ import type {
   Schema,
   TemplateApplyResult,
   TemplateSummary,
+  TypesSetAside,
 } from "../schemas.ts";
 import type { TemplateSwitchChoice, TemplateSwitchOutcome, TemplateSwitchPlan } from "../template-switch.ts";
 import { ask, request } from "./kinds.ts";
@@ -28,6 +29,9 @@ export const schemaMembers = {
   schemasBundledShapes: ask<Record<string, Schema>>("schemas:bundledShapes"),
   schemasActiveTemplateShapes: ask<Record<string, Schema>>("schemas:activeTemplateShapes"),
   schemasEarlierBuiltInIds: ask<string[]>("schemas:earlierBuiltInIds"),
+  /** The files that keep the world shut. */
+  schemasUnreadable: request<[expectedPath: string], string[]>("schemas:unreadable"),
+  schemasSetUnreadableAside: request<[expectedPath: string], TypesSetAside>("schemas:setUnreadableAside"),
 
   gameSystemListTemplates: ask<TemplateSummary[]>("game-system:listTemplates"),
   gameSystemRead: ask<GameSystemState>("game-system:read"),

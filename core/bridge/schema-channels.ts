@@ -1,4 +1,6 @@
 /** What the page asks of entry types, game systems, new worlds and personal defaults. */
+import { resolve } from "node:path";
+
 import { schemaMembers } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
@@ -22,6 +24,7 @@ import {
   listSchemasFromDisk,
 } from "../formats/entry-types/schema-store.ts";
 import { resetSchemaToBundled, saveSchemaToDisk } from "../schemas/schema-saves.ts";
+import { listUnreadableTypes, setUnreadableTypesAside } from "../schemas/unreadable-types.ts";
 import { listBundledTemplates } from "../formats/entry-types/system-templates.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
@@ -82,6 +85,20 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
     const root = activeWorldRoot();
     return root ? listEarlierBuiltInSchemaIds(root) : [];
   });
+
+  // The page shows a world that could not be opened, and may have asked for it before another came.
+  const isOpen = (folder: unknown): boolean =>
+    typeof folder === "string" && resolve(folder) === resolve(requireDoverodizRoot());
+
+  registry.handle(members.schemasUnreadable, (folder) =>
+    isOpen(folder) ? listUnreadableTypes(requireDoverodizRoot()) : [],
+  );
+
+  registry.handle(members.schemasSetUnreadableAside, (folder) =>
+    isOpen(folder)
+      ? setUnreadableTypesAside(requireDoverodizRoot())
+      : { ok: false, reason: "This world is no longer the one Tavro has open." },
+  );
 
   registerGameSystemChannels(registry, services);
   registerPersonalDefaultChannels(registry);

@@ -255,18 +255,18 @@ function compareTypes(preset: SchemaPreset, files: WorldSchemaFiles) {
   const same: PresetApplyPreview["same"] = [];
   const different: PresetApplyPreview["different"] = [];
   const blocked: PresetApplyPreview["blocked"] = [];
-  // Two types in one folder would read each other's entries.
+  // Two types in one folder would read each other's entries, and many disks take "Ships" and "ships" for one.
   const folderOwners = new Map<string, string>();
-  for (const { value } of files.values()) if (value) folderOwners.set(value.folder, value.id);
+  for (const { value } of files.values()) if (value) folderOwners.set(value.folder.toLowerCase(), value.id);
 
   for (const theirs of preset.schemas) {
     const { id, name, folder } = theirs;
     const file = files.get(id);
     if (!file) {
-      const owner = folderOwners.get(folder);
+      const owner = folderOwners.get(folder.toLowerCase());
       if (owner === undefined) {
         addedTypes.push(theirs);
-        folderOwners.set(folder, id);
+        folderOwners.set(folder.toLowerCase(), id);
       } else {
         const ownerName = files.get(owner)?.value?.name ?? owner;
         blocked.push({ id, name, reason: `Its folder "${folder}" already belongs to ${ownerName}.` });

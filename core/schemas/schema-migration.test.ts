@@ -124,11 +124,19 @@ test("a pass cut short is repeated whole, and leaves the person's own types alon
   await ensureSchemasMigrated(world);
   await rm(inWorld(`_schemas/${MIGRATION_MARKER_FILENAME}`));
   await rm(inWorld("_schemas/rule.yaml"));
+  const edited = (await readWorld("_schemas/place.yaml"))
+    .replace("folder: places", "folder: orte")
+    .replace("name: Founded", "name: Built");
+  await put(world, { "_schemas/place.yaml": edited });
   const own = serialiseSchemaYaml(typeOf("ship"));
   await put(world, { "_schemas/ship.yaml": own });
   expect(await ensureSchemasMigrated(world)).toMatchObject({ applied: true });
   expect(await readWorld("_schemas/ship.yaml")).toBe(own);
   expect(await listSchemasFromDisk(world)).toHaveLength(BUNDLED_SCHEMAS.length + 1);
+  // A world that was copied without its hidden files looks the same. Its entries are still found, and no text is lost.
+  expect(await readWorld("_schemas/place.yaml")).toContain("folder: orte");
+  const kept = (await readdir(inWorld("_schemas"))).filter((name) => name.endsWith(".txt"));
+  expect(await Promise.all(kept.map((name) => readWorld(`_schemas/${name}`)))).toEqual([edited]);
 });
 
 test("the dry run tells what a pass would write and touches nothing", async () => {

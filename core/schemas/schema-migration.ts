@@ -12,6 +12,7 @@ import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { entryByteHash } from "../disk/byte-token.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
@@ -27,7 +28,8 @@ import {
 import { createOverlayIo, diskIo, isWorldFolderThere, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
-import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
+import { canonicalSchemaText } from "../formats/entry-types/retired-shipped-versions.ts";
+import { parseIfSchema, parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
   forgetSchemaSelfHeal,
   readerThrough,
@@ -37,9 +39,11 @@ import {
   warnOfPass,
 } from "./schema-self-heal.ts";
 import {
+  freeEntryFolder,
   holdsEntriesOfOptionalType,
   isSchemaFileName,
   serialiseAsNewWorldSchema,
+  withoutCopies,
 } from "../formats/entry-types/schema-store.ts";
 import {
   loadOfferedTemplate,
@@ -125,13 +129,13 @@ export async function planSchemaMigration(root: string): Promise<SchemaMigration
   const staged = writes
     .filter((file) => path.dirname(file) === schemasDir)
     .map((file) => path.basename(file));
-  const schemas: Schema[] = [];
+  const read: { file: string; schema: Schema }[] = [];
   for (const name of [...new Set([...(onDisk ?? []), ...staged])].toSorted()) {
     if (!isSchemaFileName(name)) continue;
-    schemas.push(parseSchemaYaml(await overlay.readFile(path.join(schemasDir, name))));
+    read.push({ file: name, schema: parseSchemaYaml(await overlay.readFile(path.join(schemasDir, name))) });
   }
   return {
-    schemas: schemas.toSorted((a, b) => a.sort_order - b.sort_order),
+    schemas: withoutCopies(read).sort((a, b) => a.sort_order - b.sort_order),
     writes,
     createsSchemasDir: onDisk === null && overlay.createdFolders().includes(schemasDir),
   };
@@ -343,14 +347,17 @@ async function writeSchemaSet(
         const which = generalPurpose ? `"${id}"` : `"${id}" (non-general)`;
         warnOfPass(`personal-default for ${which} failed to load; falling back to bundled: ${message}`);
       }));
-    if (!isWritten) await io.writeFile(file, serialiseAsNewWorldSchema(parseSchemaYaml(yaml)));
+    if (!isWritten) await writeTypeAnew(file, parseSchemaYaml(yaml), io);
     schemasWritten.push(id);
   }
 
+  // They may come from several worlds, where each had its folder to itself.
+  const folders = set.schemas.map(({ yaml }) => parseSchemaYaml(yaml).folder);
   for (const id of idsOutside(set, personalIds)) {
-    const isWritten = await writePersonal(id, path.join(schemasDir, `${id}.yaml`), io, (message) => {
+    const file = path.join(schemasDir, `${id}.yaml`);
+    const warn = (message: string): void =>
       warnOfPass(`custom personal-default for "${id}" failed to load; skipping: ${message}`);
-    });
+    const isWritten = await writePersonal(id, file, io, warn, folders);
     if (isWritten) schemasWritten.push(id);
   }
 
@@ -359,19 +366,41 @@ async function writeSchemaSet(
   return { schemasWritten: schemasWritten.toSorted(), nonGeneralDetected: nonGeneralDetected.toSorted() };
 }
 
+/**
+ * Many programs leave names with a leading dot behind when they copy a folder, and then a world has its types but no
+ * marker. What a person had made of a type is kept beside its new text, and its entries stay in their folder.
+ */
+async function writeTypeAnew(file: string, schema: Schema, io: MigrationIo): Promise<void> {
+  const before = (await io.fileExists(file)) ? await readFile(file, "utf8") : null;
+  const known = before === null ? null : parseIfSchema(before);
+  const next = known?.id === schema.id ? { ...schema, folder: known.folder } : schema;
+  if (before !== null && !(known && canonicalSchemaText(known) === canonicalSchemaText(next))) {
+    // Named by its content, so that a dry run knows the name and a repeated pass keeps no second copy.
+    const kept = `${file}.earlier-${entryByteHash(before).slice(0, 12)}.txt`;
+    await io.writeFile(kept, before);
+    if (!io.dryRun) {
+      warnOfPass(`${path.basename(file)} was written anew; what it held is in ${path.basename(kept)}`);
+    }
+  }
+  await io.writeFile(file, serialiseAsNewWorldSchema(next));
+}
+
 /** False when there is no such personal default, or when it failed, which `onFailure` hears. */
 async function writePersonal(
   id: string,
   file: string,
   io: MigrationIo,
   onFailure: (message: string) => void,
+  takenFolders?: string[],
 ): Promise<boolean> {
   try {
     const personal = await getPersonalDefault(id);
     if (!personal) return false;
     // Under another type's name it would leave the world without the type the file is named after.
     if (personal.schema.id !== id) throw new Error(`it holds the entry type "${personal.schema.id}"`);
-    await io.writeFile(file, serialiseAsNewWorldSchema(personal.schema));
+    const folder = freeEntryFolder(personal.schema.folder, takenFolders ?? []);
+    await writeTypeAnew(file, { ...personal.schema, folder }, io);
+    takenFolders?.push(folder);
     return true;
   } catch (error) {
     onFailure(messageOf(error));

@@ -44,6 +44,14 @@ test("missing types come back at the next start, but never over another type's f
   expect(await ensureSchemasMigrated(world)).toMatchObject({ schemasWritten: ["rule"] });
 });
 
+test("a type that comes in later leaves the person's own type its folder", async () => {
+  await rm(file("rule.yaml"));
+  const own = builtIn("map").replace("id: map", "id: custom-law").replace("folder: maps", "folder: Rules");
+  await writeFile(file("custom-law.yaml"), own);
+  await ensureSchemasMigrated(world);
+  expect(parseSchemaYaml(await read("rule")).folder).toBe("rules-2");
+});
+
 test("assets gain their kind field once, and keep all else", async () => {
   const old = builtIn("asset").replace(/ {2}- id: kind\n( {4}.*\n)+/, "");
   await writeFile(file("asset.yaml"), `${old}future: 1\n`);

@@ -30,6 +30,7 @@ import {
 } from "../formats/entry-types/retired-shipped-versions.ts";
 import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
+  freeEntryFolder,
   holdsEntriesOfOptionalType,
   listSchemasFromDisk,
   prepareSchemaBytes,
@@ -66,14 +67,20 @@ export async function missingBundledSchemas(root: string): Promise<MissingSchema
     warnOfPass(`self-heal skipped: ${active.detail}`);
     return [];
   }
-  const declared = new Set((await listSchemasFromDisk(root)).map((schema) => schema.id));
+  const present = await listSchemasFromDisk(root);
+  const declared = new Set(present.map((schema) => schema.id));
+  const folders = present.map((schema) => schema.folder);
   const missing: MissingSchema[] = [];
   for (const definition of active.set.schemas) {
     const { id, filename, yaml, generalPurpose } = definition;
     if (declared.has(id)) continue;
     if (!generalPurpose && !(await holdsEntriesOfOptionalType(root, definition, active.set.schemas)))
       continue;
-    missing.push({ id, filename, schema: parseSchemaYaml(yaml) });
+    const schema = parseSchemaYaml(yaml);
+    // The person may have given its folder to a type of their own before this one was built in.
+    const folder = freeEntryFolder(schema.folder, folders);
+    folders.push(folder);
+    missing.push({ id, filename, schema: { ...schema, folder } });
   }
   return missing;
 }

@@ -25,6 +25,7 @@ import {
   templateFileAddress,
 } from "../formats/entry-types/retired-shipped-versions.ts";
 import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
+import { freeEntryFolder } from "../formats/entry-types/schema-store.ts";
 import {
   loadOfferedTemplate,
   resolveTemplateSchemaSet,
@@ -183,7 +184,7 @@ function compareTypes(world: {
     const file = files.get(id);
     if (!file) {
       changes.added.push({ id, name: theirs.name });
-      const folder = freeFolder(theirs.folder, takenFolders);
+      const folder = freeEntryFolder(theirs.folder, takenFolders);
       takenFolders.add(folder);
       writes.push({ ...theirs, folder });
       continue;
@@ -279,13 +280,6 @@ function isAsShipped(
   return sets.some(
     (set) => set !== undefined && isShippedSchemaVersion(shippedSchemaAddress(set, mine.id), mine),
   );
-}
-
-/** Two types in one folder would read each other's entries. */
-function freeFolder(wanted: string, taken: ReadonlySet<string>): string {
-  let folder = wanted;
-  for (let number = 2; taken.has(folder); number += 1) folder = `${wanted}-${number}`;
-  return folder;
 }
 
 async function compareEnumLists(

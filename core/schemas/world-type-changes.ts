@@ -39,6 +39,8 @@ export async function readWorldSchemas(root: string): Promise<WorldSchemaFiles> 
     const raw = await readFile(path.join(folder, name), "utf8");
     const value = parseIfSchema(raw);
     const id = value?.id ?? name.slice(0, -".yaml".length);
+    // A copy beside the type's own file, as shared drives leave them, is not the type.
+    if (files.has(id) && name !== `${id}.yaml`) continue;
     files.set(id, { id, rel: `${SCHEMAS_FOLDER_NAME}/${name}`, raw, value });
   }
   return files;

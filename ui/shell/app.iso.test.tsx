@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { RESTING_CAPTURE_STATUS } from "../../common/capture/capture-wire.ts";
 import type { WorldRecoveryOutcome } from "../../common/world.ts";
 import { hearCaptureStatus } from "../capture/capture-stores.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { App } from "./app.tsx";
@@ -18,6 +19,7 @@ beforeEach(() => {
 afterEach(async () => {
   cleanup();
   await useDoverodizStore.getState().closeWorld();
+  useNotificationStore.setState(useNotificationStore.getInitialState());
   core.uninstall();
 });
 
@@ -63,6 +65,21 @@ test("opens a world without the save that kept it closed, and says where its tex
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "Go on" })));
   expect(await screen.findByLabelText("A draft")).toBeTruthy();
   expect(screen.getByText(/kept in ann\.md\.other-version-1\.txt/)).toBeTruthy();
+});
+
+test("opens a world without the entry types that kept it closed, and says where their texts are", async () => {
+  core.answer("loadWorldSnapshot", () => async () => Promise.reject(new Error("unknown field type")));
+  core.answer("schemasUnreadable", () => async () => ["_schemas/place.yaml"]);
+  core.answer("schemasSetUnreadableAside", () => async () => {
+    core.answer("loadWorldSnapshot", () => async () => ({ ok: true, entries: [] }));
+    return { ok: true, keptFiles: ["_schemas/place.yaml.unreadable-1"] };
+  });
+  await start(FAKE_WORLD);
+  expect(screen.getByRole("alert").textContent).toContain("in _schemas/place.yaml. It is damaged");
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Open it anyway" })));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Open the world" })));
+  expect(await screen.findByLabelText("A draft")).toBeTruthy();
+  expect(screen.getByText(/kept in _schemas\/place\.yaml\.unreadable-1/)).toBeTruthy();
 });
 
 test("says that the microphone is on while an error covers the frame, and turns it off", async () => {

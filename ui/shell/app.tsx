@@ -157,9 +157,31 @@ async function goOnWithoutTheSave(): Promise<void> {
   }
 }
 
+/** Every text stays, so it asks only to say what will be missing. */
+async function goOnWithoutTheTypes(): Promise<void> {
+  const { path, unreadableTypes } = useDoverodizStore.getState();
+  if (path === null) return;
+  const isWanted = await confirmDialog(
+    `Your entries stay exactly as they are. Tavro keeps ${unreadableTypes.join(", ")} beside the others, with “unreadable” in the name. Types that Tavro brings along get their usual fields again; entries of a type of your own are not shown until its file is mended.`,
+    { title: "Open the world anyway?", okLabel: "Open the world" },
+  );
+  if (!isWanted) return;
+  const title = "The files were not set aside";
+  try {
+    const answer = await bridge().schemasSetUnreadableAside(path);
+    if (!answer.ok) return await alertDialog(answer.reason, { title });
+    const message = `What could not be read is kept in ${answer.keptFiles.join(", ")}.`;
+    if (answer.keptFiles.length > 0) useNotificationStore.getState().push({ kind: "problem", message });
+    await openAgain();
+  } catch (error) {
+    await alertDialog(messageOf(error), { title });
+  }
+}
+
 function WorldErrorScreen() {
   const message = useDoverodizStore((world) => world.errorMessage);
   const hasUnfinishedSave = useDoverodizStore((world) => world.hasUnfinishedSave);
+  const hasUnreadableTypes = useDoverodizStore((world) => world.unreadableTypes.length > 0);
   const path = useDoverodizStore((world) => world.path);
   return (
     <DesktopErrorScreen
@@ -173,6 +195,7 @@ function WorldErrorScreen() {
           {hasUnfinishedSave && (
             <Button onClick={() => void goOnWithoutTheSave()}>Go on without that save</Button>
           )}
+          {hasUnreadableTypes && <Button onClick={() => void goOnWithoutTheTypes()}>Open it anyway</Button>}
           <Button onClick={() => void chooseWorld()}>Choose a different folder</Button>
         </>
       }

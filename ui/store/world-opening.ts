@@ -31,7 +31,7 @@ export async function openWorld(
   const generation = get().loadGeneration + 1;
   const isSuperseded = (): boolean => get().loadGeneration !== generation;
   const isOtherWorld = get().path !== path;
-  set({ status: "loading", path, loadGeneration: generation, hasUnfinishedSave: false });
+  set({ status: "loading", path, loadGeneration: generation, hasUnfinishedSave: false, unreadableTypes: [] });
   if (isOtherWorld) resetWorldStores();
 
   try {
@@ -79,7 +79,13 @@ export async function openWorld(
     set({ ...opened, status: "ready", path, errorMessage: undefined });
     void prepareFindings({ get, set });
   } catch (error) {
-    if (!isSuperseded()) set({ status: "error", errorMessage: messageOf(error) });
+    const unreadableTypes = await bridge()
+      .schemasUnreadable(path)
+      .catch(() => []);
+    if (isSuperseded()) return;
+    const errorMessage =
+      unreadableTypes.length > 0 ? unreadableTypesProblem(unreadableTypes, error) : messageOf(error);
+    set({ status: "error", errorMessage, unreadableTypes });
   }
 }
 
@@ -150,6 +156,11 @@ function idleMoment(): Promise<unknown> {
       ? requestIdleCallback(resolve, { timeout: 2000 })
       : setTimeout(resolve),
   );
+}
+
+function unreadableTypesProblem(files: readonly string[], error: unknown): string {
+  const [theyAre, wroteThem] = files.length === 1 ? ["It is", "it"] : ["They are", "them"];
+  return `Tavro cannot read how this world describes its entries, in ${files.join(", ")}. ${theyAre} damaged, or a newer version of Tavro wrote ${wroteThem}. Your entries are safe, and nothing was changed. (${messageOf(error)})`;
 }
 
 type RecoveryProblem = Exclude<WorldRecoveryOutcome, { state: "nothing-to-do" | "recovered" }>;

@@ -213,5 +213,7 @@ export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActi
   errorMessage: string | undefined;
   /** The world stays closed for a save that cannot be finished, and that a person may set aside. */
   hasUnfinishedSave: boolean;
+  /** The files of entry types that keep the world closed, and that a person may set aside. */
+  unreadableTypes: readonly string[];
   newWorld: NewWorldOffer | null;
 }

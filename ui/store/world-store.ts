@@ -27,6 +27,7 @@ const NO_WORLD = {
   backlinks: new Map(),
   errorMessage: undefined,
   hasUnfinishedSave: false,
+  unreadableTypes: [],
   newWorld: null,
 } as const satisfies Partial<WorldState>;
 

@@ -14,6 +14,7 @@ import {
   prepareSchemaBytes,
 } from "./schema-store.ts";
 import { resetSchemaToBundled, saveSchemaToDisk } from "../../schemas/schema-saves.ts";
+import { readWorldSchemas } from "../../schemas/world-type-changes.ts";
 
 let world: string;
 beforeEach(async () => {
@@ -114,6 +115,10 @@ test("a reset gives back the built-in type and keeps identity and foreign conten
   expect(reset).toContain("future: 1");
   expect(await resetSchemaToBundled(world, "ship")).toBe(false);
 
+  // Its entries lie in the folder that the world names.
+  const elsewhere = builtIn("map").replace("folder: maps", "folder: charts");
+  expect(parseSchemaYaml(prepareBundledSchemaBytes("map", elsewhere)).folder).toBe("charts");
+
   // A file without identity gets the shipped text as it is; one beyond reading is repaired.
   expect(prepareBundledSchemaBytes("map", builtIn("map").replace("Map", "Chart"))).toBe(builtIn("map"));
   const repaired = prepareBundledSchemaBytes("map", "object_uid: kept\n]broken");
@@ -132,6 +137,14 @@ test("the companion files that macOS leaves on foreign disks are no entry types"
   await writeFile(file("._ship"), Buffer.from([0, 5, 22, 7]));
 
   expect((await listSchemasFromDisk(world)).map(({ id }) => id)).toEqual(["ship"]);
+});
+
+test("the copy that a shared drive leaves beside a type is never edited in its place", async () => {
+  await writeFile(file("ship (conflicted copy)"), serialiseSchemaYaml({ ...SHIP, name: "Barge" }));
+  await writeFile(file("ship"), serialiseSchemaYaml(SHIP));
+  await writeFile(file("ship_2"), serialiseSchemaYaml({ ...SHIP, name: "Boat" }));
+  expect(await listSchemasFromDisk(world)).toEqual([SHIP]);
+  expect((await readWorldSchemas(world)).get("ship")).toMatchObject({ rel: "_schemas/ship.yaml" });
 });
 
 test("one unreadable file fails the listing, a missing folder is an empty one", async () => {

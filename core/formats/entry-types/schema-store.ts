@@ -58,18 +58,32 @@ async function readSchemas(root: string): Promise<Schema[]> {
     Promise.all(files.map((file) => readEntryFile(root, file).catch((error) => failIn(file, error)))),
   );
   const parses = new Map<string, Schema>();
-  const schemas = texts.flatMap((text, index) => {
+  const read = texts.flatMap((text, index) => {
     // A file that is gone since the listing is no entry type any more.
     if (text === null) return [];
+    const file = files[index]!;
     try {
       parses.set(text, lastParses.get(text) ?? parseSchemaYaml(text));
     } catch (error) {
-      failIn(files[index]!, error);
+      failIn(file, error);
     }
-    return parses.get(text)!;
+    return { file, schema: parses.get(text)! };
   });
   lastParses = parses;
-  return schemas.sort((a, b) => a.sort_order - b.sort_order);
+  return withoutCopies(read).sort((a, b) => a.sort_order - b.sort_order);
+}
+
+/**
+ * Drives that are shared leave copies such as "place (conflicted copy).yaml" beside a file. Shown as a second type, such a
+ * copy would be edited in the place of the first, and saved over it.
+ */
+export function withoutCopies(read: readonly { file: string; schema: Schema }[]): Schema[] {
+  const byId = new Map<string, Schema>();
+  for (const { file, schema } of read) {
+    const isNamedForIt = path.basename(file) === `${schema.id}.yaml`;
+    if (isNamedForIt || !byId.has(schema.id)) byId.set(schema.id, schema);
+  }
+  return [...byId.values()];
 }
 
 /** The same error, naming the file: it keeps the world shut until the person has found it. */
@@ -141,11 +155,14 @@ export function prepareBundledSchemaBytes(
   }
 
   const identity = resolveObjectUidForWrite(existingRecordIdentity(prior));
-  const candidate =
-    identity.object_uid === undefined
-      ? definition.yaml
-      : serialiseSchemaYaml({ ...parseSchemaYaml(definition.yaml), ...identity });
   const known = prior === null ? null : parseIfSchema(prior);
+  const builtIn = parseSchemaYaml(definition.yaml);
+  // The entries lie in the world's folder, and would vanish from the world with another one.
+  const folder = known?.folder ?? builtIn.folder;
+  const candidate =
+    identity.object_uid === undefined && folder === builtIn.folder
+      ? definition.yaml
+      : serialiseSchemaYaml({ ...builtIn, folder, ...identity });
   if (prior === null || !known) return candidate;
 
   const merged = preserveUnknownContent(prior, candidate, serialiseSchemaYaml(known), SCHEMA_ANCHORS);
@@ -192,6 +209,15 @@ export function bundledFoldersToIds(
   definitions: readonly BundledSchema[] = BUNDLED_SCHEMAS,
 ): Map<string, string> {
   return new Map(definitions.map(({ id, yaml }) => [parseSchemaYaml(yaml).folder, id]));
+}
+
+/** The folder a new type may have: two types in one folder would read each other's entries. */
+export function freeEntryFolder(wanted: string, taken: Iterable<string>): string {
+  // Many disks take "Ships" and "ships" for one.
+  const others = new Set([...taken].map((folder) => folder.toLowerCase()));
+  let folder = wanted;
+  for (let number = 2; others.has(folder.toLowerCase()); number += 1) folder = `${wanted}-${number}`;
+  return folder;
 }
 
 /** Whether a world holds entries of a built-in type that is not for every world, and so is to have that type. */

@@ -163,16 +163,34 @@ function PresetPreview(props: {
       {enums.kept.length > 0 && (
         <p className="hvk-note">Pick lists that stay as they are: {listing.format(enums.kept)}.</p>
       )}
-      {otherGameSystem && (
-        <p className="hvk-note">
-          The preset was made in a world with another template ({otherGameSystem.preset}). This world keeps
-          its own.
-        </p>
-      )}
+      {otherGameSystem && <OtherTemplateNote templateId={otherGameSystem.preset} />}
       {backup === "git" && !isIdle && (
         <p className="hvk-note">A backup point in this world's history comes first.</p>
       )}
     </>
+  );
+}
+
+function OtherTemplateNote({ templateId }: { templateId: string }) {
+  const [name, setName] = useState<string | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    bridge()
+      .gameSystemListTemplates()
+      .then(
+        (templates) => isCurrent && setName(templates.find(({ id }) => id === templateId)?.name ?? null),
+        // The note says enough without the name.
+        () => undefined,
+      );
+    return () => {
+      isCurrent = false;
+    };
+  }, [templateId]);
+  return (
+    <p className="hvk-note">
+      The preset was made in a world with another template{name !== null && `, ${name}`}. This world keeps its
+      own.
+    </p>
   );
 }
 

@@ -151,7 +151,9 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
       danger: true,
     };
     if (await confirmDialog(message, words)) {
-      await replaceWhole(() => bridge().schemasSave(personalDefault.schema, token()));
+      // The entries lie in this world's folder, and would vanish from the world with another one.
+      const { folder } = now.current.draft;
+      await replaceWhole(() => bridge().schemasSave({ ...personalDefault.schema, folder }, token()));
     }
   };
 

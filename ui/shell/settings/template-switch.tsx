@@ -1,11 +1,12 @@
 import { useState, type ReactNode } from "react";
 
-import type { TemplateSummary } from "../../../common/schemas.ts";
+import type { SchemaFieldType, TemplateSummary } from "../../../common/schemas.ts";
 import {
   typesToDecide,
   type TemplateSwitchChoice,
   type TemplateSwitchPreview,
 } from "../../../common/template-switch.ts";
+import { FIELD_TYPES } from "../../editing/entry-types/field-types.ts";
 import { Button } from "../../widgets/button.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
 import { RadioList } from "../../widgets/radio-list.tsx";
@@ -120,7 +121,7 @@ export function TemplateSwitchReview(props: TemplateSwitchReviewProps) {
         <Button look="quiet" onClick={onCancel}>
           Keep the template
         </Button>
-        {!isReady && <span className="hvk-note">Decide on the types you shaped first.</span>}
+        {!isReady && <span className="hvk-note">Choose for each type first.</span>}
       </div>
     </div>
   );
@@ -145,6 +146,19 @@ function fieldChanges({ fieldsAdded, fieldsRemoved }: TemplateSwitchPreview["cha
 function strandedSentence({ fields, entries }: TemplateSwitchPreview["stranded"][number]): string {
   const holders = entries === 1 ? "1 entry holds" : `${entries} entries hold`;
   return `${holders} something under ${fields.join(", ")}. It stays in the entry, though no field asks for it any more.`;
+}
+
+function redefinedSentence(field: TemplateSwitchPreview["reinterpreted"][number]["fields"][number]): string {
+  const [was, now] = [inWords(field.was), inWords(field.now)];
+  return was === now
+    ? `${field.label} is set up differently there.`
+    : `${field.label} was “${was}” and becomes “${now}”.`;
+}
+
+/** A field without a hint is described by its kind and range, "number from 1 to 20", and the kind as files name it. */
+function inWords(description: string): string {
+  const [, kind = "", range = ""] = /^(\w+)((?: from| of| up to) [-\d].*)?$/.exec(description) ?? [];
+  return Object.hasOwn(FIELD_TYPES, kind) ? FIELD_TYPES[kind as SchemaFieldType].label + range : description;
 }
 
 function Decision(props: {
@@ -176,9 +190,7 @@ function Decision(props: {
             value: "theirs",
             label: "Use the template’s",
             note: [
-              ...(reread?.fields ?? []).map(
-                ({ label, was, now }) => `${label} was “${was}” and becomes “${now}”.`,
-              ),
+              ...(reread?.fields ?? []).map(redefinedSentence),
               ...(left ? [strandedSentence(left)] : []),
             ].join(" "),
           },

@@ -1,0 +1,57 @@
+// An entry type that cannot be read keeps its whole world shut, for without it no entry could be told from a stray file.
+// A person may go on without such files. Each stays beside the others under a name that no longer counts, and the next
+// pass over the world's types gives the built-in ones back.
+
+import { readdir, rm } from "node:fs/promises";
+import path from "node:path";
+
+import type { TypesSetAside } from "../../common/schemas.ts";
+import { isNotFound, keepUnreadableAside } from "../base/state-files.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
+import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
+import { isSchemaFileName } from "../formats/entry-types/schema-store.ts";
+import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
+import { historyProblem } from "./world-type-changes.ts";
+
+/** World-relative. A file that the disk does not give out is not among them: it may be whole. */
+export async function listUnreadableTypes(root: string): Promise<string[]> {
+  let names: string[];
+  try {
+    names = await readdir(resolveInsideRoot(root, SCHEMAS_FOLDER_NAME));
+  } catch (error) {
+    if (isNotFound(error)) return [];
+    throw error;
+  }
+  const unreadable: string[] = [];
+  for (const name of names.filter(isSchemaFileName).toSorted()) {
+    const file = `${SCHEMAS_FOLDER_NAME}/${name}`;
+    const text = await readEntryFile(root, file).catch(() => null);
+    if (text !== null && !parseIfSchema(text)) unreadable.push(file);
+  }
+  return unreadable;
+}
+
+export function setUnreadableTypesAside(root: string): Promise<TypesSetAside> {
+  return withWorldTransaction(root, async () => {
+    const history = await historyProblem(root, {
+      active:
+        "This world keeps a revision history, which would miss the file. Put the file back as it was, or update Tavro.",
+      unsure: (detail) => `Tavro could not confirm whether this world keeps a revision history (${detail}).`,
+    });
+    if (history !== null) return { ok: false, reason: history };
+    const keptFiles: string[] = [];
+    for (const file of await listUnreadableTypes(root)) {
+      const place = resolveInsideRoot(root, file);
+      const kept = await keepUnreadableAside(place);
+      if (kept === null) continue;
+      await rm(place, { force: true });
+      keptFiles.push(`${SCHEMAS_FOLDER_NAME}/${path.basename(kept)}`);
+    }
+    forgetSchemaSelfHeal(root);
+    signalIdentityFilesWritten(root, "unreadable entry types were set aside");
+    return { ok: true, keptFiles };
+  });
+}
