@@ -51,6 +51,8 @@ export interface PackUpdateEntryItem {
   blocking: boolean;
   /** Only for an addition: it will land under another id. */
   addition_slot_taken?: boolean;
+  /** Only for an addition: the person has removed an entry of this type and id from the world. */
+  removed_earlier?: true;
 }
 
 export interface PackUpdateImageItem {

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
@@ -100,17 +100,24 @@ test.each(["an ordinary world", "a world with a history"])(
   },
 );
 
-test("a world with a history says plainly why it cannot take a pack's new entry type", async () => {
-  await using home = await worldOnDisk({});
+test("a world with a history gains a pack's entry types with the pack, or not at all", async () => {
+  await using home = await worldOnDisk({ "characters/ada.md": "---\nid: eve\nname: Eve\n---\n" });
   await putInCache(home.dataFolder, TEST_PACK, "1.0.0", await buildPack(first));
   await using core = await startWindowlessCore(home);
   await turnHistoryOn(core.bridge);
-  expect(await core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all")).toMatchObject({
-    kind: "install-failed",
-    message: expect.stringContaining(
-      "this pack brings its own (The boat). Nothing from this pack was written",
-    ),
-  });
+  const install = () => core.bridge.marketplaceInstallPack(TEST_PACK, "1.0.0", "skip-all");
+  const types = () => readdir(join(home.world, "_schemas"));
+
+  expect(await install()).toMatchObject({ kind: "install-failed" });
+  expect(await types()).not.toContain("boat.yaml");
+  await rm(join(home.world, "characters/ada.md"));
+  expect(await install()).toMatchObject({ kind: "installed" });
+  expect(await types()).toContain("boat.yaml");
+  expect(await home.read("boats/punt.md")).toContain("river-folk");
+
+  // The person has no use for that type, and the pack can leave all the same.
+  for (const path of ["_schemas/boat.yaml", "boats"]) await rm(join(home.world, path), { recursive: true });
+  expect(await core.bridge.marketplaceUninstallPack(TEST_PACK)).toMatchObject({ kind: "uninstalled" });
 });
 
 test("an entry with a new file name is still its pack's", async () => {

@@ -67,7 +67,7 @@ export const CREATE_CLAIMED_CODE = "EEXIST";
 export const REMOVAL_STALE_CODE = "EHALVEKSTALE";
 
 /** Enough to let the disk flush several files at once, few enough for any limit on open files. */
-const STAGED_AT_ONCE = 8;
+const STAGED_AT_ONCE = 16;
 
 export interface WriteToStage {
   relativePath: string;

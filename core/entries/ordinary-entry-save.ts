@@ -22,6 +22,7 @@ import type {
   UnreadableEntry,
 } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
+import { inPortions } from "../base/in-portions.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
 import { entryFileExists, readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
@@ -148,8 +149,7 @@ export async function prepareTransaction(
   const unparsed: UnreadableEntry[] = [];
   const notText: UnreadableEntry[] = [];
   const refusedRestores: string[] = [];
-  for (const mutation of plan.mutations) {
-    const preparation = await prepareEntry(root, mutation);
+  for (const preparation of await inPortions(plan.mutations, (mutation) => prepareEntry(root, mutation))) {
     switch (preparation.kind) {
       case "prepared":
         prepared.push(preparation.entry);

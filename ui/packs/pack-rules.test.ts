@@ -89,6 +89,7 @@ test("an update asks about what blocks it, offers the rest, and counts everythin
       entry("d", "removed-upstream"),
       entry("e", "locally-deleted"),
       entry("f", "locally-deleted", { incoming_entry_id: null }),
+      entry("g", "new-upstream", { removed_earlier: true }),
     ],
     images: [
       { file: "a", classification: "different", blocking: true },
@@ -103,14 +104,15 @@ test("an update asks about what blocks it, offers the rest, and counts everythin
   expect(optionalItems(plan).map(({ id, usual }) => [id, usual])).toEqual([
     ["d", "take-update"],
     ["e", "keep-mine"],
+    ["g", "keep-mine"],
   ]);
-  expect(reviewCounts(plan)).toEqual({ unchanged: 1, safelyUpdated: 1, userModified: 3, needsDecision: 3 });
+  expect(reviewCounts(plan)).toEqual({ unchanged: 1, safelyUpdated: 2, userModified: 3, needsDecision: 3 });
   const answers = new Map([
     ["a", "keep-both"],
     ["image:a", "take-update"],
   ] as const);
   expect(dispositionsOf(plan, answers)).toEqual({
-    entries: { a: "keep-both" },
+    entries: { a: "keep-both", g: "keep-mine" },
     images: { a: "take-update" },
   });
 });

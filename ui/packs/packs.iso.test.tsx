@@ -45,7 +45,7 @@ test("without a store, a download installs beside the person's own entry, and ne
   expect(await textOf(`library-pack-${BESTIARY}`)).toContain("A Birchwood Bestiary");
 
   await install("river-folk");
-  expect(await textOf("pack-game-system-warning")).toContain("made for brass");
+  expect(await textOf("pack-game-system-warning")).toContain("made for Brass");
   await press("Install anyway");
   expect(await textOf("pack-install-result")).toContain("1 entry landed beside your own");
   expect(await tavro.read("characters/ada.md")).toBe(MINE);
@@ -192,7 +192,10 @@ test("what is typed into an entry while an install runs is still there when it e
 });
 
 test("a pack file is shown before it is imported, and one that is no pack is refused", async () => {
-  await using tavro = await pageOnCore({ files: { "characters/ada.md": MINE }, route: "/marketplace" });
+  await using tavro = await pageOnCore({
+    files: { "characters/ada.md": MINE, "places/bo.md": "---\nid: bo\nname: Bo Hill\n---\n" },
+    route: "/marketplace",
+  });
   const file = `${tavro.folder}/folk.halvekpack`;
   await writeFile(file, "not an archive");
   tavro.choose(file);
@@ -208,12 +211,13 @@ test("a pack file is shown before it is imported, and one that is no pack is ref
   tavro.choose(file);
   await press("Choose another file…");
   expect(await textOf("pack-import-clean-install")).toContain("Bo the Younger");
+  expect(await textOf("pack-namesakes")).toContain("brings 1 entry under a file name");
   fireEvent.click(screen.getByRole("radio", { name: /^Keep mine/ }));
   await press("Import into this world");
   expect(await textOf("pack-import-result")).toContain("1 entry written.1 entry left out");
   expect(await tavro.read("characters/ada.md")).toBe(MINE);
 
-  await tavro.go("/entries/bo");
+  await tavro.go("/entries/bo?type=character");
   await press("River folk, version 1.0.0");
   await screen.findByText(/This world keeps no record of the pack/);
 });

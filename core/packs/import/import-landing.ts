@@ -13,7 +13,8 @@ import type { CrossFamilyOutcome } from "../../saving/cross-family-types.ts";
 import { ensureSchemasMigrated } from "../../schemas/schema-migration.ts";
 import { loadArchive, type LoadedArchive } from "../format/archive.ts";
 import { edgePath } from "../landing/incoming-edges.ts";
-import { followedBy, isLeftUnfinished, reasonOf } from "../landing/refused-landing.ts";
+import { followedBy, isLeftUnfinished } from "../landing/refused-landing.ts";
+import { landAfterItsTypes } from "../landing/types-ahead.ts";
 import {
   decidePackImportLocked,
   type PackImportDecision,
@@ -33,17 +34,19 @@ export async function landPackImport(
   request: PackImportRequest,
 ): Promise<{ outcome: CrossFamilyOutcome; decision: PackImportDecision | null }> {
   let decision: PackImportDecision | null = null;
-  const outcome = await persistBuiltCrossFamilyIntent(
-    root,
-    async () => {
-      try {
-        decision = await decidePackImportLocked(root, archive, request);
-        return { ok: true, intent: decision.intent };
-      } catch (error) {
-        return { ok: false, status: "unpreparable", error: messageOf(error) };
-      }
-    },
-    archive.folders.typeToFolder,
+  const outcome = await landAfterItsTypes(root, archive, () =>
+    persistBuiltCrossFamilyIntent(
+      root,
+      async () => {
+        try {
+          decision = await decidePackImportLocked(root, archive, request);
+          return { ok: true, intent: decision.intent };
+        } catch (error) {
+          return { ok: false, status: "unpreparable", error: messageOf(error) };
+        }
+      },
+      archive.folders.typeToFolder,
+    ),
   );
   return { outcome, decision };
 }
@@ -60,7 +63,7 @@ export async function commitPackImport(
 
   const { manifest } = archive;
   const { outcome, decision } = await landPackImport(root, archive, request);
-  const error = outcome.ok ? "" : await failureSentence(root, outcome, archive);
+  const error = outcome.ok ? "" : await failureSentence(root, outcome);
   if (!decision) {
     const rows = archive.entries.map(
       ({ entry_id, entry_type }) => ({ entry_id, entry_type, status: "written" }) as const,
@@ -95,17 +98,13 @@ export async function commitPackImport(
   };
 }
 
-async function failureSentence(
-  root: string,
-  refusal: CrossFamilyRefusal,
-  archive: LoadedArchive,
-): Promise<string> {
+async function failureSentence(root: string, refusal: CrossFamilyRefusal): Promise<string> {
   const { status, error } = refusal;
   if (await isLeftUnfinished(root, refusal)) return error;
   const reason =
     status === "target-exists" || status === "editor-stale"
       ? `a destination this import chose was occupied by something else before it could be written (${error}), so nothing was overwritten`
-      : reasonOf(refusal, archive);
+      : error;
   return followedBy(reason, "Nothing from this pack was written.");
 }
 

@@ -34,7 +34,7 @@ import { namespacedPackImagePath } from "../format/picture-paths.ts";
 import { landPackImport } from "../import/import-landing.ts";
 import { validateForImport } from "../import/import-preview.ts";
 import { supportSurface } from "../landing/incoming-support.ts";
-import { followedBy, isLeftUnfinished, reasonOf } from "../landing/refused-landing.ts";
+import { followedBy, isLeftUnfinished } from "../landing/refused-landing.ts";
 import { createVerifiedBackup, discardBackup, type SafetyCopy } from "../landing/safety-copies.ts";
 
 export interface InstallOptions {
@@ -110,10 +110,7 @@ async function install(
   await discardBackup(backupDir);
   const installedVersion = /already installed at version (\S+)/.exec(error)?.[1];
   if (installedVersion !== undefined) return { kind: "already-installed", installedVersion };
-  const message = followedBy(
-    reasonOf(outcome, archive),
-    "Nothing from this pack was written and nothing was registered.",
-  );
+  const message = followedBy(error, "Nothing from this pack was written and nothing was registered.");
   return { kind: "install-failed", message, restored: true };
 }
 

@@ -52,7 +52,8 @@ export async function uninstallPack(
     ...binMembers(plan, `Uninstalled pack: ${title}`.slice(0, LONGEST_BIN_LABEL)),
   ];
   const intent = { intent: `uninstall pack ${packUid}`, subsystem: "pack:uninstall", members };
-  const outcome = await persistCrossFamilyIntent(root, intent, typeToFolder);
+  // A history refuses a map that names more types than its world has, so only those of what leaves are added.
+  const outcome = await persistCrossFamilyIntent(root, intent, withFoldersFor(plan.remove, known));
   if (!outcome.ok) {
     const message = (await isLeftUnfinished(root, outcome))
       ? outcome.error

@@ -1,13 +1,5 @@
 import type { CrossFamilyRefusal } from "../../../common/cross-family.ts";
 import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
-import type { LoadedArchive } from "../format/archive.ts";
-
-/** A history records entries only of the types that the world already has, and says so in words that help nobody here. */
-export function reasonOf({ status, error }: CrossFamilyRefusal, { addedTypes }: LoadedArchive): string {
-  if (status !== "lineage-refused" || addedTypes.length === 0) return error;
-  const names = addedTypes.map(({ name }) => name).join(", ");
-  return `This world keeps a revision history, which cannot record a new entry type together with its entries, and this pack brings its own (${names}).`;
-}
 
 /**
  * Whether a save that did not succeed has changed files, and waits for the next opening of the world. Then nobody may say

@@ -25,12 +25,15 @@ import { isMapping, isOneOf, messageOf, own } from "../../../common/unknown-valu
 import { worldWritePreview } from "../../disk/lineage-fence.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import { assetManifestRelativePath } from "../../formats/asset-manifest.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
 import { namespacedPackImagePath } from "../format/picture-paths.ts";
 import { migratedSchemas } from "../import/import-landing.ts";
+import { withFoldersFor } from "../install/tracked-entries.ts";
 import { supportSurface } from "../landing/incoming-support.ts";
-import { followedBy, isLeftUnfinished, reasonOf } from "../landing/refused-landing.ts";
+import { followedBy, isLeftUnfinished } from "../landing/refused-landing.ts";
 import { createUpdateBackup } from "../landing/safety-copies.ts";
+import { landAfterItsTypes } from "../landing/types-ahead.ts";
 import { compareEntries, comparePictures } from "./three-way.ts";
 import {
   type AnsweredUpdate,
@@ -79,7 +82,11 @@ export async function applyPackUpdate(
 
   const backup = await createUpdateBackup(root, mutationSurface(target, local), moment);
   if (!backup.ok) return { kind: "backup-failed", message: backup.message };
-  return land(root, { target, fingerprint: local.fingerprint, dispositions, moment }, backup.backupDir);
+  const present = local.entries.flatMap((entry) => (entry.local.state === "present" ? entry.row : []));
+  // A history refuses a map that names more types than its world has.
+  const typeToFolder = withFoldersFor(present, target.archive.folders.typeToFolder);
+  const answered = { target, fingerprint: local.fingerprint, dispositions, moment };
+  return land(root, answered, typeToFolder, backup.backupDir);
 }
 
 function classesOf(items: unknown): unknown[][] {
@@ -116,20 +123,27 @@ function mutationSurface({ archive, packId, pictures }: UpdateTarget, local: Loc
   ];
 }
 
-async function land(root: string, update: AnsweredUpdate, backupDir: string): Promise<PackUpdateOutcome> {
+async function land(
+  root: string,
+  update: AnsweredUpdate,
+  typeToFolder: FolderMap,
+  backupDir: string,
+): Promise<PackUpdateOutcome> {
   const underLock: { decision?: PackUpdateDecision; refusal?: PackUpdateOutcome } = {};
-  const outcome = await persistBuiltCrossFamilyIntent(
-    root,
-    async () => {
-      try {
-        underLock.decision = await decidePackUpdateLocked(root, update);
-        return { ok: true, intent: underLock.decision.intent };
-      } catch (error) {
-        if (error instanceof PackUpdateRefusal) underLock.refusal = error.outcome;
-        return { ok: false, status: "unpreparable", error: messageOf(error) };
-      }
-    },
-    update.target.typeToFolder,
+  const outcome = await landAfterItsTypes(root, update.target.archive, () =>
+    persistBuiltCrossFamilyIntent(
+      root,
+      async () => {
+        try {
+          underLock.decision = await decidePackUpdateLocked(root, update);
+          return { ok: true, intent: underLock.decision.intent };
+        } catch (error) {
+          if (error instanceof PackUpdateRefusal) underLock.refusal = error.outcome;
+          return { ok: false, status: "unpreparable", error: messageOf(error) };
+        }
+      },
+      typeToFolder,
+    ),
   );
   if (outcome.ok) {
     const record = underLock.decision?.record();
@@ -139,8 +153,7 @@ async function land(root: string, update: AnsweredUpdate, backupDir: string): Pr
   if (underLock.refusal) return underLock.refusal;
   if (!(await isLeftUnfinished(root, outcome))) {
     const unchanged = "Nothing from this update was written; the installed version is unchanged.";
-    const reason = reasonOf(outcome, update.target.archive);
-    return { kind: "update-failed", message: followedBy(reason, unchanged), restored: true };
+    return { kind: "update-failed", message: followedBy(outcome.error, unchanged), restored: true };
   }
   const unfinished =
     outcome.status === "interrupted-recoverable"

@@ -1,16 +1,21 @@
 /** The plan of an update or a rollback, for the person to look at. It takes no lock and writes nothing. */
+import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import type { PackUpdatePlan, PackUpdatePreview } from "../../../common/packs/update.ts";
 import { isValidPackUid, semverCompare } from "../../../common/packs/vocabulary.ts";
-import { shown } from "../../../common/unknown-values.ts";
+import { isMapping, shown } from "../../../common/unknown-values.ts";
 import { inPortions } from "../../base/in-portions.ts";
+import { readEntryFile } from "../../disk/world-file-access.ts";
+import { type EntryTombstone, RESERVING_STATES } from "../../formats/tombstone-record.ts";
+import { readAllTombstones } from "../../formats/tombstone-store.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { listCachedPacks } from "../cache/cached-packs.ts";
+import { entryKey } from "../import/classification.ts";
 import { plannedSchemas } from "../import/import-preview.ts";
 import { readLocalEntry } from "../install/tracked-entries.ts";
 import { planIncomingEdges } from "../landing/incoming-edges.ts";
 import { planPackSupport } from "../landing/incoming-support.ts";
 import { compareEntries, comparePictures, worldIdsByArchiveId } from "./three-way.ts";
-import { gather, type UpdateRequest } from "./update-facts.ts";
+import { gather, type UpdateRequest, type UpdateTarget } from "./update-facts.ts";
 
 export async function previewPackUpdate(root: string, request: UpdateRequest): Promise<PackUpdatePreview> {
   const gathered = await gather(root, request, plannedSchemas);
@@ -18,16 +23,21 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
   const { target, local } = gathered;
   const { archive, typeToFolder } = target;
 
+  const removals = await removalsByHand(root);
   const entries = await inPortions(compareEntries(target, local), async ({ item, tracked, incoming }) => {
     if (tracked || !incoming) return item;
     const slot = await readLocalEntry(root, typeToFolder, incoming);
-    return { ...item, addition_slot_taken: slot.state !== "absent" };
+    if (slot.state !== "absent") return { ...item, addition_slot_taken: true };
+    const removal = removals.get(entryKey(incoming.entry_type, incoming.entry_id));
+    const isUnwanted = removal !== undefined && (await wasOfPack(root, removal, target));
+    return { ...item, addition_slot_taken: false, ...(isUnwanted && { removed_earlier: true as const }) };
   });
   // As they will be when the person changes none of the usual answers.
   const worldIds = new Map<string, string>();
-  for (const { key, entry_id, incoming_entry_id, classification } of entries) {
+  for (const { key, entry_id, incoming_entry_id, classification, ...item } of entries) {
     const id = entry_id ?? incoming_entry_id;
-    if (id !== null && classification !== "locally-deleted") worldIds.set(key, id);
+    const isLeftOut = classification === "locally-deleted" || "removed_earlier" in item;
+    if (id !== null && !isLeftOut) worldIds.set(key, id);
   }
   const edges = await planIncomingEdges(root, archive.relationships, worldIdsByArchiveId(target, worldIds));
 
@@ -44,6 +54,31 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
     ...(request.direction && { direction: request.direction }),
   };
   return { kind: "plan", plan };
+}
+
+/**
+ * The pack's record forgets an entry that was deleted and left so, and the next update would bring it back as a new one.
+ * What an update or an uninstall took out does not count: nobody asked for that entry to go.
+ */
+async function removalsByHand(root: string): Promise<Map<string, EntryTombstone>> {
+  const { records } = await readAllTombstones(root).catch(() => ({ records: [] }));
+  return new Map(
+    records.flatMap(({ record }) => {
+      if (record.family !== "entry" || !RESERVING_STATES.includes(record.state)) return [];
+      const isByHand = !record.history[0]?.subsystem.startsWith("pack:");
+      return isByHand ? [[entryKey(record.entry_type, record.entry_id), record] as const] : [];
+    }),
+  );
+}
+
+/** Once the Bin has let go of the text, its type and id are all that is left to go by. */
+async function wasOfPack(root: string, removal: EntryTombstone, { packUid, packId }: UpdateTarget) {
+  const { payload_path: copy, state } = removal;
+  const text =
+    copy === null || state !== "trashed" ? null : await readEntryFile(root, copy).catch(() => null);
+  if (text === null) return true;
+  const origin = parseMarkdownUncached(text).data["pack_origin"];
+  return isMapping(origin) && [packUid, packId].some((id) => id === origin["pack_id"]);
 }
 
 /** Towards the highest earlier version on this computer. When that one is damaged, no older one is tried. */

@@ -5,6 +5,8 @@ import { expect, test } from "vitest";
 
 import type { PackUpdatePlan, PackUpdatePreview } from "../../../common/packs/update.ts";
 import { packEdge, packEntry, type PackFiles, packKey, TEST_PACK } from "../../../test/packs/build-pack.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
+import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { listWorldTrash } from "../../world/bin/world-bin.ts";
@@ -126,6 +128,35 @@ test("an update keeps all that the person did, unless they say otherwise", async
   const { folderToType } = await buildSchemaFolderMaps(world.root);
   expect(await listWorldTrash(world.root, folderToType)).toMatchObject([{ kind: "entry", label: "Removed" }]);
   expect(await apply(world, plan)).toEqual({ kind: "already-current" });
+});
+
+test("an entry that the person threw away is known again, though the pack's record has forgotten it", async () => {
+  await using world = await packTestWorld();
+  const { root } = world;
+  await world.install(entries({ ada: "1", bo: "1", cy: "1" }));
+  const { typeToFolder } = await buildSchemaFolderMaps(root);
+  const removal = {
+    family: "entry-lifecycle",
+    action: "trash",
+    type: "character",
+    id: "bo",
+    expected: entryByteHash((await world.text(path("bo")))!),
+    derivation: "authored",
+  } as const;
+  const intent = { intent: "Delete", subsystem: "trashEntries", members: [removal] };
+  expect(await persistCrossFamilyIntent(root, intent, typeToFolder)).toMatchObject({ ok: true });
+
+  await world.download("2.0.0", entries({ ada: "1", bo: "2" }));
+  await apply(world, planOf(await preview(world)));
+  await world.download("3.0.0", entries({ ada: "1", bo: "3", cy: "3" }));
+  const additions = planOf(await preview(world, "3.0.0")).entries.slice(1);
+  expect(
+    additions.map((item) => [item.incoming_entry_id, item.classification, item.removed_earlier]),
+  ).toEqual([
+    ["bo", "new-upstream", true],
+    // The update took this one out, not the person.
+    ["cy", "new-upstream", undefined],
+  ]);
 });
 
 test("every usual answer can be turned round, and the safety copy has what was replaced", async () => {

@@ -17,6 +17,7 @@ import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { countedEntries } from "../pack-words.ts";
 import { GameSystemWarning } from "../pack/game-system-notes.tsx";
+import { NamesakeNotice } from "../pack/namesake-notice.tsx";
 import { useTypeNames } from "../pack/pack-contents.tsx";
 import { KEEP_EVERYTHING, supportChoicesOf } from "../review/support-answers.ts";
 import { SupportChoices } from "../review/support-choices.tsx";
@@ -114,6 +115,7 @@ export function ImportPreview({ preview, isBusy }: { preview: PackImportPreview;
         </SeverityNotice>
       ))}
       <GameSystemWarning check={preview.game_system} />
+      <NamesakeNotice conflicts={conflicts} />
       {inTheWay > 0 && (
         <section className="packs-stack packs-stack--close" inert={isBusy}>
           <h2 className="hvk-heading">{`${countedEntries(inTheWay)} in the way`}</h2>

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 
 import type { GameSystemSupport, PackGameSystemCheck } from "../../../common/packs/game-systems.ts";
+import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { supportLines } from "../pack-words.ts";
 
@@ -32,6 +33,9 @@ export function GameSystemWarning({
   actions?: ReactNode;
 }) {
   if (!check || check.matches) return null;
+  const { pack_system: id, pack_system_name: name, world_system_name: worldName } = check;
+  // A template that this build does not have is known by its id alone.
+  const packName = name === id ? humanizeLabel(id) : name;
   return (
     <SeverityNotice
       severity="warn"
@@ -41,7 +45,7 @@ export function GameSystemWarning({
     >
       <strong>Made for a different template</strong>
       <p>
-        {`This pack was made for ${check.pack_system_name}, and this world uses ${check.world_system_name}. Its texts, pictures and links work here all the same. Its statistics are kept, but not shown.`}
+        {`This pack was made for ${packName}, and this world uses ${worldName}. Its texts, pictures and links work here all the same. Its statistics are kept, but not shown.`}
       </p>
       {actions && <div className="hvk-actions packs-notice-actions">{actions}</div>}
     </SeverityNotice>

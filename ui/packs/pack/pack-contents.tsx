@@ -8,6 +8,7 @@ import { BarChart } from "../bar-chart.tsx";
 import { askInstallPreview, countEntriesInTheWay, type InstallPreview } from "../model/install-actions.ts";
 import type { MarketplacePack } from "../model/marketplace-model.ts";
 import { countedEntries } from "../pack-words.ts";
+import { NamesakeNotice } from "./namesake-notice.tsx";
 
 /** Names an entry type, also one that only a pack has. */
 export function useTypeNames(support: PackSupportPlan | null | undefined): (type: string) => string {
@@ -39,6 +40,7 @@ export function PackContents({ pack: { packUid, version, state } }: { pack: Mark
           {`This world already has ${countedEntries(inTheWay)} under a file name that the pack uses. Yours stay as they are, and the pack’s land beside them.`}
         </SeverityNotice>
       )}
+      <NamesakeNotice conflicts={preview.conflicts} />
     </section>
   );
 }

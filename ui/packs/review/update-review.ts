@@ -70,10 +70,18 @@ const OTHER_CHANGES: Partial<Record<EntryUpdateClass, OtherChange>> = {
   "locally-deleted": ["You have deleted it.", "keep-mine", "Leave deleted", "Bring back"],
 };
 
+const REMOVED_EARLIER: OtherChange = [
+  "You have deleted it before.",
+  "keep-mine",
+  "Leave deleted",
+  "Bring back",
+];
+
 /** The entries that differ but need no answer. Each can be given one all the same. */
 export function optionalItems({ entries }: PackUpdatePlan): UpdateDecisionItem[] {
   return entries.flatMap((item) => {
-    const change = item.blocking ? undefined : OTHER_CHANGES[item.classification];
+    const known = item.removed_earlier ? REMOVED_EARLIER : OTHER_CHANGES[item.classification];
+    const change = item.blocking ? undefined : known;
     const isGoneOnBothSides = item.classification === "locally-deleted" && item.incoming_entry_id === null;
     if (!change || isGoneOnBothSides) return [];
     const [explanation, usual, keep, take] = change;
@@ -89,8 +97,9 @@ export function dispositionsOf(
   { entries, images }: PackUpdatePlan,
   answers: UpdateAnswers,
 ): PackUpdateDispositions {
-  const ofEntries = entries.flatMap(({ key }) => {
-    const answer = answers.get(key);
+  const ofEntries = entries.flatMap(({ key, removed_earlier: wasRemoved }) => {
+    // Left unanswered, it would come back as any other new entry.
+    const answer = answers.get(key) ?? (wasRemoved && "keep-mine");
     return answer ? [[key, answer] as const] : [];
   });
   const ofImages = images.flatMap(({ file }) => {
