@@ -135,7 +135,7 @@ describe.each([
       ok: false,
       reason: expect.stringContaining("already decided"),
     });
-    // Keeping the rest does not tell the collaborator that all was refused.
+    // Each report names all that was taken so far. Keeping the rest changes nothing about that.
     await owner.bridge.rejectReviewedObject(set, some.objectUid);
     expect(told(set)).toEqual([
       { objectUid: all.objectUid, acceptedFields: ["body"], rejectedFields: [], wholeRejected: false },
@@ -146,12 +146,6 @@ describe.each([
         wholeRejected: false,
       },
       { objectUid: none.objectUid, acceptedFields: [], rejectedFields: [], wholeRejected: true },
-      {
-        objectUid: some.objectUid,
-        acceptedFields: ["sails"],
-        rejectedFields: ["motto"],
-        wholeRejected: false,
-      },
       {
         objectUid: some.objectUid,
         acceptedFields: ["summary", "wheels", "sails"],

@@ -4,6 +4,7 @@ import { isProposalBinaryKind } from "../../common/collab/proposal-files.ts";
 import { PROPOSAL_IMAGE_EXTS, type ProposalBinaryKind } from "../../common/collab/proposals.ts";
 import type { StagingAnswer } from "../../common/collab/submission.ts";
 import type { Desktop, OpenDialogOptions } from "../../runtime/index.ts";
+import { noteRefusal } from "../collab/membership/membership-events.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "../collab/outbox/outbox-listing.ts";
 import { submitThroughOutbox } from "../collab/outbox/outbox-submission.ts";
 import { stageProposalBinaryForOpenWorld } from "../collab/proposals/file-staging.ts";
@@ -34,7 +35,11 @@ export function registerProposalChannels(
     if (!path) return { ok: false, code: "cancelled", reason: "no file was chosen" };
     return stageProposalBinaryForOpenWorld(path, kind);
   });
-  registry.handle(bridgeMembers.submitProposal, (request) => submitThroughOutbox(request));
+  registry.handle(bridgeMembers.submitProposal, async (request) => {
+    const answer = await submitThroughOutbox(request);
+    if (answer.outcome === "refused") noteRefusal(answer.code);
+    return answer;
+  });
   registry.handle(bridgeMembers.listSubmissionOutbox, () => listSubmissionOutbox());
   registry.handle(bridgeMembers.discardSubmissionOutboxItem, (uid) => discardSubmissionOutboxItem(uid));
   registry.handle(bridgeMembers.readGranularVerdicts, (uid) => readGranularVerdictsForCurrentWorld(uid));

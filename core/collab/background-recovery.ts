@@ -1,12 +1,13 @@
 /**
- * Keeps owed work moving: the owner's verdicts and the collaborator's proposals. There is no timer. A trigger is only an
+ * Keeps owed work moving: the owner's verdicts and the collaborator's proposals. Nothing polls. A trigger is only an
  * opportunity to send; every guard is in the jobs, which are never waited for and catch their own failures.
  */
 import { onAuthDiscontinuity, onAuthSettled } from "../account/session-notices.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
-import { onOwnRoleChanged } from "./membership/membership-events.ts";
+import { noteRefusal, onOwnRoleChanged } from "./membership/membership-events.ts";
 import { reconcileOwedCreates } from "./outbox/create-read-back.ts";
 import { drainOutbox, type DrainReport } from "./outbox/outbox-drain.ts";
+import { passOnceMoreWhenDue } from "./outbox/second-pass.ts";
 import { noteIdentityDiscontinuity } from "./review/world-binding.ts";
 import { ensureActivation } from "./session/authority-startup.ts";
 import { connectivityWatchIsWarranted, onConnectivityRestored } from "./session/connectivity-watch.ts";
@@ -82,6 +83,10 @@ async function drainSubmissions(reason: string): Promise<void> {
   const report = await drainOutbox().finally(() => {
     readBackCreates(reason).catch((error: unknown) => warn(`create readback (${reason}) failed:`, error));
   });
+  noteRefusals(report);
+  await passOnceMoreWhenDue(report, () => {
+    drainOutbox().then(noteRefusals, (error: unknown) => warn(`submission drain (${reason}) failed:`, error));
+  });
   const { delivered, attempted, stoppedBecause, skipped, quarantined, damage = NO_REASON } = report;
   const job = `submission drain (${reason}):`;
   if (delivered > 0) tell(`${job} ${delivered} of ${attempted} delivered`);
@@ -90,6 +95,10 @@ async function drainSubmissions(reason: string): Promise<void> {
   if (report.couldNotRecord) {
     warn(`${job} delivered work it could not record locally; those items will be attempted again`);
   }
+}
+
+function noteRefusals({ items }: DrainReport): void {
+  for (const { result, detail = "" } of items) if (result === "refused") noteRefusal(detail);
 }
 
 async function readBackCreates(reason: string): Promise<void> {
@@ -107,6 +116,7 @@ export function drainOutboxOnLaunch(): void {
 }
 
 function warnOfLaunchDrain(report: DrainReport): void {
+  noteRefusals(report);
   const { quarantined, damage = NO_REASON, salvaged, lost, stoppedBecause, skipped } = report;
   if (quarantined) {
     const rescued = salvaged === undefined ? "" : `; ${salvaged} rescued`;

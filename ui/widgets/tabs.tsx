@@ -28,7 +28,9 @@ export function Tabs<Value extends string>(props: TabsProps<Value>) {
   return (
     <Base.Root
       value={value}
-      onValueChange={(chosen) => onChange(chosen as Value)}
+      onValueChange={(chosen, { event }) => {
+        if (!event.type.startsWith("focus") || isMoveBetweenTabs(event)) onChange(chosen as Value);
+      }}
       orientation={side ? "vertical" : "horizontal"}
       className={className}
     >
@@ -51,4 +53,14 @@ export function Tabs<Value extends string>(props: TabsProps<Value>) {
       )}
     </Base.Root>
   );
+}
+
+/**
+ * An arrow key moves the focus from one tab to the next. Any other focus chooses nothing: a window that is looked at again
+ * gives it back to the tab that had it last, and a press of the mouse is followed by its click.
+ */
+function isMoveBetweenTabs({ target, relatedTarget: from }: Event & { relatedTarget?: unknown }): boolean {
+  if (!(target instanceof Element) || !(from instanceof Element)) return false;
+  const list = target.closest("[role=tablist]");
+  return list !== null && list.contains(from) && target.matches(":focus-visible");
 }

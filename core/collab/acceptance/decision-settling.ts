@@ -39,6 +39,7 @@ export async function settleAcceptance(
     );
   }
   const worldUid = load.manifest.world_uid;
+  let records: readonly DispositionRecord[] = [];
   const remembered = await recordAcceptance({
     worldRoot: root,
     worldUid,
@@ -46,7 +47,11 @@ export async function settleAcceptance(
     provenance,
     members,
   }).then(
-    (recording): Remembered => (recording.ok ? { dispositionRecorded: true } : forgotten(recording.reason)),
+    (recording): Remembered => {
+      if (!recording.ok) return forgotten(recording.reason);
+      records = recording.records;
+      return { dispositionRecorded: true };
+    },
     (error: unknown) => forgotten(`the decision could not be remembered (${messageOf(error)})`),
   );
   await reportCanonicalDecision(root, {
@@ -56,10 +61,9 @@ export async function settleAcceptance(
     proposalAttestation: provenance.proposalAttestation,
     decidedAt: new Date().toISOString(),
     dispositionRecorded: remembered.dispositionRecorded,
-    members: members.map(({ objectUid, appliedFields, originalOffer, reviewedByteHash }) => ({
+    members: members.map(({ objectUid, appliedFields, originalOffer, reviewedByteHash }, index) => ({
       objectUid,
-      appliedFields,
-      offeredFields: originalOffer,
+      ...soFar(records[index], appliedFields, originalOffer),
       wholeRejected: false,
       reviewedByteHash,
       isCreate: reviewedByteHash === undefined,
@@ -67,6 +71,14 @@ export async function settleAcceptance(
     })),
   });
   return remembered;
+}
+
+/** The collaborator is shown an entry's last report only, so it also names what was decided in the ones before. */
+function soFar(record: DispositionRecord | undefined, applied: readonly string[], offer: readonly string[]) {
+  return {
+    appliedFields: [...new Set([...(record?.acceptedFields ?? []), ...applied])],
+    offeredFields: [...new Set([...(record ? ruledFields(record) : []), ...offer])],
+  };
 }
 
 function forgotten(dispositionNotice: string): Remembered {

@@ -1,4 +1,5 @@
 /** Tells the rest of the core what the service has just confirmed. Account ids in here never reach the page. */
+import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
 import { createObservers } from "../../account/observers.ts";
 import { currentActivation, sessionAuthorityIfStarted } from "../session/authority-startup.ts";
 
@@ -39,4 +40,17 @@ export function noteOwnRole(worldUid: string, role: string | null): void {
   if (isKnown) return;
   sessionAuthorityIfStarted()?.invalidate();
   ownRole.tell();
+}
+
+/**
+ * A refusal can be the first sign that the held role has ended. Only for those who have written down what became of
+ * their request: whatever the old role had under way stops here.
+ */
+export function noteRefusal(code: string): void {
+  const held = currentActivation();
+  if (!held) return;
+  const hasEnded =
+    code === "not-a-member" ||
+    (code === "role-may-not-propose" && ROLES_THAT_MAY_PROPOSE.includes(held.role));
+  if (hasEnded) noteOwnRole(held.worldUid, null);
 }

@@ -2,6 +2,7 @@
 import type { DeliveryRefusal, ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import { readAuthActivation } from "../../account/access-token.ts";
 import { readLocalAccountId } from "../../account/sessions.ts";
+import { noteRefusal } from "../membership/membership-events.ts";
 import {
   defaultReviewCacheDir,
   ensureReviewBinaries,
@@ -38,7 +39,11 @@ export function currentHostedProposalSource(): (() => Promise<ProposedChangeSet[
   const config = { endpoint, accessToken: async () => (await readAuthActivation())?.accessToken ?? null };
   const source = hostedProposalSource({
     context: activationDeliveryContext,
-    list: (worldUid) => listHostedProposals(worldUid, config),
+    async list(worldUid) {
+      const listing = await listHostedProposals(worldUid, config);
+      if (listing.outcome === "refused") noteRefusal(listing.code);
+      return listing;
+    },
     reviewBinaries: (worldUid, { changesetUid, binaries = [] }) =>
       ensureReviewBinaries(worldUid, changesetUid, binaries, { ...config, cacheDir: defaultReviewCacheDir }),
     onRefused: logRefusals,

@@ -1,6 +1,7 @@
 /** What became of one proposal that was sent from here. That nobody could look is never told as "not decided". */
 import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { hasText, messageOf } from "../../../common/unknown-values.ts";
+import { noteRefusal } from "../membership/membership-events.ts";
 import { applyCreateVerdicts, createBindingsPathIn } from "../outbox/create-bindings.ts";
 import { type OutboxSources, REAL_OUTBOX_SOURCES, tokenOfAccount } from "../outbox/outbox-sources.ts";
 import { unreachable } from "../proposals/proposal-routes.ts";
@@ -37,6 +38,7 @@ export async function readGranularVerdictsForCurrentWorld(
     const scope = ensured.activation;
     const accessToken = () => tokenOfAccount(scope.accountId, sources);
     const read = await readHostedGranularVerdicts(scope.worldUid, changesetUid, { endpoint, accessToken });
+    if (read.outcome === "refused") noteRefusal(read.code);
     if (read.outcome === "decided") {
       const bindings = createBindingsPathIn(sources.dataFolder());
       await applyCreateVerdicts(bindings, scope, changesetUid, read.verdicts, sources.nowMs());

@@ -1,7 +1,7 @@
 import { Fragment, useMemo, useState } from "react";
 
 import type { Disposition } from "../../../common/collab/change-review.ts";
-import { type ComparedParagraph, compareTexts, isSameText } from "../../git/text-comparison.ts";
+import { type ComparedParagraph, isSameText } from "../../git/text-comparison.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -9,6 +9,7 @@ import { TickBox } from "../../widgets/tick.tsx";
 import { asSentence } from "../as-sentence.ts";
 import { Side } from "../vodeziz-eviz-card.tsx";
 import type { EntryRow } from "./inbox-rows.ts";
+import { asHeading, beginningOf, compareSides } from "./long-text.ts";
 import type { ShownField } from "./shown-changes.ts";
 
 const OUTCOME_WORDS: Record<Disposition, string> = {
@@ -21,6 +22,7 @@ const OUTCOME_WORDS: Record<Disposition, string> = {
 
 /** A longer text is shown by its changed paragraphs alone, until the rest is asked for. */
 const SHOWN_WHOLE_UP_TO = 4;
+const CHARACTERS_AT_ONCE = 10_000;
 
 export interface FieldChoice {
   readonly ticked: readonly string[];
@@ -61,7 +63,7 @@ export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProp
         {fields.map((field) => (
           <tr key={field.change.field}>
             {choice && <TakeCell field={field} choice={choice} offerable={entry.offerable} />}
-            <td className="hvk-compare__field">{field.label}</td>
+            <td className="hvk-compare__field">{asHeading(field.label)}</td>
             <ValueCells field={field} />
             <OutcomeCell field={field} entry={entry} />
           </tr>
@@ -91,10 +93,12 @@ function TakeCell(props: { field: ShownField; choice: FieldChoice; offerable: re
 }
 
 function ValueCells({ field: { yours, theirs } }: { field: ShownField }) {
-  const all = useMemo(() => compareTexts(yours, theirs), [yours, theirs]);
+  const all = useMemo(() => compareSides(yours, theirs), [yours, theirs]);
   const [isWhole, setWhole] = useState(false);
-  const shown =
+  const [limit, setLimit] = useState(CHARACTERS_AT_ONCE);
+  const wanted =
     isWhole || all.length <= SHOWN_WHOLE_UP_TO ? all : all.filter((parts) => !isSameText([parts]));
+  const { shown, isCut } = beginningOf(wanted, limit);
   return (
     <>
       <td data-side="local">
@@ -102,9 +106,14 @@ function ValueCells({ field: { yours, theirs } }: { field: ShownField }) {
       </td>
       <td data-side="host">
         <Paragraphs paragraphs={shown} without="removed" />
-        {shown.length < all.length && (
+        {isCut && (
+          <Button look="link" size="small" onClick={() => setLimit(limit * 4)}>
+            Show more of this long text
+          </Button>
+        )}
+        {wanted.length < all.length && (
           <Button look="link" size="small" onClick={() => setWhole(true)}>
-            Show {counted(all.length - shown.length, "unchanged paragraph")}
+            Show {counted(all.length - wanted.length, "unchanged paragraph")}
           </Button>
         )}
       </td>
@@ -174,7 +183,7 @@ export function FieldSideSummary({
       {fields.length === 0 && <p className="hvk-note">No field changes.</p>}
       {fields.map(({ change, label, yours, theirs }) => (
         <p key={change.field} className="hvk-note hvk-clip">
-          {label}: {side === "local" ? yours : theirs}
+          {label}: {asHeading(side === "local" ? yours : theirs)}
         </p>
       ))}
     </div>

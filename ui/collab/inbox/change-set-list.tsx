@@ -7,6 +7,7 @@ import { SearchInput } from "../../widgets/search-input.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { INBOX_FILTERS, type InboxFilter, rowsUnder, type SetRow } from "./inbox-rows.ts";
+import { asHeading } from "./long-text.ts";
 import type { ChangeInboxModel } from "./use-change-inbox.ts";
 
 const FILTERS = Object.keys(INBOX_FILTERS) as InboxFilter[];
@@ -46,7 +47,7 @@ export function ChangeSetList({ model }: { model: ChangeInboxModel }) {
 
 function ChangeSetItem({ row, model }: { row: SetRow; model: ChangeInboxModel }) {
   const { changeset_uid: uid, objects, timestamp } = row.set;
-  const title = model.reader.titleOf(row.set);
+  const title = asHeading(model.reader.titleOf(row.set));
   const facts = [row.authorName, counted(objects.length, "entry", "entries"), relativeTimeText(timestamp)];
   return (
     <li className="hvk-set" data-testid="change-set">

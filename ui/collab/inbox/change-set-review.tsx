@@ -5,6 +5,7 @@ import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { SideAvatar } from "../vodeziz-eviz-card.tsx";
 import { EntryChange } from "./entry-change.tsx";
 import type { SetRow } from "./inbox-rows.ts";
+import { asHeading } from "./long-text.ts";
 import { ProposedFiles } from "./proposed-files.tsx";
 import type { ChangeReader } from "./shown-changes.ts";
 
@@ -29,15 +30,18 @@ export function ChangeSetReview({
   ];
   // The note and the files may tell what the filter hides.
   const hidesSomething = reader.hidesPartOf(set);
+  const title = reader.titleOf(set);
+  const heading = asHeading(title);
   return (
     <article className="hvk-room__work hvk-review" data-testid="change-set-review">
       <header>
         <SideAvatar name={authorName} side="host" />
         <div>
-          <h1 className="hvk-heading">{reader.titleOf(set)}</h1>
+          <h1 className="hvk-heading">{heading}</h1>
           <p className="hvk-note">{facts.filter(Boolean).join(" · ")}</p>
         </div>
       </header>
+      {heading !== title && <p className="hvk-text wr-sent-note">{title}</p>}
       {set.note && !hidesSomething && <p className="hvk-text wr-sent-note">{set.note}</p>}
       {entries.map((entry, place) => (
         <EntryChange

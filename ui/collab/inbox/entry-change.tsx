@@ -19,6 +19,7 @@ import {
 import { acceptEntry, confirmResolution, keepMine } from "./inbox-actions.ts";
 import type { EntryRow, SetRow } from "./inbox-rows.ts";
 import { useInboxStore } from "./inbox-store.ts";
+import { asHeading } from "./long-text.ts";
 import type { ChangeReader, ShownChange } from "./shown-changes.ts";
 
 const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everything before you take it.";
@@ -57,7 +58,7 @@ export function EntryChange(props: EntryChangeProps) {
     <section className="hvk-change" aria-label={shown.label} data-testid="change-entry">
       <header>
         <EntryTypeIcon type={shown.type} label={shown.typeName} />
-        <h2 className="hvk-change__name">{shown.label}</h2>
+        <h2 className="hvk-change__name">{asHeading(shown.label)}</h2>
         <ChangeKindBadge entry={entry} />
         {isParked && <Chip>Parked</Chip>}
         <div className="hvk-actions">

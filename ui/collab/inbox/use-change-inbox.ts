@@ -22,6 +22,10 @@ export function useChangeInbox() {
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
   const bulk = useRef<AbortController | null>(null);
   useListingOfThisAccount();
+  // A decision asks the service who owns the world now. What it heard belongs on the screen too.
+  useEffect(() => {
+    if (inbox.busyKey === null) void refreshCollaborationStatus();
+  }, [inbox.busyKey]);
 
   const { listing, verdicts, session, results, parked, actedOn } = inbox;
   const allRows = useMemo(

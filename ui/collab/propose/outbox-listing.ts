@@ -57,7 +57,8 @@ export const STANDING_WORDS: Readonly<
   refused: {
     label: "Refused",
     tone: "danger",
-    sentence: "The Vodeziz’ Eviz did not take it, so the owner never saw it.",
+    // Nothing about the owner: an earlier try, whose answer was lost, may have reached them.
+    sentence: "The Vodeziz’ Eviz refused it.",
   },
   "not-submitted": {
     label: "Not sent",
