@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -23,6 +24,20 @@ const press = async (name: string) =>
   fireEvent.click((await screen.findAllByRole("button", { name })).at(-1)!);
 const choose = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+// The first test, since the desk is loaded in it and takes its time.
+test("whoever presses Enter again while the desk opens gets one document", async () => {
+  await using tavro = await pageOnCore({ files: FILES, route: "/documents" });
+  await press("New document");
+  fireEvent.change(await screen.findByTestId("new-entry-name"), { target: { value: "Tide" } });
+  const form = screen.getByTestId("new-entry-name").closest("form")!;
+  fireEvent.submit(form);
+  await expect.poll(() => existsSync(join(tavro.world, "documents/tide.md"))).toBe(true);
+  await screen.findByText("3 documents", { exact: false });
+  fireEvent.submit(form);
+  await screen.findByTestId("desk-prose");
+  expect(existsSync(join(tavro.world, "documents/tide-2.md"))).toBe(false);
+});
 
 test("every address leads to the right page, and Back leads out of the desk", async () => {
   await using tavro = await pageOnCore({ files: FILES, route: "/documents/odo" });

@@ -7,6 +7,7 @@ import { isPlainRecord } from "../store/rules/plain-record.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldVisible,
+  spoilerVisible,
   stripAudienceMarkup,
   stripSpoilerBlocks,
   type SpoilerThreshold,
@@ -48,12 +49,16 @@ export interface ComparisonView {
   threshold: SpoilerThreshold;
 }
 
+/** Null when the spoiler filter hides the earlier version, which may have held what the entry no longer tells. */
 export function compareEntries(
   earlier: HistoricalEntry,
   now: LoadedEntry,
   { schema, threshold }: ComparisonView,
-): EntryComparison {
+): EntryComparison | null {
   const before = earlier.frontmatter;
+  // Of a version that cannot be read, nobody knows what it hides.
+  const isUnread = earlier.parseErrors.length > 0 && threshold !== "all";
+  if (isUnread || !spoilerVisible(before["spoiler_level"], threshold)) return null;
   const textOf = (entry: EntryRecord, body: string): string =>
     stripSpoilerBlocks(readingText({ ...now, entry, body }), threshold);
   const text = compareTexts(textOf(before as EntryRecord, earlier.body), textOf(now.entry, now.body));

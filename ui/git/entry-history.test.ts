@@ -68,7 +68,7 @@ test("only what a reader knows is compared, and what is hidden in either version
     parseErrors: [],
   };
   const schema = { fields: [{ id: "folk", name: "Notable people", type: "text" } as SchemaFieldDef] };
-  const compared = compareEntries(earlier, now, { schema, threshold: "public" });
+  const compared = compareEntries(earlier, now, { schema, threshold: "public" })!;
   expect(compared.isSameText).toBe(true);
   expect(
     compared.fields.map(({ label, paragraphs }) => [label, paragraphs?.flat().map(({ text }) => text)]),
@@ -78,4 +78,14 @@ test("only what a reader knows is compared, and what is hidden in either version
     ["Open", ["No", "Yes"]],
     ["Hidden from players", ["Secret: hidden"]],
   ]);
+});
+
+test("a version that was hidden itself, or cannot be read, is shown only to who sees everything", () => {
+  const now = harbour({ spoiler_level: "public" }, "Told by now.");
+  const hidden = { frontmatter: { spoiler_level: "hidden" }, body: "The plan.", parseErrors: [] };
+  const damaged = { frontmatter: {}, body: "---\nspoiler_level: [hidden\n---\n", parseErrors: ["no YAML"] };
+  for (const earlier of [hidden, damaged]) {
+    expect(compareEntries(earlier, now, { schema: undefined, threshold: "revealed" })).toBeNull();
+    expect(compareEntries(earlier, now, { schema: undefined, threshold: "all" })).not.toBeNull();
+  }
 });

@@ -235,7 +235,11 @@ function Comparison({ entry, read: { version, entry: earlier }, state }: Compari
           {`The entry’s file was called ${version.path} then. A version from before a change of the file name can be looked at, not brought back.`}
         </p>
       )}
-      {!compared && <p className="hvk-text">This version cannot be shown.</p>}
+      {!compared && (
+        <p className="hvk-text">
+          {earlier ? "The spoiler filter hides this version." : "This version cannot be shown."}
+        </p>
+      )}
       {isUnchanged && <p className="hvk-text">Nothing has changed since: this is how the entry is now.</p>}
       {compared && !isUnchanged && (
         <>

@@ -38,6 +38,16 @@ test("a folder gives no settings and nothing behind a link, and lists what is ov
   });
 });
 
+test("what older Windows programs wrote keeps its letters", async () => {
+  await using home = await worldOnDisk({ "utf-8.md": "\uFEFFЖ" });
+  await writeFile(join(home.world, "ansi.md"), Buffer.from("Caf\xE9 \x96 \x80\x35", "latin1"));
+  await writeFile(join(home.world, "cut.md"), Buffer.from("Жабаж").subarray(0, -1));
+  await writeFile(join(home.world, "unicode.txt"), Buffer.from("\uFEFFЖ", "utf16le"));
+  expect(await readMigrationSource("obsidian", home.world)).toMatchObject({
+    bundle: { files: [{ text: "Café – €5" }, { text: "Жаба\uFFFD" }, { text: "Ж" }, { text: "Ж" }] },
+  });
+});
+
 test("the parts of a zip are read as one, without bombs and climbing names, until they are released", async () => {
   const sound = await writePackZip([
     ["zz/out.md", "!"],

@@ -5,6 +5,7 @@ import { mkdtemp, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 
+import { decodedText } from "../../../common/decoded-text.ts";
 import type {
   MigrationFile,
   MigrationReadAnswer,
@@ -48,7 +49,7 @@ export async function readMigrationSource(
   if (extensionOf(path) === "json") {
     if (found.size > budget.limits.maxTotalTextBytes)
       return refused("unsupported", "That file is too large to read.");
-    return bundled("json", [{ path: label, size: found.size, text: await readFile(path, "utf8") }]);
+    return bundled("json", [{ path: label, size: found.size, text: decodedText(await readFile(path)) }]);
   }
   if (extensionOf(path) !== "zip")
     return refused("unsupported", "Choose a folder, a .zip file or a .json file.");

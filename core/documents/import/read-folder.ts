@@ -2,6 +2,7 @@ import { readFileSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
+import { decodedText } from "../../../common/decoded-text.ts";
 import type { MigrationFile, SkipReason } from "../../../common/documents/migration.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { isIgnoredName, kindOfFile, spend, takeFile, type ReadingBudget } from "./reading-budget.ts";
@@ -17,7 +18,7 @@ export async function readFolder(root: string, budget: ReadingBudget): Promise<M
     try {
       const { size } = statSync(absPath);
       if (kind !== "text") return { path, size, ...(kind === "media" && { absPath }) };
-      return spend(budget, kind, size) ?? { path, size, text: readFileSync(absPath, "utf8") };
+      return spend(budget, kind, size) ?? { path, size, text: decodedText(readFileSync(absPath)) };
     } catch {
       return "unreadable";
     }

@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 
+import { decodedText } from "../../../common/decoded-text.ts";
 import type { MigrationFile, SkipReason } from "../../../common/documents/migration.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import {
@@ -38,7 +39,7 @@ export async function readZip(
     await giveWay();
     const content = await unpackZipEntry(zip, entry);
     if (!content) return "unreadable";
-    if (kind === "text") return { path, size, text: content.toString("utf8") };
+    if (kind === "text") return { path, size, text: decodedText(content) };
     // In a folder of its own, each copy can keep its name.
     const folder = join(tempFolder, String(budget.files + 1));
     const absPath = join(folder, safeFileName(path));

@@ -6,11 +6,13 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import type { ImportParse } from "./import-parse.ts";
 import { landImport, type ImportResult } from "./land-import.ts";
 import type { ImportPlan } from "./review/plan-import.ts";
 import { guessTypes, type ImportSettings, type RowChoices } from "./review/review-rows.ts";
 import { convertExport } from "./sources/convert-export.ts";
+import { withoutOwnFiles } from "./sources/notes-in-world.ts";
 import { worldLanding } from "./world-landing.ts";
 
 export interface Review {
@@ -63,8 +65,10 @@ export async function chooseExport(tool: MigrationTool, mode: "folder" | "file")
     if (answer.ok) token = answer.bundle.token;
     if (own !== attempt) return;
     if (!answer.ok) return show({ kind: "choosing", problem: answer.message });
-    const parse = convertExport(answer.bundle);
-    const { label } = answer.bundle;
+    const { label, files } = answer.bundle;
+    const { path: worldPath, entries } = useDoverodizStore.getState();
+    const world = { path: worldPath ?? "", entries };
+    const parse = convertExport({ ...answer.bundle, files: withoutOwnFiles(files, path, world) });
     if (parse.items.length === 0) {
       const problem =
         parse.notices.join(" ") || `Tavro found no notes in "${label}". Is it the export of another tool?`;

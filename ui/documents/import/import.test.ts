@@ -9,6 +9,7 @@ import { landImport, mergeImportedFields } from "./land-import.ts";
 import { planImport } from "./review/plan-import.ts";
 import { guessTypes, reviewRows } from "./review/review-rows.ts";
 import { convertExport } from "./sources/convert-export.ts";
+import { withoutOwnFiles } from "./sources/notes-in-world.ts";
 
 const schema = (id: string, fields: Schema["fields"] = []): Schema => ({
   id,
@@ -181,4 +182,23 @@ test("overwriting keeps the name, and adds to tags and pictures", () => {
     images: ["a", { path: "b" }],
     size: 2,
   });
+});
+
+test("notes that lie in the open world come in without what Tavro keeps beside them", () => {
+  const world = { path: "C:\\Lore", entries: [{ relativePath: "characters/odo.md" }] };
+  const filesIn = (folder: string, ...paths: string[]) =>
+    withoutOwnFiles(
+      paths.map((path) => ({ path, size: 0 })),
+      folder,
+      world,
+    ).map(({ path }) => path);
+  const inside = [
+    "characters/odo.md",
+    "languages/elvish/vocabulary/sea.md",
+    "Odo.md",
+    "characters/New one.md",
+  ];
+  expect(filesIn("C:\\Lore\\", ...inside)).toEqual(["Odo.md", "characters/New one.md"]);
+  expect(filesIn("C:\\Lore\\characters", "odo.md")).toEqual([]);
+  expect(filesIn("C:\\Lore 2", ...inside)).toEqual(inside);
 });

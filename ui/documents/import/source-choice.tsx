@@ -1,5 +1,6 @@
 import { useRef, useState, type ReactNode } from "react";
 
+import { decodedText } from "../../../common/decoded-text.ts";
 import {
   MIGRATION_TOOL_LABELS,
   MIGRATION_TOOLS,
@@ -15,7 +16,7 @@ import { chooseExport, startOver, type ImportStep } from "./import-store.ts";
 
 const HOW_TO: Record<MigrationTool, string> = {
   obsidian:
-    "Choose the folder of your vault, or a zip of it. Notes, properties, links and pictures come along.",
+    "Choose the folder of your vault or of any Markdown notes, or a zip of it. Properties, links and pictures come along.",
   notion: 'In Notion, export as "Markdown & CSV" with subpages, and choose the zip as you downloaded it.',
   "world-anvil":
     "Export your world there and choose the zip or JSON file. Secrets and private articles stay hidden.",
@@ -108,7 +109,8 @@ function Spreadsheet() {
 }
 
 async function readSpreadsheet(file: File): Promise<FileReading<ParsedTable>> {
-  if (!/\.xlsx$/i.test(file.name)) return parseCsvText(await file.text());
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  if (!/\.xlsx$/i.test(file.name)) return parseCsvText(decodedText(bytes));
   const { parseXlsx } = await import("../../editing/file-offers/xlsx-table.ts");
-  return parseXlsx(new Uint8Array(await file.arrayBuffer()));
+  return parseXlsx(bytes);
 }

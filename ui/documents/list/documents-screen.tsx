@@ -65,15 +65,16 @@ export function DocumentsScreen() {
     await useDoverodizStore
       .getState()
       .createEntry("document", { id, name, ...(making === "screenplay" && { format: making }) });
-    void navigate(deskRoute(id));
+    // Until the desk is there the dialog stays at work, or what is typed meanwhile would make a second document.
+    await navigate(deskRoute(id));
   }
 
   async function openScript(): Promise<void> {
     setOpening("busy");
     const outcome = await openFountainScript();
-    setOpening(outcome.kind === "failed" ? { problem: outcome.message } : null);
     if (outcome.kind === "opened")
-      void navigate(deskRoute(outcome.id), { state: { readAsText: outcome.readAsText } });
+      await navigate(deskRoute(outcome.id), { state: { readAsText: outcome.readAsText } });
+    setOpening(outcome.kind === "failed" ? { problem: outcome.message } : null);
   }
 
   const words = documents.reduce((sum, document) => sum + wordsOfDocument(document), 0);

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 
+import { decodedText } from "../../../common/decoded-text.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { messageOf } from "../../store/world-data.ts";
@@ -35,7 +36,7 @@ export function PickListImportDialog({ lists, listId, onClose, onImported }: Pic
     if (!chosen) return;
     setUnreadable(null);
     try {
-      const text = await chosen.text();
+      const text = decodedText(new Uint8Array(await chosen.arrayBuffer()));
       setFile({ name: chosen.name, text });
       setRead(/\.json$/i.test(chosen.name) ? readPickListJson(text) : readPickListCsv(text));
     } catch (error) {

@@ -10,6 +10,8 @@ const field = (type: SchemaFieldDef["type"], id = "f") => ({ id, name: id, type 
 test.each<[SchemaFieldDef["type"], string, unknown]>([
   ["text", " as it is ", "as it is"],
   ["number", "1e3", 1000],
+  ["number", "12,000", 12000],
+  ["number", "1,50", 1.5],
   ["number", "Infinity", undefined],
   ["number", "forty", undefined],
   ["boolean", "Y", true],

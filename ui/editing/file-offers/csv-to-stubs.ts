@@ -2,6 +2,7 @@
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { readNumber } from "../form/fields/number-field.tsx";
 import type { ParsedTable } from "./parsed-table.ts";
 
 export const STUB_BODY = "_stub: to fill in._\n";
@@ -66,7 +67,8 @@ export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
       return text;
     case "number": {
       const number = Number(text);
-      return Number.isFinite(number) ? number : undefined;
+      // Spreadsheets also write "12,000" and "1,50".
+      return Number.isFinite(number) ? number : (readNumber(text) ?? undefined);
     }
     case "boolean": {
       const word = text.toLowerCase();

@@ -48,7 +48,7 @@ test("says why a file was not read and lets one try again", async () => {
   await press("Turn it into entries");
   screen.getByText("This spreadsheet could not be found on disk.");
 
-  core.answer("readAttachmentText", () => () => Promise.resolve(null));
+  core.answer("readAttachmentBytes", () => () => Promise.resolve(null));
   rerender(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
   await press("Turn it into entries");
   screen.getByText("This spreadsheet could not be read.");
@@ -58,7 +58,9 @@ test("says why a file was not read and lets one try again", async () => {
 test("turns the rows of a spreadsheet into entries that wait to be written", async () => {
   core = installFakeBridge({ entries: [{ type: "place", fields: { id: "oda" } }] });
   await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
-  core.answer("readAttachmentText", () => () => Promise.resolve("Name,Age\nOda,41\nTam,9\n,7\n"));
+  // As Excel writes it on Windows.
+  const file = Buffer.from("Name,Age\nOda,41\nTam\xE9,9\n,7\n", "latin1");
+  core.answer("readAttachmentBytes", () => () => Promise.resolve(new Uint8Array(file)));
   render(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
   await press("Turn it into entries");
   fireEvent.change(await screen.findByLabelText("Each row becomes"), { target: { value: "place" } });
@@ -66,5 +68,5 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
   expect((await screen.findByRole("status")).textContent).toContain("2 entries made.");
   expect(core.file("place", "oda")!.frontmatter).not.toHaveProperty("needs_followup");
   expect(core.file("place", "oda-2")!.frontmatter).toMatchObject({ name: "Oda", needs_followup: true });
-  expect(core.file("place", "tam")).toBeDefined();
+  expect(core.file("place", "tame")!.frontmatter).toMatchObject({ name: "Tamé" });
 });

@@ -1,3 +1,4 @@
+import { decodedText } from "../../../common/decoded-text.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { fileExtension } from "../assets/asset-kinds.ts";
@@ -34,14 +35,12 @@ const UNREADABLE = { ok: false, error: "This spreadsheet could not be read." } a
 
 /** The readers are large, and few evenings need them. */
 async function readSpreadsheet(path: string): Promise<FileReading<ParsedTable>> {
+  const bytes = await bridge().readAttachmentBytes(path);
+  if (bytes === null) return UNREADABLE;
   if (fileExtension(path) === ".xlsx") {
-    const bytes = await bridge().readAttachmentBytes(path);
-    if (bytes === null) return UNREADABLE;
     const { parseXlsx } = await import("./xlsx-table.ts");
     return parseXlsx(bytes);
   }
-  const text = await bridge().readAttachmentText(path);
-  if (text === null) return UNREADABLE;
   const { parseCsvText } = await import("./csv-table.ts");
-  return parseCsvText(text);
+  return parseCsvText(decodedText(bytes));
 }

@@ -14,6 +14,11 @@ export function HomeEmptyState() {
         Every character, place and legend you write gathers here. Begin with a single entry. Use + New entry
         above to begin.
       </p>
+      {/* A folder of plain notes can be opened as a world, and shows none of them. */}
+      <p className="hvk-note">
+        Do you have notes already, in this folder or in another program? <a href="#/import">Import</a> makes
+        them entries.
+      </p>
     </div>
   );
 }

@@ -1,5 +1,6 @@
 /** Reads a file or a folder that the owner chose into one shape. Whatever goes wrong is a sentence in the answer. */
 import { decodeJson } from "../../../common/ai/proposals/model-json.ts";
+import { decodedText } from "../../../common/decoded-text.ts";
 import { quoteWikiLinks, splitFrontMatter } from "../../../common/front-matter.ts";
 import { hasText, isMapping } from "../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../common/yaml.ts";
@@ -52,11 +53,10 @@ export async function readImportFiles(files: readonly File[]): Promise<ImportRea
   if (!/\.(csv|xlsx)$/i.test(name)) {
     return failedRead(name, "Choose a CSV, Excel (.xlsx) or JSON file, or a folder of Tavro markdown files.");
   }
+  const bytes = new Uint8Array(await first.arrayBuffer());
   const table = /\.csv$/i.test(name)
-    ? (await import("../../editing/file-offers/csv-table.ts")).parseCsvText(await first.text())
-    : await (
-        await import("../../editing/file-offers/xlsx-table.ts")
-      ).parseXlsx(new Uint8Array(await first.arrayBuffer()));
+    ? (await import("../../editing/file-offers/csv-table.ts")).parseCsvText(decodedText(bytes))
+    : await (await import("../../editing/file-offers/xlsx-table.ts")).parseXlsx(bytes);
   if (!table.ok) return failedRead(name, table.error);
   // The first line of the sheet holds the headings.
   return readOf(
