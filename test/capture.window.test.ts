@@ -83,7 +83,18 @@ test(
     await page.getByRole("textbox", { name: "Name" }).waitFor();
     // The dialog's first keys go to its field, not to the field's dictation button.
     await expect.poll(() => page.evaluate("document.activeElement.tagName")).toBe("INPUT");
-    await page.keyboard.type("The Eleven Days\n");
+    await page.keyboard.type("The");
+    const name = page.getByRole("textbox", { name: "Name" });
+    await press(page, "Dictate");
+    // The microphone's hum begins anew.
+    const level = page.locator(".dictation__level span");
+    await expect.poll(() => level.getAttribute("style")).toMatch(/scale: (1|0\.[5-9])/);
+    await press(page, "Stop and write it");
+    await expect.poll(() => name.inputValue()).toBe("The hello world");
+    // As if typed: the field has the keyboard again, and Undo takes the words back.
+    await page.keyboard.press("Control+z");
+    expect(await name.inputValue()).toBe("The");
+    await page.keyboard.type(" Eleven Days\n");
     await page.getByRole("tab", { name: "Voice" }).click();
     await see(page, "This computer can record your microphone only.");
     expect(await page.getByRole("button", { name: "Start recording" }).isDisabled()).toBe(true);

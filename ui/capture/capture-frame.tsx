@@ -2,16 +2,20 @@
 import { lazy, type ReactNode, useEffect } from "react";
 
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import { IDLE_CAPTURE_STATES } from "../../common/capture/capture-states.ts";
+import type { SessionCaptureStatus } from "../../common/capture/capture-wire.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { VoiceSectionProvider } from "../services/voice-section.tsx";
 import { DictationProvider, type DrawDictation } from "../widgets/field-frame.ts";
 import { hearCaptureStatus, hearMeetingView, lookAtMeeting, useCaptureStatus } from "./capture-stores.ts";
+import { wordingOf } from "./capture-wording.ts";
 import { DictationButton } from "./dictation/dictation-button.tsx";
 import { dictationSupported } from "./dictation/dictation-take.ts";
 import { endLocalRecording, startRecorderHost } from "./recorder/local-recording.ts";
 import { followVoice } from "./section/voice-store.ts";
-import { hearModelStatus, readModelStatus } from "./speech/speech-model-store.ts";
-import { sharedTranscriber } from "./speech/speech-transcriber.ts";
+import { hearModelStatus, readModelStatus, useSpeechModel } from "./speech/speech-model-store.ts";
+import { sharedTranscriber, unloadSpeechModel } from "./speech/speech-transcriber.ts";
 import { startTranscriptionHost } from "./speech/transcription-host.ts";
 
 const VoiceAndCaptureSection = lazy(async () => ({
@@ -22,16 +26,31 @@ const drawDictation: DrawDictation = (field) => <DictationButton {...field} />;
 
 let followed: Devadidov | undefined;
 
+/** Whoever runs the game on another screen would not miss the sign that a capture is on. */
+function tellOfFailure({ product, error }: SessionCaptureStatus): void {
+  const { name, route } = wordingOf(product);
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message: `${name} stopped with a problem. ${error ?? "Whatever was transcribed before that is kept."}`,
+    to: route,
+  });
+}
+
 /** Once a page. A transcript that is being finished needs the speech worker even when its world is closed. */
 function followCore(core: Devadidov): void {
   followed = core;
   core.onDictationStatus(hearModelStatus);
   core.onSessionCaptureMeeting(hearMeetingView);
   core.onSessionCaptureStatus((status) => {
-    const wasPreparing = useCaptureStatus.getState().status.state === "preparing";
+    const before = useCaptureStatus.getState().status.state;
     hearCaptureStatus(status);
+    if (status.state === before) return;
     // Or the first chunk would pay for the loading out of its own time.
-    if (status.state === "preparing" && !wasPreparing) sharedTranscriber.warmUp();
+    if (status.state === "preparing") sharedTranscriber.warmUp();
+    if (status.state === "failed") tellOfFailure(status);
+    // It was removed while the capture still needed it.
+    const isModelGone = useSpeechModel.getState().status?.state === "not-installed";
+    if (isModelGone && IDLE_CAPTURE_STATES.has(status.state)) unloadSpeechModel();
   });
   void Promise.allSettled([
     core.sessionCaptureStatus().then(hearCaptureStatus),

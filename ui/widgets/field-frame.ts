@@ -16,6 +16,8 @@ export type DrawDictation = (field: {
   value: string;
   onChange: (text: string) => void;
   label: string;
+  /** Of a plain input or text area. The words then go to its caret. */
+  controlId?: string | undefined;
   /** How the field shows the microphone while it listens. Samples run from 0 to 1, at rest 0.5. */
   drawListening?: (input: { samples: readonly number[]; level: number }) => ReactNode;
 }) => ReactNode;

@@ -23,8 +23,9 @@ export function TextAreaField(props: TextAreaFieldProps) {
   const id = useId();
   const dictate = useDictation();
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };
-  const tools =
-    voice && !control.readOnly && dictate?.({ value: control.value, onChange, label: `Dictate “${label}”` });
+  const { value } = control;
+  const canDictate = voice && !control.readOnly;
+  const tools = canDictate && dictate?.({ value, onChange, label: `Dictate “${label}”`, controlId: id });
   return (
     <Field {...words} htmlFor={id} tools={tools}>
       <textarea

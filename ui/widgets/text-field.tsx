@@ -31,7 +31,7 @@ export function TextField(props: TextFieldProps) {
   const canDictate = voice && !control.readOnly && control.type !== "password";
   const words = { label, optional, hint, warning, error, help, fieldKey, wide };
   const { value, onChange } = control;
-  const tools = canDictate && dictate?.({ value, onChange, label: `Dictate “${label}”` });
+  const tools = canDictate && dictate?.({ value, onChange, label: `Dictate “${label}”`, controlId: id });
   return (
     <Field {...words} htmlFor={id} tools={tools}>
       <TextInput {...control} {...fieldAttributes(id, words)} />

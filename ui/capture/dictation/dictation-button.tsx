@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 
+import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { DrawDictation } from "../../widgets/field-frame.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { levelOf } from "../speech/samples.ts";
@@ -16,14 +17,14 @@ const LABELS = {
   writing: "Writing your words…",
 };
 
-export function DictationButton({ value, onChange, label, drawListening = drawLevel }: DictatedField) {
-  const { phase, start, finish, cancel } = useDictationTake({ value, onChange });
+export function DictationButton({ label, drawListening = drawLevel, ...field }: DictatedField) {
+  const { phase, start, finish, cancel } = useDictationTake(field);
   const hasModel = useSpeechModel(({ status }) => status?.state === "installed");
   const isListening = phase.kind === "listening";
   return (
     <span className="dictation" data-phase={phase.kind}>
       {isListening && <Listening stream={phase.take.stream} draw={drawListening} />}
-      {isListening && <IconButton small icon="x" label="Discard this dictation" onClick={cancel} />}
+      {(isListening || phase.kind === "writing") && <UnwrittenWords onDiscard={cancel} />}
       <IconButton
         small
         icon={isListening ? "circle-stop" : "mic"}
@@ -37,6 +38,12 @@ export function DictationButton({ value, onChange, label, drawListening = drawLe
       />
     </span>
   );
+}
+
+/** What was said is lost with the window, like anything that is not saved. */
+function UnwrittenWords({ onDiscard }: { onDiscard: () => void }) {
+  useWindowCloseGuard(true);
+  return <IconButton small icon="x" label="Discard this dictation" onClick={onDiscard} />;
 }
 
 const drawLevel: DrawListening = ({ level }) => (

@@ -10,7 +10,7 @@ export interface DictationTake {
   stream: MediaStream;
   /** Closes the microphone, and nothing comes of it. */
   cancel(): void;
-  /** Closes the microphone at once; the text follows. */
+  /** Closes the microphone at once; the text follows. After a failure it can be asked again. */
   finish(): Promise<string>;
 }
 
@@ -44,6 +44,7 @@ async function decode(recording: Blob): Promise<Float32Array> {
   const sound = await new OfflineAudioContext(1, 1, CAPTURE_SAMPLE_RATE).decodeAudioData(
     await recording.arrayBuffer(),
   );
+  if (sound.numberOfChannels === 1) return sound.getChannelData(0);
   const channels = Array.from({ length: sound.numberOfChannels }, (_, channel) =>
     sound.getChannelData(channel),
   );

@@ -3,12 +3,14 @@ import { useLocation, useNavigate } from "react-router";
 import { create } from "zustand";
 
 import { messageOf } from "../../../common/unknown-values.ts";
-import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { VOICE_TO_TEXT_ROUTE } from "../capture-wording.ts";
+import { DictationError } from "../speech/dictation-error.ts";
 import { readModelStatus } from "../speech/speech-model-store.ts";
 import { type DictationTake, startDictation } from "./dictation-take.ts";
+import { typeWords, withWords } from "./type-words.ts";
 
 type Phase = { kind: "idle" | "opening" | "writing" } | { kind: "listening"; take: DictationTake };
 
@@ -22,9 +24,13 @@ const WITHOUT_MODEL = {
   damaged: "Some of the speech model’s files are missing or changed. Repair it in Settings → Writing.",
 };
 
-const withWords = (value: string, words: string) => (/\S$/.test(value) ? `${value} ${words}` : value + words);
+interface Field {
+  value: string;
+  onChange: (text: string) => void;
+  controlId?: string | undefined;
+}
 
-export function useDictationTake(field: { value: string; onChange: (text: string) => void }) {
+export function useDictationTake(field: Field) {
   const [phase, setPhase] = useState<Phase>({ kind: "idle" });
   const navigate = useNavigate();
   const { pathname } = useLocation();
@@ -52,7 +58,9 @@ export function useDictationTake(field: { value: string; onChange: (text: string
         if (goes) void navigate(VOICE_TO_TEXT_ROUTE);
       }
     } catch (error) {
-      if (!signal.aborted)
+      // Whoever leaves in silence has nothing to hear about.
+      const isExpected = error instanceof DictationError && error.kind === "no-speech";
+      if (!signal.aborted || (signal.reason === "left" && !isExpected))
         useNotificationStore.getState().push({ kind: "problem", message: messageOf(error) });
     } finally {
       setPhase({ kind: "idle" });
@@ -67,11 +75,11 @@ export function useDictationTake(field: { value: string; onChange: (text: string
     }
     if (signal.aborted && signal.reason !== "left") return take.cancel();
     setPhase({ kind: "writing" });
-    const words = await take.finish();
-    if (!signal.aborted) return latest.current.onChange(withWords(latest.current.value, words));
-    await alertDialog(`Its field was closed first, so nothing was written. You said: “${words}”`, {
-      title: "Your dictation",
-    });
+    // The model cannot be interrupted. Whoever gives up waiting for it need not wait for that.
+    const words = await Promise.race([wordsOf(take, signal), givenUp(signal)]);
+    if (words === null) return;
+    if (!signal.aborted) return write(latest.current, words);
+    await offerCopy(words);
   }
 
   return {
@@ -80,6 +88,46 @@ export function useDictationTake(field: { value: string; onChange: (text: string
     finish: () => useListening.getState().finish?.(),
     cancel: () => session.current?.abort("cancelled"),
   };
+}
+
+function write({ value, onChange, controlId }: Field, words: string): void {
+  if (controlId === undefined || !typeWords(controlId, words)) onChange(withWords(value, words));
+}
+
+/** For words whose field is gone. */
+async function offerCopy(words: string): Promise<void> {
+  const wantsCopy = await confirmDialog(
+    `Its field was closed first, so nothing was written. You said: “${words}”`,
+    { title: "Your dictation", okLabel: "Copy the words", cancelLabel: "Close" },
+  );
+  if (wantsCopy) await navigator.clipboard.writeText(words).catch(() => offerCopy(words));
+}
+
+/** Null when the person gives up. Nobody says minutes of text a second time because the model stumbled. */
+async function wordsOf(take: DictationTake, signal: AbortSignal): Promise<string | null> {
+  for (;;) {
+    try {
+      return await take.finish();
+    } catch (error) {
+      const isKept =
+        error instanceof DictationError &&
+        (error.kind === "transcription-failed" || error.kind === "model-unavailable");
+      if (!isKept) throw error;
+      if (signal.reason === "cancelled") return null;
+      const triesAgain = await confirmDialog(`${error.message} What you said is kept until you decide.`, {
+        title: "Your words aren’t written yet",
+        okLabel: "Try again",
+        cancelLabel: "Discard them",
+      });
+      if (!triesAgain) return null;
+    }
+  }
+}
+
+function givenUp(signal: AbortSignal): Promise<null> {
+  return new Promise((resolve) =>
+    signal.addEventListener("abort", () => signal.reason === "cancelled" && resolve(null)),
+  );
 }
 
 function untilFinished({ stream }: DictationTake, signal: AbortSignal): Promise<void> {

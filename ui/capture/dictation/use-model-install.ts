@@ -1,9 +1,11 @@
 import { useEffect, useState } from "react";
 
+import { IDLE_CAPTURE_STATES } from "../../../common/capture/capture-states.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import type { Severity } from "../../widgets/severity-notice.tsx";
+import { useCaptureStatus } from "../capture-stores.ts";
 import { hearModelStatus, readModelStatus, useSpeechModel } from "../speech/speech-model-store.ts";
 import { unloadSpeechModel } from "../speech/speech-transcriber.ts";
 import { INSTALL_FAILURES } from "./install-words.ts";
@@ -17,11 +19,14 @@ export function useModelInstall() {
   const [work, setWork] = useState<Work | null>(null);
   const [said, setSaid] = useState<Said>(null);
 
+  useEffect(() => void readModelStatus(), []);
+  const isMissing = status?.state === "not-installed";
   useEffect(() => {
-    void readModelStatus()
-      .then(({ state }) => (state === "not-installed" ? bridge().dictationOffer() : null))
-      .then(setOfferedBytes, () => undefined);
-  }, []);
+    if (isMissing)
+      bridge()
+        .dictationOffer()
+        .then(setOfferedBytes, () => undefined);
+  }, [isMissing]);
 
   async function run(what: Work, failure: string, act: () => Promise<Said>): Promise<void> {
     setWork(what);
@@ -67,7 +72,8 @@ export function useModelInstall() {
     if (!isWanted) return;
     await run("remove", "The speech model was not removed.", async () => {
       hearModelStatus(await bridge().dictationRemove());
-      unloadSpeechModel();
+      // A capture goes on with the model that is in memory, or the rest of its talk would be lost.
+      if (IDLE_CAPTURE_STATES.has(useCaptureStatus.getState().status.state)) unloadSpeechModel();
       return null;
     });
   }

@@ -8,7 +8,7 @@ const SENTENCES = {
   "no-device": "No microphone was found. Connect one, then try again.",
   "device-busy": "The microphone didn’t start. Another program may be using it.",
   "recording-unsupported": "Sound can’t be recorded in this window.",
-  "transcription-failed": "Your words couldn’t be turned into text. Try again.",
+  "transcription-failed": "Your words couldn’t be turned into text.",
   "no-speech": "Nothing was heard. Check that the microphone isn’t muted, then try again.",
   "model-unavailable": "The speech model couldn’t be loaded. Look at it in Settings → Writing.",
 } as const;

@@ -1,4 +1,4 @@
-import { type ComponentType, memo, useState } from "react";
+import { type ComponentType, memo, useLayoutEffect, useRef, useState } from "react";
 
 import type { CaptureProduct } from "../../../common/capture/capture-wire.ts";
 import type {
@@ -172,11 +172,35 @@ function OpenTranscript({
   );
 }
 
+const NEAR_THE_END_PX = 100;
+
 const TranscriptLines = memo(function TranscriptLines({ transcript }: { transcript: SessionTranscript }) {
   const rows = transcriptRows(transcript);
-  if (rows.length === 0) return <p className="hvk-note">Nothing was transcribed in this capture.</p>;
+  const list = useRef<HTMLOListElement>(null);
+  // Until the person scrolls back to read something.
+  const followsTalk = useRef(true);
+  useLayoutEffect(() => {
+    if (list.current && followsTalk.current && transcript.status === "recording")
+      list.current.scrollTop = list.current.scrollHeight;
+  }, [transcript]);
+  if (rows.length === 0)
+    return (
+      <p className="hvk-note">
+        {transcript.status === "recording"
+          ? "Nothing yet. What is said appears here."
+          : "Nothing was transcribed in this capture."}
+      </p>
+    );
   return (
-    <ol className="capture-lines" aria-label="Transcript" tabIndex={0}>
+    <ol
+      ref={list}
+      className="capture-lines"
+      aria-label="Transcript"
+      tabIndex={0}
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        followsTalk.current = scrollHeight - scrollTop - clientHeight < NEAR_THE_END_PX;
+      }}
+    >
       {rows.map((row) =>
         row.kind === "gap" ? (
           <li key={row.key} className="capture-lines__gap">

@@ -5,6 +5,7 @@ import { EntryLockToggle } from "../../editing/form/entry-lock-toggle.tsx";
 
 import { FormatTools } from "../../editing/rich-text/format-tools.tsx";
 import { InsertPicturesBar } from "../../editing/rich-text/insert-pictures-bar.tsx";
+import { insertSpoken } from "../../editing/rich-text/insert-spoken.ts";
 import { historyRoute } from "../../entries/history-route.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -35,12 +36,6 @@ export function DeskTools({ desk, isPaneOpen, onTogglePane }: DeskToolsProps) {
   const isLocked = useEditingLockStore((state) => state.locked);
   const [exported, setExported] = useState<ExportSource | null>(null);
   const [isTitlePageOpen, setTitlePageOpen] = useState(false);
-  const insertSpoken = (words: string) => {
-    if (!editor || editor.isDestroyed) return;
-    const { selection, tr } = editor.state;
-    const followsWord = /\S$/.test(selection.$from.nodeBefore?.text ?? "");
-    editor.view.dispatch(tr.insertText(followsWord ? ` ${words}` : words).scrollIntoView());
-  };
   const beginExport = () =>
     setExported({
       document: { ...desk.saved, entry: controller.draft, body: controller.body },
@@ -72,7 +67,7 @@ export function DeskTools({ desk, isPaneOpen, onTogglePane }: DeskToolsProps) {
             </>
           )}
           {/* Spoken words belong at the cursor, not at the end of a whole book. */}
-          {dictate?.({ value: "", onChange: insertSpoken, label: "Dictate" })}
+          {dictate?.({ value: "", onChange: (words) => insertSpoken(editor, words), label: "Dictate" })}
         </>
       )}
       <Button

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { resetWorldStores } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import { DictationProvider } from "../../widgets/field-frame.ts";
 import { WikiLinkTextField } from "./wiki-link-text-field.tsx";
 
 let core: FakeBridge;
@@ -115,4 +116,20 @@ test("letters typed into a long text reach the form in a moment, and at once bef
   press("i");
   cleanup();
   expect(heard()).toBe("Endabcdef g\nspokenhi");
+});
+
+test("spoken words go to the caret, or to the end of a text that nobody has put one into", () => {
+  reported.length = 0;
+  render(
+    <DictationProvider value={({ onChange }) => <button onClick={() => onChange("very")}>Speak</button>}>
+      <Form text={"It is old. She is\n"} />
+    </DictationProvider>,
+  );
+  const { editor } = screen.getByRole("textbox", { name: "Body" }) as HTMLElement & { editor: Editor };
+  const speak = () => fireEvent.click(screen.getByText("Speak"));
+  speak();
+  expect(reported.at(-1)).toBe("It is old. She is very\n");
+  act(() => void editor.commands.setTextSelection("It is ".length + 1));
+  speak();
+  expect(reported.at(-1)).toBe("It is very old. She is very\n");
 });

@@ -5,6 +5,7 @@ import type { PictureList } from "./add-pictures.ts";
 import { addPicturesToImages } from "./add-pictures.ts";
 import { FormatTools } from "./format-tools.tsx";
 import { InsertPicturesBar } from "./insert-pictures-bar.tsx";
+import { appendSpoken } from "./insert-spoken.ts";
 import { StubCreateDialog } from "./stub-create-dialog.tsx";
 import { WikiLinkEditor, type WikiLinkEditorHandle } from "./wiki-link-editor.tsx";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
@@ -53,7 +54,13 @@ export function WikiLinkTextField(props: WikiLinkTextFieldProps) {
     <>
       {pictureList && editor && <FormatTools editor={editor.editor} />}
       {pictureList && <InsertPicturesBar editor={editor} entryId={entryId} {...pictureList} />}
-      {voice && dictate?.({ value, onChange, label: `Dictate “${label}”` })}
+      {voice &&
+        editor &&
+        dictate?.({
+          value: "",
+          onChange: (words) => appendSpoken(editor.editor, words),
+          label: `Dictate “${label}”`,
+        })}
     </>
   );
   return (

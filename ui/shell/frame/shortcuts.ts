@@ -6,6 +6,7 @@ import { useDialogsStore } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { goBack } from "../../entries/way-back.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
+import { isForTyping } from "../../widgets/typing-target.ts";
 import { screenAt } from "../routes.tsx";
 import { rowWithKeys } from "./sidebar-rows.ts";
 import { startEditing } from "../../editing/start-editing.ts";
@@ -101,14 +102,6 @@ function isMeantForDialog({ ctrlKey, metaKey, altKey }: KeyboardEvent): boolean 
 function pressOf(event: KeyboardEvent): KeyPress {
   const { key, ctrlKey, metaKey, shiftKey, altKey, target } = event;
   return { key, modifier: ctrlKey || metaKey, shiftKey, altKey, typingTarget: isForTyping(target) };
-}
-
-const NOT_TYPED_INTO = new Set(["button", "checkbox", "color", "file", "radio", "range", "reset", "submit"]);
-
-function isForTyping(target: EventTarget | null): boolean {
-  if (target instanceof HTMLInputElement) return !NOT_TYPED_INTO.has(target.type);
-  if (target instanceof HTMLTextAreaElement || target instanceof HTMLSelectElement) return true;
-  return target instanceof HTMLElement && target.isContentEditable;
 }
 
 function closeOverlays(): void {
