@@ -4,6 +4,7 @@ import type { CampaignFailure, CampaignWriteExpectation } from "../../common/cam
 import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { UndecodableTextError } from "../base/utf8-text.ts";
 import { exportCampaignFolder } from "../campaign/campaign-export.ts";
 import {
   type CampaignWorld,
@@ -49,6 +50,15 @@ function readExpectation(sent: unknown): CampaignWriteExpectation | null {
   return kind === "bytes" && isText(bytes) ? { kind, bytes } : null;
 }
 
+/**
+ * Bytes that are no text hold no campaign, and the page shows such a file as damaged. An error would hide the other
+ * campaigns with it. No save can follow, for that reads the file again.
+ */
+function asDamaged(error: unknown): "" {
+  if (error instanceof UndecodableTextError) return "";
+  throw error;
+}
+
 export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dialogs, "showOpen">): void {
   registry.handle(campaignMembers.campaignList, () =>
     inOpenWorld(async (world) => ({
@@ -61,7 +71,7 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
   registry.handle(campaignMembers.campaignRead, (campaignUid) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid)) return NO_ID;
-      const bytes = await readCampaignBytes(world, campaignUid);
+      const bytes = await readCampaignBytes(world, campaignUid).catch(asDamaged);
       const { worldUid } = world;
       return bytes === null ? { outcome: "absent", worldUid } : { outcome: "bytes", worldUid, bytes };
     }),

@@ -13,12 +13,16 @@ import {
 import { campaignHttpWire } from "../campaign/hosted/campaign-wire.ts";
 import { CAMPAIGN_HTTP_TRAIL_ENV, campaignHttpTrail } from "../campaign/hosted/exchange-trail.ts";
 import { createLiveTable, type LiveTable } from "../campaign/hosted/live-table.ts";
+import { createTableMemory } from "../campaign/hosted/table-memory.ts";
 import { onConnectivityRestored } from "../collab/session/connectivity-watch.ts";
 import { pushToAll } from "../shell/push.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
 import type { FeatureServices } from "./feature.ts";
 
 export const CAMPAIGN_ENDPOINT_ENV_VAR = "HALVEK_CAMPAIGN_URL";
+
+/** After a restart on a dead line, while the players may still sit at the table. */
+const REST_BEFORE_ASKING_AGAIN_MS = 15_000;
 
 let started: LiveTable | undefined;
 
@@ -48,6 +52,7 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
     playerAppUrl: playerApp.ok ? playerApp.url : undefined,
     activation: campaignActivationSource(productionActivationSources(hostingAccount, activeWorldRoot)),
     wire,
+    memory: createTableMemory(desktop.application.dataFolder),
     async realtime() {
       const answer = await createAuthClient().catch(() => null);
       return answer?.ok ? answer.client : null;
@@ -61,13 +66,24 @@ export function startCampaignTable({ desktop, registry }: FeatureServices): Live
   registerCampaignTableChannels(registry, table, wire);
 
   // The table shows only to the account and world that opened it, and the windows must learn when that changes.
+  let nextTry: ReturnType<typeof setTimeout> | undefined;
   const followHost = () => {
+    clearTimeout(nextTry);
     if (table.registry.holdsLiveTable()) void table.refresh();
+    else if (endpoint.ok) {
+      void table.recall().then((isSettled) => {
+        clearTimeout(nextTry);
+        if (!isSettled) nextTry = setTimeout(followHost, REST_BEFORE_ASKING_AGAIN_MS).unref();
+      });
+    }
   };
   onWorldChanged(followHost);
   afterAuthTransition(followHost);
   afterSignOut(followHost);
-  onConnectivityRestored(() => void table.pings.reopen());
+  onConnectivityRestored(() => {
+    void table.pings.reopen();
+    followHost();
+  });
   desktop.system.on("resume", () => void table.recoverAfterWake());
   started = table;
   return table;

@@ -33,7 +33,12 @@ const TABS = TAB_ORDER.map((value) => ({ value, label: CAMPAIGN_TABS[value] }));
 
 export function CampaignScreen() {
   const campaignUid = useHeldCampaign(({ campaign }) => campaign?.campaign_uid);
-  return campaignUid === undefined ? <CampaignChooser /> : <OpenCampaign key={campaignUid} />;
+  return (
+    <>
+      {campaignUid === undefined ? <CampaignChooser /> : <OpenCampaign key={campaignUid} />}
+      <TableKeeper />
+    </>
+  );
 }
 
 function VoiceTab() {
@@ -73,7 +78,6 @@ function OpenCampaign() {
       <ClosingStrip />
       <View />
       <GmScreen isOpen={showsTools} onOpenChange={setShowsTools} />
-      <TableKeeper />
     </>
   );
 }

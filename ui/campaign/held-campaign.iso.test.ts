@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+
 import { afterAll, beforeAll, expect, test } from "vitest";
 
 import { PARTY } from "../../common/campaign/audiences.ts";
@@ -10,7 +12,13 @@ import { setDraftDatabase } from "../store/kept-drafts.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { grantAccess } from "./audience/grants.ts";
 import { campaignWorld } from "./campaign-world.ts";
-import { createCampaignFile, type Opened, openCampaignFile, saveAsCopy } from "./files/campaign-files.ts";
+import {
+  createCampaignFile,
+  type Opened,
+  openCampaignFile,
+  saveAsCopy,
+  surveyCampaigns,
+} from "./files/campaign-files.ts";
 import { campaignsNaming } from "./files/entry-rename.ts";
 import {
   campaignSaved,
@@ -113,4 +121,17 @@ test("grants follow an entry through two new file names, in the open campaign an
     ok: false,
     message: expect.stringContaining("A campaign could not be read"),
   });
+});
+
+test("a campaign whose bytes are damaged hides no other", async () => {
+  const made = opened(await createCampaignFile(core.bridge, "Nights"));
+  const damaged = pathOf(made).replace(made.handle.campaignUid, GATE);
+  await writeFile(`${home.world}/${damaged}`, Buffer.from([0x7b, 0xff]));
+  const survey = await surveyCampaigns(core.bridge);
+  expect(survey.outcome === "surveyed" && survey.cards).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ label: "Nights", state: "readable" }),
+      expect.objectContaining({ campaignUid: GATE, state: "damaged" }),
+    ]),
+  );
 });

@@ -1,6 +1,6 @@
 /**
- * The one table that this process hosts, and the only source of the session uid that a call carries. It lives in memory
- * and shows only to the account and world that opened it; looking at another world hides it without ending it.
+ * The one table that this process hosts, and the only source of the session uid that a call carries. It shows only to
+ * the account and world that opened it; looking at another world hides it without ending it.
  */
 import type { OpenFailure } from "../../../common/campaign/hosted/table-calls.ts";
 import type { CampaignActivation, NoActivation } from "./campaign-activation.ts";
@@ -10,6 +10,7 @@ import {
   type CampaignSessionAuthority,
   type LiveCampaignSession,
 } from "./continuity-guard.ts";
+import type { KeptTable } from "./table-memory.ts";
 
 const NO_ACTIVATION_REASON: Record<NoActivation, string> = {
   "not-signed-in": "Tavro is not signed in. Sign in to host a session.",
@@ -84,6 +85,36 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     return { outcome: "ok", sessionUid: binding.sessionUid };
   }
 
+  /**
+   * Takes up the table that this computer hosted before a restart. `elsewhere`: it belongs to another account or world
+   * than the present one, or there is a table already.
+   */
+  async function resumeSession(
+    kept: KeptTable,
+  ): Promise<"playing" | "waiting" | "gone" | "elsewhere" | "unanswered"> {
+    const openedUnder = activation();
+    if (!openedUnder) return whyNoActivation?.() === "not-signed-in" ? "unanswered" : "elsewhere";
+    const isOurs = openedUnder.accountId === kept.accountId && openedUnder.worldUid === kept.worldUid;
+    if (!isOurs || isOpening || binding?.live) return "elsewhere";
+    const answer = await wire.participantState(kept.sessionUid);
+    if (answer.outcome === "unreachable") return "unanswered";
+    if (answer.outcome === "refused") return answer.code === "unauthenticated" ? "unanswered" : "gone";
+    const { roster, state, expiresAtIso = kept.expiresAtIso } = answer.value;
+    if (!roster) return "gone";
+    if (activation()?.generation !== openedUnder.generation) return "unanswered";
+    const { campaignUid, sessionUid } = kept;
+    binding = { campaignUid, sessionUid, expiresAtIso, openedUnder, participantEpoch: 0, live: true };
+    return state === "playing" ? "playing" : "waiting";
+  }
+
+  /** What a restart needs to know; null after the end, and nothing as long as no table was held. */
+  function toKeep(): KeptTable | null | undefined {
+    if (!binding?.live) return binding ? null : undefined;
+    const { campaignUid, sessionUid, expiresAtIso, openedUnder } = binding;
+    const { accountId, worldUid } = openedUnder;
+    return { campaignUid, sessionUid, expiresAtIso, accountId, worldUid };
+  }
+
   const authority: CampaignSessionAuthority = { currentActivation: activation, currentCampaignSession: held };
   const client = campaignClient(authority, wire);
 
@@ -92,6 +123,8 @@ export function campaignSessionRegistry({ wire, activation, whyNoActivation }: R
     client,
     held,
     openSession,
+    resumeSession,
+    toKeep,
     /** Also while it is out of sight. */
     holdsLiveTable: () => binding?.live === true,
     expiresAtIso: () => visible()?.expiresAtIso ?? null,

@@ -1,4 +1,6 @@
-import { readFile } from "node:fs/promises";
+import { mkdtemp, readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 
 import { createClient } from "@supabase/supabase-js";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -7,6 +9,7 @@ import { WebSocket } from "ws";
 import { subscribeToPings } from "../../../common/campaign/hosted/ping-channel.ts";
 import type { CampaignLiveState } from "../../../common/campaign/hosted/table-calls.ts";
 import type { CampaignPing } from "../../../common/campaign/hosted/wire-types.ts";
+import { removeFolder } from "../../../test/remove-folder.ts";
 import { PUBLISHABLE_KEY } from "../../../test/services/account-state.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { campaignStandIn } from "../../../test/services/campaign.ts";
@@ -15,6 +18,7 @@ import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { campaignActivationSource } from "./campaign-activation.ts";
 import { campaignHttpWire } from "./campaign-wire.ts";
 import { createLiveTable } from "./live-table.ts";
+import { createTableMemory } from "./table-memory.ts";
 
 /** Without it a check is given a second, which a busy machine can need. */
 const PATIENTLY = { timeout: 60_000 };
@@ -46,21 +50,31 @@ async function hosting({ withPings = false } = {}) {
   const pushed: CampaignLiveState[] = [];
   const pings: CampaignPing[] = [];
   const realtime = withPings ? await realtimeOf(gm.token) : null;
-  const table = createLiveTable({
-    serviceConfigured: true,
-    wire: campaignHttpWire({ baseUrl: server.url, accessToken: async () => gm.token }),
-    activation: campaignActivationSource({
-      account: async () => host.account,
-      worldRoot: () => "/",
-      worldUidFor: async () => host.world,
-    }),
-    realtime: async () => realtime,
-    push: {
-      liveState: (state) => pushed.push(state),
-      ping: (ping) => pings.push(ping),
-      pingReadiness: () => {},
-    },
+  const dataFolder = await mkdtemp(join(tmpdir(), "tavro-table-"));
+  onTestFinished(async () => {
+    // Its last write may be under way.
+    await createTableMemory(dataFolder).read();
+    await removeFolder(dataFolder);
   });
+  /** Every call is a start of the program. */
+  const start = () =>
+    createLiveTable({
+      serviceConfigured: true,
+      wire: campaignHttpWire({ baseUrl: server.url, accessToken: async () => gm.token }),
+      memory: createTableMemory(dataFolder),
+      activation: campaignActivationSource({
+        account: async () => host.account,
+        worldRoot: () => "/",
+        worldUidFor: async () => host.world,
+      }),
+      realtime: async () => realtime,
+      push: {
+        liveState: (state) => pushed.push(state),
+        ping: (ping) => pings.push(ping),
+        pingReadiness: () => {},
+      },
+    });
+  const table = start();
   await table.refresh();
   function become(change: Partial<typeof host>) {
     Object.assign(host, change);
@@ -77,7 +91,7 @@ async function hosting({ withPings = false } = {}) {
     lift();
     return answer;
   }
-  return { service, server, gm, table, pushed, pings, become, across, realtimeOf };
+  return { service, server, gm, table, start, pushed, pings, become, across, realtimeOf };
 }
 
 test("opens one table for two presses, announces it once, and keeps it when play does not start", async () => {
@@ -160,6 +174,31 @@ test("follows the close only forward, and lets go of a table only when the servi
   expect(table.liveState().live).toBe(true);
   expect(await table.end()).toMatchObject({ code: "session-not-live" });
   expect(await table.open("c")).toMatchObject({ outcome: "ok" });
+});
+
+test("takes its table up again after a restart, and no table that is over", async () => {
+  const { service, server, table, start, pushed, become } = await hosting();
+  await table.open("c");
+  const { sessionUid } = table.liveState();
+
+  await become({ world: "V" });
+  const elsewhere = start();
+  expect(await elsewhere.recall()).toBe(true);
+  expect(elsewhere.liveState().live).toBe(false);
+
+  await become({ world: "W" });
+  const restarted = start();
+  const lift = server.fault({ kind: "refuse", status: 503 });
+  expect(await restarted.recall()).toBe(false);
+  lift();
+  expect(await restarted.open("c")).toEqual({ outcome: "ok", sessionUid, started: true });
+  expect(pushed.at(-1)).toMatchObject({ live: true, playing: true, campaignUid: "c", sessionUid });
+  expect(service.tables.size).toBe(1);
+
+  await restarted.end();
+  const afterTheEnd = start();
+  await afterTheEnd.recall();
+  expect(afterTheEnd.liveState().live).toBe(false);
 });
 
 test("pings reach those at the table, and nobody who was removed", async () => {

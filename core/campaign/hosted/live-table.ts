@@ -10,6 +10,7 @@ import type { CampaignActivationSource } from "./campaign-activation.ts";
 import type { CampaignWire } from "./campaign-wire.ts";
 import { ALREADY_OPEN, campaignSessionRegistry } from "./live-session-registry.ts";
 import { campaignPingHub } from "./ping-hub.ts";
+import type { TableMemory } from "./table-memory.ts";
 
 /** Whoever follows the table, such as voice and capture. One that throws changes no answer. */
 export interface TableObserver {
@@ -24,6 +25,7 @@ export interface LiveTableConfig {
   playerAppUrl?: string | undefined;
   activation: Pick<CampaignActivationSource, "read" | "current" | "because">;
   realtime: () => Promise<RealtimeClient | null>;
+  memory: TableMemory;
   push: {
     liveState(state: CampaignLiveState): void;
     ping: (ping: CampaignPing) => void;
@@ -33,7 +35,7 @@ export interface LiveTableConfig {
 
 export type LiveTable = ReturnType<typeof createLiveTable>;
 
-export function createLiveTable({ wire, activation, push, ...config }: LiveTableConfig) {
+export function createLiveTable({ wire, activation, memory, push, ...config }: LiveTableConfig) {
   const registry = campaignSessionRegistry({
     wire,
     activation: () => activation.current(),
@@ -76,6 +78,8 @@ export function createLiveTable({ wire, activation, push, ...config }: LiveTable
   }
 
   function announce(): void {
+    const kept = registry.toKeep();
+    if (kept !== undefined) memory.keep(kept);
     push.liveState(liveState());
     tell((observer) => observer.liveStateChanged?.());
   }
@@ -87,6 +91,27 @@ export function createLiveTable({ wire, activation, push, ...config }: LiveTable
     if (liveState().sessionUid !== before && !opening) announce();
   }
 
+  let recalling: Promise<boolean> | null = null;
+
+  /** Takes up the table of before a restart. False when that could not be settled, and is worth another try soon. */
+  function recall(): Promise<boolean> {
+    return (recalling ??= takeUp().finally(() => (recalling = null)));
+  }
+
+  async function takeUp(): Promise<boolean> {
+    const kept = registry.holdsLiveTable() ? null : await memory.read();
+    if (!kept) return true;
+    await activation.read().catch(() => undefined);
+    const found = await registry.resumeSession(kept);
+    if (found === "gone") memory.keep(null);
+    if (found === "playing") startedSessionUid = kept.sessionUid;
+    if (found === "playing" || found === "waiting") {
+      void pings.open();
+      announce();
+    }
+    return found !== "unanswered";
+  }
+
   async function startPlay() {
     const answer = await registry.startSession();
     if (answer.outcome === "ok") startedSessionUid = registry.held()?.sessionUid ?? null;
@@ -94,6 +119,13 @@ export function createLiveTable({ wire, activation, push, ...config }: LiveTable
   }
 
   async function openAndStart(campaignUid: string): Promise<HostedOpenAnswer> {
+    if (!liveState().live) {
+      // Or a second table would be opened, and the players left at the first.
+      await recall();
+      const found = liveState();
+      if (found.playing && found.sessionUid !== null && found.campaignUid === campaignUid)
+        return { outcome: "ok", sessionUid: found.sessionUid, started: true };
+    }
     const opened = await registry.openSession(campaignUid);
     if (opened.outcome !== "ok") return opened;
     void pings.open();
@@ -119,6 +151,7 @@ export function createLiveTable({ wire, activation, push, ...config }: LiveTable
     observers,
     liveState,
     refresh,
+    recall,
     /** Announced once, after both steps, so that no window sees a table that is merely not started yet. */
     async open(campaignUid: string): Promise<HostedOpenAnswer> {
       if (opening) return opening.campaignUid === campaignUid ? opening.answer : ALREADY_OPEN;

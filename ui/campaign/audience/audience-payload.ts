@@ -28,6 +28,27 @@ function sessionNumber(campaign: Campaign, sessionUid: string | null): { session
   return session ? { session: session.number } : {};
 }
 
+/** In characters, of which each takes three bytes at most. A share may hold 4 MB in all. */
+const MOST_NOTES_SENT = 200_000;
+/** The rest of a note's row. */
+const ROW_LENGTH = 100;
+
+/**
+ * Players write without end, and a share that has grown too large is not sent at all. So their phones get the latest
+ * notes that fit; the campaign keeps every one.
+ */
+function latestThatFit<Note extends { text: string }>(notes: readonly Note[]): Note[] {
+  let room = MOST_NOTES_SENT;
+  const fitting: Note[] = [];
+  for (const note of notes.toReversed()) {
+    const length = note.text.length + ROW_LENGTH;
+    if (length > room) continue;
+    room -= length;
+    fitting.push(note);
+  }
+  return fitting.toReversed();
+}
+
 export function partyLedger(campaign: Campaign, names: ObjectNames): LedgerRow[] {
   return campaign.relayedMaterial
     .filter(({ kind }) => kind === "ledger")
@@ -66,17 +87,17 @@ export function payloadForAudience(
       .filter((entry) => meets(entry, request))
       .map(({ uid, label }) => [uid, label]),
   );
-  const ledger = partyLedger(campaign, knownNames);
+  const ledger = latestThatFit(partyLedger(campaign, knownNames));
 
   const playerUid = audience.kind === "player" ? audience.playerUid : null;
-  const material = campaign.relayedMaterial
-    .filter(({ fromPlayerUid }) => fromPlayerUid === playerUid)
-    .map(({ kind, text, receivedAtIso, sessionUid }) => ({
-      kind,
-      text,
-      receivedAtIso,
-      ...sessionNumber(campaign, sessionUid),
-    }));
+  const material = latestThatFit(
+    campaign.relayedMaterial.filter(({ fromPlayerUid }) => fromPlayerUid === playerUid),
+  ).map(({ kind, text, receivedAtIso, sessionUid }) => ({
+    kind,
+    text,
+    receivedAtIso,
+    ...sessionNumber(campaign, sessionUid),
+  }));
   const character = playerUid === null ? null : playerSheet(campaign, playerUid, facts, source);
   const showsProgress = playerUid !== null && progressOf(campaign).shownToPlayers;
   const fight = campaign.runningEncounter;

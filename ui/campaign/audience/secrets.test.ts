@@ -343,6 +343,8 @@ test("a class choice is offered without spoilers, taken in once, only from its o
     choice("2", "tom"),
     choice("3", "ruth", "doom"),
     { contributionUid: "4", participantUid: "ruth", kind: "ledger", body: "We owe the toll." },
+    // Or one player could keep everybody's share from being sent.
+    { contributionUid: "5", participantUid: "ruth", kind: "ledger", body: "x".repeat(4_000_000) },
   ];
   const pulled = applyPulledContributions(campaign, null, postbox, NOW.atIso, facts);
   expect(applyPulledContributions(pulled, null, postbox, NOW.atIso, facts)).toBe(pulled);

@@ -1,34 +1,16 @@
 /** Where the pieces of a map stand at the live table, which players change by themselves. */
 import { dequal } from "dequal";
 import { useEffect, useMemo, useState } from "react";
-import { isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
+import { isSameCell } from "../../../common/campaign/board/cells.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { askTable } from "../hosted/answer-reading.ts";
 import { tableCallMessage } from "../hosted/table-messages.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
-import { readLiveSnapshot, tokenHandle, type LiveSnapshot } from "../scenes/live-board.ts";
-import { sceneMapOf, type ScenePreview } from "../scenes/scene-projection.ts";
+import { type Places, placesOf, readLiveSnapshot, tokenHandle } from "../scenes/live-board.ts";
+import { sceneMapOf } from "../scenes/scene-projection.ts";
 import type { BattleMap, MapToken } from "../store/battle-maps.ts";
 
 const READ_EVERY_MS = 3000;
-
-/** By token id: the cell that the table was told, and where it has the piece now. */
-type Places = ReadonlyMap<string, { published: Cell; live: Cell }>;
-
-function placesOf(snapshot: LiveSnapshot | null, previews: readonly ScenePreview[]): Places {
-  const standing = new Map(
-    snapshot?.tokens.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]),
-  );
-  const places = new Map<string, { published: Cell; live: Cell }>();
-  for (const { map, projectedTokens } of previews) {
-    const sent = new Map(map?.tokens.map(({ id, cell }) => [id, cell]));
-    for (const { tokenUid, preparedTokenId } of projectedTokens) {
-      const [published, live] = [sent.get(tokenUid), standing.get(tokenUid)];
-      if (published && live && !isSameCell(published, live)) places.set(preparedTokenId, { published, live });
-    }
-  }
-  return places;
-}
 
 export function useLiveBoard(map: BattleMap) {
   const { live, scene, previews } = useLiveStage();

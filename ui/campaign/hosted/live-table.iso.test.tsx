@@ -16,7 +16,8 @@ import { revealOnStage } from "../scenes/live-stage.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
-import { pressStage, useStageState } from "./publishing/stage-changes.ts";
+import { pressStage, takeStage, useStageState } from "./publishing/stage-changes.ts";
+import { endTable } from "./session-actions.ts";
 
 const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
 const SLOW = { timeout: 60_000 };
@@ -190,12 +191,17 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
       ...more,
     });
 
-  const edit = changeDeck((deck) =>
-    changeScene(deck, scene.scene_uid, (now) =>
-      changeItem(now, text, (item) => ({ ...item, text: "Odo did it" })),
-    ),
-  );
-  act(() => changeCampaign(edit));
+  const write = (words: string) =>
+    act(() =>
+      changeCampaign(
+        changeDeck((deck) =>
+          changeScene(deck, scene.scene_uid, (now) =>
+            changeItem(now, text, (item) => ({ ...item, text: words })),
+          ),
+        ),
+      ),
+    );
+  write("Odo did it");
   await until(() => expect(service.table().controls).not.toBeNull());
   const eel = service.table().controls!.manifest.combatantUids![1]!;
   await press("next-turn", null);
@@ -211,8 +217,29 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
 
   await click("Send the edits");
   await until(() => expect(bramSees()).toContain("Odo did it"));
+
+  // A Tavro that was started anew finds the stage as the table has it, unless the Scene was rewritten meanwhile.
+  async function startAnew() {
+    takeStage("");
+    takeStage(uid);
+    await act(() => pressStage({ kind: "refresh" }));
+  }
+  await startAnew();
+  expect(bramSees()).toContain("Odo did it");
+  expect(useStageState.getState().shown?.live.revealed).toContain(odo);
   await act(() => pressStage({ kind: "clear" }));
   expect(bramSees()).not.toContain("Odo did it");
+
+  await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
+  write("Or was it Iven?");
+  await startAnew();
+  expect(useStageState.getState().shown?.scene).toBeNull();
+
+  // The next evening goes on from where the players left their pieces.
+  await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
+  for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
+  await act(() => endTable());
+  expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
 }, 60_000);
 
 test("nothing slips to a live table unasked, and nothing that was taken back stays there", async () => {

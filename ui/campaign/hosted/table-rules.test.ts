@@ -177,7 +177,7 @@ test("a Co-DM's press is checked against this screen's own stage, the first fail
 describe("generations", () => {
   const publication = (generation: number, bytes = "a") => ({
     generation,
-    publicationUid: "ours",
+    receipt: { publicationUid: "ours" },
     shares: [{ audienceKey: "party", bytes }],
   });
   const holding = (...numbers: number[]) => ({
@@ -201,12 +201,12 @@ describe("generations", () => {
   test.each<[string, TablePointerReading[], string]>([
     [
       "somebody else's under the same number",
-      [{ kind: "current", generation: 6, publicationUid: "theirs" }],
+      [{ kind: "current", generation: 6, receipt: { publicationUid: "theirs" } }],
       "moved-elsewhere",
     ],
     [
       "ours, which landed just before the resend",
-      [{ kind: "nothing-current" }, { kind: "current", generation: 6, publicationUid: "ours" }],
+      [{ kind: "nothing-current" }, { kind: "current", generation: 6, receipt: { publicationUid: "ours" } }],
       "resent",
     ],
   ])("after a lost answer the table holds %s", async (_, readings, expected) => {

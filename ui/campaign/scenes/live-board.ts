@@ -1,12 +1,14 @@
 /** The pieces of a live map: what the service is told of them, and where it says that they stand now. */
 import { audienceKey, DM, playerAudience } from "../../../common/campaign/audiences.ts";
-import { clampedCell } from "../../../common/campaign/board/cells.ts";
+import { type Cell, clampedCell, isSameCell } from "../../../common/campaign/board/cells.ts";
 import type { RuntimeBoardDto, SessionSnapshotDto } from "../../../common/campaign/hosted/wire-types.ts";
 import { sha256Hex } from "../../../common/sha256.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { drawableGrid } from "../board/map-edits.ts";
 import { ownerOfToken } from "../board/map-projection.ts";
-import type { BattleMap } from "../store/battle-maps.ts";
+import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+import type { Campaign } from "../store/campaign-record.ts";
+import { patched, replaceIn } from "../store/lists.ts";
 import type { ScenePreview } from "./scene-projection.ts";
 
 /** The name under which the service keeps a piece's place for a whole session. It tells nothing of the map. */
@@ -61,4 +63,38 @@ export function readLiveSnapshot(answer: unknown): LiveSnapshot | null {
     return isFilledText(tokenUid) && isCount(col) && isCount(row) ? { tokenUid, col, row } : [];
   });
   return read.length === tokens.length ? { generation, tokens: read } : null;
+}
+
+/** By token id: the cell that the table was told, and where it has the piece now. */
+export type Places = ReadonlyMap<string, { published: Cell; live: Cell }>;
+
+export function placesOf(snapshot: LiveSnapshot | null, previews: readonly ScenePreview[]): Places {
+  const standing = new Map(
+    snapshot?.tokens.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]),
+  );
+  const places = new Map<string, { published: Cell; live: Cell }>();
+  for (const { map, projectedTokens } of previews) {
+    const sent = new Map(map?.tokens.map(({ id, cell }) => [id, cell]));
+    for (const { tokenUid, preparedTokenId } of projectedTokens) {
+      const [published, live] = [sent.get(tokenUid), standing.get(tokenUid)];
+      if (published && live && !isSameCell(published, live)) places.set(preparedTokenId, { published, live });
+    }
+  }
+  return places;
+}
+
+/** As if the game master had moved each piece to where the players left it. */
+export function withPlaces(campaign: Campaign, mapUid: string, places: Places): Campaign {
+  const settle = (token: MapToken): MapToken => {
+    const place = places.get(token.id);
+    return place && isSameCell(place.published, token.initialCell)
+      ? { ...token, initialCell: place.live }
+      : token;
+  };
+  const maps = replaceIn(
+    campaign.maps,
+    (map) => map.map_uid === mapUid,
+    (map) => patched(map, { tokens: replaceIn(map.tokens, ({ id }) => places.has(id), settle) }),
+  );
+  return patched(campaign, { maps });
 }

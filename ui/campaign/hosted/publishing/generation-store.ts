@@ -1,5 +1,6 @@
 /** This screen's record of what it staged at the table. Generations only move forward, and none is ever replaced. */
 import type { ShareUploadDto } from "../../../../common/campaign/hosted/wire-types.ts";
+import type { Receipt } from "./stage-receipt.ts";
 
 /** One audience's part of a generation. */
 export type AudienceShare = Omit<ShareUploadDto, "generation">;
@@ -7,7 +8,7 @@ export type AudienceShare = Omit<ShareUploadDto, "generation">;
 export interface Publication {
   generation: number;
   /** Staged with the shares, so that the table can be asked whether it holds this very publication. */
-  publicationUid: string;
+  receipt: Receipt;
   shares: readonly AudienceShare[];
 }
 

@@ -14,7 +14,8 @@ import {
   showing,
   stageGeneration,
 } from "./generation-store.ts";
-import { receiptFor, type TableClients } from "./table-clients.ts";
+import { receiptFor } from "./stage-receipt.ts";
+import type { TableClients } from "./table-clients.ts";
 
 export interface PublishRequest {
   publication: Publication;
@@ -31,12 +32,12 @@ export async function publishGeneration(
   { publication, store, audiencesAtTable }: PublishRequest,
   table: TableClients,
 ): Promise<PublishAttempt> {
-  const { generation, shares, publicationUid } = publication;
+  const { generation, shares, receipt } = publication;
   const staged = stageGeneration(store, publication);
   const moved = staged.ok ? advanceStoredPointer(staged.store, generation, audiencesAtTable) : staged;
   if (!moved.ok) return { outcome: "withheld", because: moved.because, detail: moved.detail };
 
-  for (const share of [...shares, receiptFor(publicationUid)]) {
+  for (const share of [...shares, receiptFor(receipt)]) {
     const upload = await table.upload(generation, share);
     if (upload.outcome !== "ok") return upload;
   }
@@ -59,13 +60,13 @@ export function advancedElsewhere(
 export type CommitVerdict = "committed" | "not-committed" | "moved-elsewhere" | "undetermined";
 
 export async function readCommitVerdict(
-  { generation, publicationUid }: Publication,
+  { generation, receipt }: Publication,
   table: Pick<TableClients, "readPointer">,
 ): Promise<CommitVerdict> {
   const told = await table.readPointer();
   if (told.kind === "unknown") return "undetermined";
   if (told.kind === "nothing-current" || told.generation < generation) return "not-committed";
-  return told.generation === generation && told.publicationUid === publicationUid
+  return told.generation === generation && told.receipt?.publicationUid === receipt.publicationUid
     ? "committed"
     : "moved-elsewhere";
 }

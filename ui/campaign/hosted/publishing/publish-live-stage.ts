@@ -9,7 +9,8 @@ import { leaksIn } from "./publication-check.ts";
 import type { BuiltStage, StageInput } from "./publication.ts";
 import { publishWithRecovery } from "./publish-generation.ts";
 import { notShown, publishFailureNote } from "./publish-notes.ts";
-import { movementClient, tableClients } from "./table-clients.ts";
+import { stageToKeep } from "./stage-receipt.ts";
+import { movementClient, tableClients, type TablePointerReading } from "./table-clients.ts";
 
 /** What one screen knows of its table's generations. */
 export interface Generations {
@@ -19,6 +20,12 @@ export interface Generations {
 }
 
 export const NO_GENERATIONS: Generations = { store: EMPTY_STORE, last: 0 };
+
+/** What the service says itself is the record to go on from. */
+export function storeAt(told: Exclude<TablePointerReading, { kind: "unknown" }>): GenerationStore {
+  const current = told.kind === "current" ? told.generation : null;
+  return { ...EMPTY_STORE, current, pointerIsOfRecord: true };
+}
 
 export type LivePublishReport = { generations: Generations } & (
   | { outcome: "published" | "pending"; publication: Publication }
@@ -51,11 +58,7 @@ export async function publishLiveStage(
       const note = publishFailureNote({ outcome: "unreachable", reason: told.reason });
       return { outcome: "not-shown", note, generations: known, mayHeal: true };
     }
-    store = {
-      ...EMPTY_STORE,
-      current: told.kind === "current" ? told.generation : null,
-      pointerIsOfRecord: true,
-    };
+    store = storeAt(told);
   }
 
   const media =
@@ -73,7 +76,9 @@ export async function publishLiveStage(
     const tileUids = media?.tiles.get(share.audienceKey) ?? [];
     return tileUids.length > 0 ? { ...share, tileUids } : share;
   });
-  const publication = { generation, publicationUid: mintUid(), shares };
+  const stage = stageToKeep(campaign, input);
+  const receipt = { publicationUid: mintUid(), ...(stage && { stage }) };
+  const publication = { generation, receipt, shares };
   const audiencesAtTable = choices.map(({ key }) => key);
   let wasAskedToShow = false;
   const advance = (number: number) => {

@@ -17,7 +17,13 @@ import type { TableNote } from "../table-messages.ts";
 import type { Publication } from "./generation-store.ts";
 import { buildPublication, type BuiltStage } from "./publication.ts";
 import { advancedElsewhere, readCommitVerdict } from "./publish-generation.ts";
-import { declarePieces, type Generations, NO_GENERATIONS, publishLiveStage } from "./publish-live-stage.ts";
+import {
+  declarePieces,
+  type Generations,
+  NO_GENERATIONS,
+  publishLiveStage,
+  storeAt,
+} from "./publish-live-stage.ts";
 import { notShown, PENDING_NOTE, publishFailureNote, UNCONFIRMED_NOTE } from "./publish-notes.ts";
 import {
   type PlannedPress,
@@ -26,6 +32,7 @@ import {
   recordPublished,
   type ShownStage,
 } from "./stage-presses.ts";
+import { stageFrom } from "./stage-receipt.ts";
 import { tableClients } from "./table-clients.ts";
 
 export interface StageFailure {
@@ -152,6 +159,14 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   const atIso = new Date().toISOString();
   const sharing = sharingAvailability(useTableState.getState().state, atIso);
   if (!sharing.available) return fail(own, press, notShown(sharing.because));
+  if (own.generations === NO_GENERATIONS) {
+    const told = await tableClients(String).readPointer();
+    if (told.kind === "unknown") {
+      own.owesRefresh = true;
+      return fail(own, press, publishFailureNote({ outcome: "unreachable", reason: told.reason }));
+    }
+    pickUp(own, told, campaign);
+  }
   const plan = planPress(press, own.shown, campaign, atIso);
   if (!plan) return;
   if ("refusal" in plan) return fail(own, press, { ...notShown(sentenceOf(plan.refusal)), retryable: false });
@@ -173,6 +188,16 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   if (report.outcome === "not-shown") return fail(own, press, report.note);
   own.pending = { press, plan, built, publication: report.publication };
   fail(own, press, PENDING_NOTE);
+}
+
+/** After a restart the table still has its stage, and the first refresh must not clear it. */
+function pickUp(own: Line, told: Parameters<typeof storeAt>[0], campaign: Campaign): void {
+  own.generations = { store: storeAt(told), last: 0 };
+  const receipt = told.kind === "current" ? told.receipt : undefined;
+  const shown = receipt && stageFrom(receipt, campaign, own.sessionUid);
+  if (!shown) return;
+  own.shown = shown;
+  show(own, { shown });
 }
 
 async function adopt(own: Line, { press, plan, built, publication }: Sent): Promise<void> {

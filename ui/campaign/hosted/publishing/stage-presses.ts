@@ -1,5 +1,7 @@
 /** What a press would make of the stage, and what the campaign records once the table has it. Both are pure. */
 import { EVERYONE } from "../../../../common/campaign/audiences.ts";
+import { byCodeUnits } from "../../../../common/text-order.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
 import {
   blackoutStage,
   clearedStage,
@@ -116,7 +118,12 @@ export function hasUnsentEdits({ scene }: ShownStage, { sceneDeck }: Campaign): 
   );
 }
 
-function sentParts({ items, audio, transition }: CampaignScene): string {
+/** The same for a Scene that has been through its file, which may hold the members in another order. */
+export function sentParts({ items, audio, transition }: CampaignScene): string {
   const pieces = items.map((item) => ({ ...item, andKnow: undefined, initiallyShown: undefined }));
-  return JSON.stringify([pieces, audio, transition]);
+  return JSON.stringify([pieces, audio, transition], (_, value: unknown) =>
+    isMapping(value)
+      ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => byCodeUnits(one, other)))
+      : value,
+  );
 }

@@ -3,17 +3,18 @@ import { unreachable } from "../../../../common/campaign/hosted/outcome-rule.ts"
 import type { WireAnswer } from "../../../../common/campaign/hosted/table-calls.ts";
 import type { RuntimeBoardDto, TokenDeclaration } from "../../../../common/campaign/hosted/wire-types.ts";
 import { isWhole } from "../../../../common/campaign/hosted/wire-values.ts";
-import { isFilledText, isMapping, isText } from "../../../../common/unknown-values.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { askTable, type CampaignCallReading, confirming } from "../answer-reading.ts";
 import { COULD_NOT_READ, wasNeverSent, withheldSentence } from "../table-messages.ts";
 import type { AudienceShare } from "./generation-store.ts";
+import { readReceipt, type Receipt } from "./stage-receipt.ts";
 
 export const SHARE_LIMIT_BYTES = 4 * 1024 * 1024;
 export const SHARE_TOO_LARGE = "share-too-large";
 
 export type TablePointerReading =
-  | { kind: "current"; generation: number; publicationUid?: string }
+  | { kind: "current"; generation: number; receipt?: Receipt }
   | { kind: "nothing-current" }
   | { kind: "unknown"; reason: string };
 
@@ -33,29 +34,13 @@ function sorted<Value>(reading: CampaignCallReading<Value>): WireAnswer<Value> {
     : unreachable(reason);
 }
 
-/** The game master's own share of a generation, which says only whose it is. */
-export function receiptFor(publicationUid: string): AudienceShare {
-  return { audienceKey: "dm", bytes: JSON.stringify({ publicationUid }) };
-}
-
-function readReceipt(bytes: unknown): string | undefined {
-  try {
-    const receipt: unknown = isText(bytes) && JSON.parse(bytes);
-    return isMapping(receipt) && isFilledText(receipt["publicationUid"])
-      ? receipt["publicationUid"]
-      : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 function readPointerValue(value: unknown): TablePointerReading | null {
   if (!isMapping(value)) return null;
   const { generation, audienceKey, bytes } = value;
   if (generation === null) return { kind: "nothing-current" };
   if (!isWhole(generation, 1)) return null;
-  const publicationUid = audienceKey === "dm" ? readReceipt(bytes) : undefined;
-  return { kind: "current", generation, ...(publicationUid && { publicationUid }) };
+  const receipt = audienceKey === "dm" ? readReceipt(bytes) : null;
+  return { kind: "current", generation, ...(receipt && { receipt }) };
 }
 
 const megabytes = (bytes: number) => `${(bytes / 1024 / 1024).toFixed(1)} MB`;
