@@ -44,7 +44,7 @@ test("only a new word of the person's own counts as coined, and a refusal is an 
   });
   expect(await save("tesh", {}, "")).toEqual({ ok: false, error: expect.stringContaining("not a token") });
   expect(await save("../x", {})).toMatchObject({ ok: false });
-  await expect(save("tesh", "no mapping")).rejects.toThrow("needs front matter");
+  await expect(save("tesh", "no mapping")).rejects.toThrow("carries its frontmatter");
   expect(achievements).toEqual(["language_word_coined"]);
   expect([
     await ask(members.listVocabulary, ".."),
