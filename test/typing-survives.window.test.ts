@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import type { Page } from "playwright-core";
@@ -26,7 +28,7 @@ async function openForEditing(page: Page, id: string): Promise<void> {
   await page.evaluate((entry) => void (location.hash = `#/entries/${entry}`), id);
 }
 
-test("ten seconds of typing survive the death of all processes", { timeout: 120_000 }, async () => {
+test("ten seconds of typing survive the death of all processes", async () => {
   const file = "places/harbour.md";
   const before = "---\nid: harbour\nname: Harbour\n---\nThe sea was in.\n";
   await using home = await worldOnDisk({ [file]: before });
@@ -51,6 +53,8 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
     await tavro.ended;
   }
   expect(await home.read(file)).toBe(before);
+  // Another program writes to the file before Tavro is back.
+  await writeFile(join(home.world, file), before.replace("id: harbour", "id: harbour\ndepth: 9"));
 
   await using again = await launchTavro(home);
   const { page } = again;
@@ -65,5 +69,21 @@ test("ten seconds of typing survive the death of all processes", { timeout: 120_
   await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
   const saved = await home.read(file);
   expect(saved).toContain("name: Harbour of the Ninth Bell");
+  expect(saved).toContain("depth: 9");
   expect(saved).toContain(`The sea was in. ${typed.join(" ")}`);
+
+  // A proposal to somebody else's world is typed too.
+  const openProposal = (window: Page) =>
+    window.evaluate(() => void (location.hash = "#/vodeziz-eviz?tab=propose"));
+  await openProposal(page);
+  await page.getByTestId("propose-intent").fill("Say when the ferry runs");
+  await wait(1200);
+  killEverythingOf(home.dataFolder);
+  await again.ended;
+  await using third = await launchTavro(home);
+  await third.page.waitForSelector(".hvk-main");
+  await openProposal(third.page);
+  await expect
+    .poll(() => third.page.getByTestId("propose-intent").inputValue())
+    .toBe("Say when the ferry runs");
 });

@@ -23,6 +23,7 @@ import type {
   OutboxAnswer,
   ProposalSubmissionOutcome,
   ProposalSubmissionRequest,
+  ReturnedProposal,
   StagingAnswer,
 } from "../collab/submission.ts";
 import type { VerdictLookupResult } from "../collab/verdicts.ts";
@@ -68,6 +69,7 @@ export const collaborationMembers = {
   unreportedDecisions: ask<UnreportedDecisionsAnswer>("collab:unreportedDecisions"),
   listSubmissionOutbox: ask<OutboxAnswer>("collab:listOutbox"),
   discardSubmissionOutboxItem: request<[changesetUid: string], DiscardAnswer>("collab:discardOutboxItem"),
+  returnUnsentProposal: request<[changesetUid: string], ReturnedProposal>("collab:returnOutboxItem"),
   saveCoupledEntries: reshapedRequest<
     [intent: unknown, authorization: unknown, members: unknown],
     [save: CoupledSave],

@@ -93,4 +93,24 @@ export type OutboxAnswer =
   | { outcome: "ok"; sessionKnown: boolean; items: OutboxItemView[] }
   | { outcome: "damaged"; detail: string };
 
+/**
+ * An entry in a proposal that is being written: only what was changed. A draft may lie for days, and a whole copy of the
+ * entry would propose to undo whatever reached the disk in the meantime.
+ */
+export interface DraftEntry {
+  entryType: string;
+  entryId: string;
+  /** Null takes a field away. */
+  fields: Record<string, unknown>;
+  body?: string;
+  attachments: AttachedFile[];
+  /** The owner's world does not have it yet. */
+  create: boolean;
+}
+
+/** A proposal that will never leave as it is, to be written on. */
+export type ReturnedProposal =
+  | { outcome: "ok"; intent: string; aiAssisted: boolean | null; entries: DraftEntry[] }
+  | { outcome: "unavailable"; reason: string };
+
 export type DiscardAnswer = { outcome: "discarded" | "not-found" } | { outcome: "failed"; reason: string };

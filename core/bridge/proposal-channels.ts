@@ -6,6 +6,7 @@ import type { StagingAnswer } from "../../common/collab/submission.ts";
 import type { Desktop, OpenDialogOptions } from "../../runtime/index.ts";
 import { noteRefusal } from "../collab/membership/membership-events.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "../collab/outbox/outbox-listing.ts";
+import { returnUnsentProposal } from "../collab/outbox/returned-proposal.ts";
 import { submitThroughOutbox } from "../collab/outbox/outbox-submission.ts";
 import { stageProposalBinaryForOpenWorld } from "../collab/proposals/file-staging.ts";
 import { readGranularVerdictsForCurrentWorld } from "../collab/verdicts/verdict-lookup.ts";
@@ -42,5 +43,6 @@ export function registerProposalChannels(
   });
   registry.handle(bridgeMembers.listSubmissionOutbox, () => listSubmissionOutbox());
   registry.handle(bridgeMembers.discardSubmissionOutboxItem, (uid) => discardSubmissionOutboxItem(uid));
+  registry.handle(bridgeMembers.returnUnsentProposal, (uid) => returnUnsentProposal(uid));
   registry.handle(bridgeMembers.readGranularVerdicts, (uid) => readGranularVerdictsForCurrentWorld(uid));
 }

@@ -1,9 +1,10 @@
 import { Fragment, useEffect, useState } from "react";
 import { useLocation } from "react-router";
 
+import { keptChanges } from "../editing/form/entry-edit.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { entryIndexOf } from "../store/entry-index.ts";
-import { draftBelongsTo, keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
+import { keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
@@ -74,7 +75,7 @@ async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntr
     places.map(async ({ key, type, id }) => {
       const row = byKey.get(entryKey(type, id));
       const draft = row && (await loadKeptDraft(key));
-      return draft && draftBelongsTo(draft, row) ? [row] : [];
+      return draft && keptChanges(draft, row) ? [row] : [];
     }),
   );
   return rows.flat();

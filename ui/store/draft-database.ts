@@ -1,18 +1,17 @@
 import type { RecoveryDraft } from "./kept-drafts.ts";
 
-export interface DraftDatabase {
+export interface DraftDatabase<Draft = RecoveryDraft> {
   keys(): Promise<string[]>;
-  read(key: string): Promise<RecoveryDraft | null>;
+  read(key: string): Promise<Draft | null>;
   /** Ends when the disk holds the draft. */
-  write(key: string, draft: RecoveryDraft): Promise<void>;
+  write(key: string, draft: Draft): Promise<void>;
   remove(key: string): Promise<void>;
 }
 
-const DATABASE = "tavro-editor";
 const DRAFTS = "drafts";
 
-/** The page's own database. It is opened by the first use, so that a page without one can still load this file. */
-export function openDraftDatabase(): DraftDatabase {
+/** A database of the page's own. It is opened by the first use, so that a page without one can still load this file. */
+export function openDraftDatabase<Draft = RecoveryDraft>(name = "tavro-editor"): DraftDatabase<Draft> {
   let opening: Promise<IDBDatabase> | null = null;
 
   async function run<Result>(
@@ -20,7 +19,7 @@ export function openDraftDatabase(): DraftDatabase {
     act: (drafts: IDBObjectStore) => IDBRequest<Result>,
   ): Promise<Result> {
     // A database that could not be opened is tried again by the next use.
-    opening ??= open().catch((error: unknown) => {
+    opening ??= open(name).catch((error: unknown) => {
       opening = null;
       throw error;
     });
@@ -36,8 +35,7 @@ export function openDraftDatabase(): DraftDatabase {
 
   return {
     keys: async () => (await run("readonly", (drafts) => drafts.getAllKeys())).map(String),
-    read: async (key) =>
-      (await run<RecoveryDraft | undefined>("readonly", (drafts) => drafts.get(key))) ?? null,
+    read: async (key) => (await run<Draft | undefined>("readonly", (drafts) => drafts.get(key))) ?? null,
     async write(key, draft) {
       await run("readwrite", (drafts) => drafts.put(draft, key));
     },
@@ -45,9 +43,9 @@ export function openDraftDatabase(): DraftDatabase {
   };
 }
 
-function open(): Promise<IDBDatabase> {
+function open(name: string): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1);
+    const request = indexedDB.open(name, 1);
     request.onupgradeneeded = () => request.result.createObjectStore(DRAFTS);
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error ?? new Error("the page's database could not be opened"));
@@ -55,8 +53,8 @@ function open(): Promise<IDBDatabase> {
 }
 
 /** Forgets everything with the page; for tests. */
-export function createMemoryDraftDatabase(): DraftDatabase {
-  const drafts = new Map<string, RecoveryDraft>();
+export function createMemoryDraftDatabase<Draft = RecoveryDraft>(): DraftDatabase<Draft> {
+  const drafts = new Map<string, Draft>();
   return {
     keys: () => Promise.resolve([...drafts.keys()]),
     read: (key) => Promise.resolve(drafts.get(key) ?? null),

@@ -20,6 +20,8 @@ export interface RecoveryDraft {
   savedAt: number;
   /** Of the file that the editing began with. */
   loadedAs: ByteToken;
+  /** What stood in that file. Whatever else is written to it meanwhile, the changes can be put on top. */
+  base?: { entry: FrontMatter; body: string };
   entry: FrontMatter;
   body: string;
 }
@@ -100,11 +102,6 @@ export async function keptDraftsOf(worldPath: string): Promise<DraftPlace[]> {
 export async function replaceKeptDraft(key: string, draft: RecoveryDraft, nextKey = key): Promise<void> {
   await inTurn(nextKey, () => database.write(nextKey, draft));
   if (nextKey !== key) await discardKeptDraft(key);
-}
-
-/** Changes to a version of the entry that is gone cannot be taken up again. */
-export function draftBelongsTo(draft: RecoveryDraft, loaded: LoadedEntry): boolean {
-  return draft.loadedAs === loaded.byteHash;
 }
 
 function writePending(key: string): Promise<void> {

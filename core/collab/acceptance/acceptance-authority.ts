@@ -256,7 +256,7 @@ function planInput(
     base: null,
     local: snapshot?.state ?? null,
     proposed: null,
-    ...(snapshot && { localEntryType: snapshot.entryType }),
+    ...(snapshot && { localEntryType: snapshot.entryType, localEntryId: snapshot.entryId }),
   };
 }
 

@@ -111,7 +111,7 @@ function placed(
   const entryType = isCreate
     ? (after.frontmatter["entry_type"] ?? after.frontmatter["type"])
     : (input.localEntryType ?? source["entry_type"] ?? kind ?? source["type"]);
-  const entryId = shown(source["id"] ?? "");
+  const entryId = input.localEntryId ?? shown(source["id"] ?? "");
   if (isCreate && (entryType ?? "") === "")
     return refuse("this new entry does not say what type of entry it is", change);
   if (entryId === "") return refuse("this entry has no id, so Tavro cannot find its file", change);

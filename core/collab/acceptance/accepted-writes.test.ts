@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 
 import { type Fields, proposedFile, withFields } from "../../../test/made-proposals.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { type AcceptanceInHand, prepareAcceptedWritesLocked } from "./accepted-writes.ts";
 import { planProposalBinaries, rewriteProposalReferences } from "./proposed-files.ts";
 import { checkProposalWrites, collaboratorBinaryProblem, fileReferences } from "./write-checks.ts";
 
@@ -48,6 +49,31 @@ test.each<[string, "new" | "edit", Fields, string?]>([
 test("the collaborator is warned only of what no owner can have", () => {
   expect(collaboratorBinaryProblem({ a: "images/none.png" }, "")).toBeNull();
   expect(collaboratorBinaryProblem({}, "![](<file:///a.png>)")).toContain("(file:///a.png)");
+});
+
+test("an accepted day is written as the collaborator wrote it, and the owner's own texts stay", async () => {
+  await using home = await worldOnDisk({ "places/mill.md": "---\nid: mill\n---\n" });
+  const travelled = "1204-03-15T00:00:00.000Z";
+  const member = {
+    kind: "plan" as const,
+    objectUid: "uid",
+    entryType: "place",
+    entryId: "mill",
+    frontmatter: { id: "mill", built: travelled, repairs: [{ on: travelled }], mine: travelled },
+    body: "",
+    expectedByteHash: "reviewed",
+    appliedFields: ["built", "repairs"],
+  };
+  const acceptance = {
+    worldRoot: home.world,
+    verified: { plan: { members: [member] }, served: { binaries: [], offeredFieldsOf: new Map() } },
+    binaries: null,
+    note: { write: async () => {} },
+  } as unknown as AcceptanceInHand;
+  const day = new Date("1204-03-15");
+  expect(await prepareAcceptedWritesLocked(acceptance, { place: "places" })).toMatchObject({
+    entries: [{ frontmatter: { id: "mill", built: day, repairs: [{ on: day }], mine: travelled } }],
+  });
 });
 
 test("neither deep nesting nor a long text of half tags stops the search or the rewriting", () => {

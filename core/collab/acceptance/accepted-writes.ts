@@ -6,7 +6,8 @@ import type {
   LandedEntry,
   LandedProposalFile,
 } from "../../../common/collab/change-review.ts";
-import type { ProposalBinary } from "../../../common/collab/proposals.ts";
+import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
+import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
 import { type AcceptedCreate, readAcceptedCreate } from "../../../common/collab/verdict-report.ts";
 import type { PersistedIdentity } from "../../../common/persistence.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
@@ -76,7 +77,7 @@ export async function prepareAcceptedWritesLocked(
     family: "entry",
     type: member.entryType,
     id: member.entryId,
-    ...rewriteProposalReferences(member, files.landed),
+    ...rewriteProposalReferences(withTakenDays(member), files.landed),
     expected: member.expectedByteHash,
     derivation: "authored",
   }));
@@ -102,6 +103,15 @@ export async function prepareAcceptedWritesLocked(
     entries,
     files: files.landed,
   };
+}
+
+/** Only in what is taken: the owner's other fields stay as they wrote them. */
+function withTakenDays({ frontmatter, body, appliedFields }: AcceptancePlanMember): ObjectState {
+  const fields = Object.entries(frontmatter).map(([key, value]) => [
+    key,
+    appliedFields.includes(key) ? withDaysRestored(value) : value,
+  ]);
+  return { frontmatter: Object.fromEntries(fields) as ObjectState["frontmatter"], body };
 }
 
 /** A file to which only a field refers that the owner did not take is neither fetched nor brought in. */

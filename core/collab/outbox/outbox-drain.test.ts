@@ -10,7 +10,7 @@ import { drainOutbox } from "./outbox-drain.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "./outbox-listing.ts";
 import { MAX_ITEM_AGE_MS } from "./outbox-schedule.ts";
 import type { OutboxSources } from "./outbox-sources.ts";
-import { DELIVERED_RETENTION_MS, outboxPathIn } from "./outbox-store.ts";
+import { DELIVERED_RETENTION_MS, type OutboxItem, outboxPathIn, putOutboxItem } from "./outbox-store.ts";
 
 const BRAM = { worldUid: "tessmark", accountId: "bram" };
 const activeAs = (generation: number): EnsuredActivation => ({
@@ -22,7 +22,7 @@ let folder: string;
 let server: StandInServer;
 let now: number;
 let session: EnsuredActivation;
-let answer: () => Reply;
+let answer: () => Reply | Promise<Reply>;
 const sources: OutboxSources = {
   dataFolder: () => folder,
   nowMs: () => now,
@@ -115,6 +115,17 @@ test("a session that changes during a send stops the pass, and costs no try", as
   answer = () => ((session = activeAs(2)), { status: 503 });
   expect(await drainOutbox(sources)).toMatchObject({ stoppedBecause: "activation-changed", skipped: 2 });
   expect(await listSubmissionOutbox(sources)).toMatchObject({ items: [{ attempts: 0 }, { attempts: 0 }] });
+});
+
+test("what is proposed or thrown away during a pass does not wait for its sends", async () => {
+  await queue(item("a"), item("b"));
+  answer = async () => {
+    await putOutboxItem(outboxPathIn(folder), item("c", { nextAttemptAtMs: 1 }) as OutboxItem, now);
+    expect(await discardSubmissionOutboxItem("b", sources)).toEqual({ outcome: "discarded" });
+    return { status: 201, json: { delivered: "it" } };
+  };
+  expect(await drain()).toEqual(["delivered"]);
+  expect(await standings()).toEqual(["delivered", "waiting-backoff"]);
 });
 
 test("a membership that has ended refuses what waited under it, and nothing else", async () => {

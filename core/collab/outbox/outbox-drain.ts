@@ -2,8 +2,10 @@
  * One pass over the outbox. There is no timer: the launch, another world, a sign-in or the network's return asks for it.
  *
  * A proposal leaves only under a session of its own world and account, and that is confirmed before the send, around
- * each reading of the token, and after the answer. The whole pass holds the outbox's lock, so no two send one item.
+ * each reading of the token, and after the answer. Passes wait for each other, so no two send one item. The outbox is
+ * held only to read and write it: what somebody proposes meanwhile must not wait for an upload.
  */
+import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isOneOf } from "../../../common/unknown-values.ts";
 import { assertsNoBoundFields } from "../proposals/proposal-builder.ts";
 import {
@@ -20,6 +22,7 @@ import {
   firstSendsUnderWay,
   MAX_ITEM_AGE_MS,
   MAX_SEND_ATTEMPTS,
+  oneProposalAtATime,
   outboxStandingOf,
 } from "./outbox-schedule.ts";
 import {
@@ -29,9 +32,11 @@ import {
   tokenOfAccount,
 } from "./outbox-sources.ts";
 import {
+  changeOutbox,
   type OutboxDamage,
   type OutboxItem,
   outboxPathIn,
+  readOutboxFile,
   withOpenOutbox,
   withoutOldDeliveries,
 } from "./outbox-store.ts";
@@ -68,43 +73,56 @@ export interface DrainReport extends OutboxDamage {
 
 interface Pass {
   readonly sources: OutboxSources;
-  /** Changed in place. */
+  readonly path: string;
+  /** As they were when the pass began, and what it has made of them since. */
   readonly items: OutboxItem[];
   readonly report: DrainReport;
-  readonly write: (items: readonly OutboxItem[]) => Promise<void>;
-  needsWrite: boolean;
+  /** Changed by this pass, and not on the disk yet. */
+  readonly unwritten: Set<OutboxItem>;
 }
 
-export function drainOutbox(sources: OutboxSources = REAL_OUTBOX_SOURCES): Promise<DrainReport> {
-  return withOpenOutbox(
-    outboxPathIn(sources.dataFolder()),
-    sources.nowMs(),
-    async (outbox): Promise<DrainReport> => {
-      const nothing = { attempted: 0, delivered: 0, skipped: 0, items: [] };
-      if ("couldNotOpen" in outbox)
-        return { ...nothing, stoppedBecause: "queue-unreadable", damage: outbox.couldNotOpen };
-      const { items, found, write } = outbox;
-      const pass = {
-        sources,
-        items,
-        write,
-        report: { ...nothing, ...found },
-        needsWrite: found.damage !== undefined,
-      };
+const passes = createKeyedQueue();
 
-      // Before anybody is asked, so that a proposal for a world that nobody opens reaches its last day too.
-      endOverdueItems(pass);
-      const activation = await activationForPass(pass);
-      if (activation) await sendDueItems(pass, activation);
-      await flush(pass);
-      if (activation) {
-        const needed = owedIn(items).flatMap(({ changeSet }) => declaredBinariesOf(changeSet));
-        const keep = new Set(needed.map(({ binaryId }) => binaryId));
-        await pruneStagedBinaries(stagingDirIn(sources.dataFolder()), keep, sources.nowMs());
-      }
-      return pass.report;
-    },
-  );
+export function drainOutbox(sources: OutboxSources = REAL_OUTBOX_SOURCES): Promise<DrainReport> {
+  const path = outboxPathIn(sources.dataFolder());
+  return passes.run(path, () => drainOnce(path, sources));
+}
+
+async function drainOnce(path: string, sources: OutboxSources): Promise<DrainReport> {
+  const report: DrainReport = { attempted: 0, delivered: 0, skipped: 0, items: [] };
+  const items = await withOpenOutbox(path, sources.nowMs(), async (outbox) => {
+    if ("couldNotOpen" in outbox) {
+      Object.assign(report, { stoppedBecause: "queue-unreadable", damage: outbox.couldNotOpen });
+      return null;
+    }
+    Object.assign(report, outbox.found);
+    // The second chance to keep the readable rows of a damaged file.
+    if (outbox.found.damage !== undefined)
+      await outbox.write(outbox.items).catch(() => (report.couldNotRecord = true));
+    return outbox.items;
+  });
+  if (!items) return report;
+  const pass: Pass = { sources, path, items, report, unwritten: new Set() };
+
+  // Before anybody is asked, so that a proposal for a world that nobody opens reaches its last day too.
+  endOverdueItems(pass);
+  const activation = await activationForPass(pass);
+  await flush(pass);
+  if (!activation) return report;
+  await sendDueItems(pass, activation);
+  await flush(pass);
+  await pruneFiles(pass);
+  return report;
+}
+
+/** By the outbox as it is now: what was proposed during the pass needs its files too. */
+function pruneFiles({ sources, path }: Pass): Promise<void> {
+  return withOpenOutbox(path, sources.nowMs(), async (outbox) => {
+    if ("couldNotOpen" in outbox) return;
+    const needed = owedIn(outbox.items).flatMap(({ changeSet }) => declaredBinariesOf(changeSet));
+    const keep = new Set(needed.map(({ binaryId }) => binaryId));
+    await pruneStagedBinaries(stagingDirIn(sources.dataFolder()), keep, sources.nowMs());
+  });
 }
 
 const owedIn = (items: readonly OutboxItem[]) => items.filter(({ state }) => state === "pending");
@@ -175,34 +193,46 @@ async function sendDueItems(pass: Pass, activation: SessionActivation): Promise<
       note(pass, item, "unsendable");
       continue;
     }
-    const stop = (when: string) => {
+    const stoppedWhen = await oneProposalAtATime.run(item.changesetUid, async () => {
+      // Thrown away since the pass began, or its first send has ended meanwhile.
+      if (!(await isStillOwed(pass, item))) return null;
+      if (!(await isCurrent())) return "before this could be sent";
+      report.attempted++;
+      const sent = await sendProposalWithFiles(activation.worldUid, item.changeSet, config);
+      // The item stays as it was. At worst the service sees it once more, and knows it by its uid.
+      if (!(await isCurrent())) return "while this was in flight";
+      applyAnswer(pass, item, sent);
+      if (item.state === "delivered") {
+        // A submission that was killed during its first send had not come to this.
+        await rememberSentCreates(
+          createBindingsPathIn(sources.dataFolder()),
+          item,
+          item.changeSet,
+          sources.nowMs(),
+        );
+      }
+      await flush(pass);
+      return null;
+    });
+    if (stoppedWhen !== null) {
       report.skipped = owed.length - done;
       report.stoppedBecause = "activation-changed";
-      note(pass, item, "held-session-changed", `the signed-in session changed ${when}`);
-    };
-    if (!(await isCurrent())) return stop("before this could be sent");
-    report.attempted++;
-    const sent = await sendProposalWithFiles(activation.worldUid, item.changeSet, config);
-    // The item stays as it was. At worst the service sees it once more, and knows it by its uid.
-    if (!(await isCurrent())) return stop("while this was in flight");
-    applyAnswer(pass, item, sent);
-    if (item.state === "delivered") {
-      // A submission that was killed during its first send had not come to this.
-      await rememberSentCreates(
-        createBindingsPathIn(sources.dataFolder()),
-        item,
-        item.changeSet,
-        sources.nowMs(),
-      );
+      return note(pass, item, "held-session-changed", `the signed-in session changed ${stoppedWhen}`);
     }
-    await flush(pass);
   }
+}
+
+async function isStillOwed({ path }: Pass, { changesetUid, attempts }: OutboxItem): Promise<boolean> {
+  const load = await readOutboxFile(path);
+  if (!("items" in load)) return true;
+  const now = load.items.find((item) => item.changesetUid === changesetUid);
+  return now?.state === "pending" && now.attempts === attempts;
 }
 
 function applyAnswer(pass: Pass, item: OutboxItem, sent: ProposalSendOutcome): void {
   if (sent.outcome === "unreachable") {
     Object.assign(item, afterFailedSend(item, sent.reason, pass.sources.nowMs()));
-    pass.needsWrite = true;
+    pass.unwritten.add(item);
     note(pass, item, item.state === "exhausted" ? "exhausted" : "still-unreachable", sent.reason);
   } else if (sent.outcome === "unsendable") {
     settle(pass, item, "unsendable", sent.reason);
@@ -225,7 +255,7 @@ function settle(pass: Pass, item: OutboxItem, state: Ending, lastFailure?: strin
     { state, settledAtMs: pass.sources.nowMs() },
     lastFailure !== undefined && { lastFailure },
   );
-  pass.needsWrite = true;
+  pass.unwritten.add(item);
 }
 
 function note(pass: Pass, item: OutboxItem, result: DrainItemResult, detail?: string): void {
@@ -239,12 +269,17 @@ function note(pass: Pass, item: OutboxItem, result: DrainItemResult, detail?: st
   });
 }
 
-async function flush(pass: Pass): Promise<void> {
-  if (!pass.needsWrite) return;
-  try {
-    await pass.write(withoutOldDeliveries(pass.items, pass.sources.nowMs()));
-    pass.needsWrite = false;
-  } catch {
-    pass.report.couldNotRecord = true;
-  }
+/** Only what this pass has changed: rows may have come and gone since it began. */
+async function flush({ sources, path, unwritten, report }: Pass): Promise<void> {
+  if (unwritten.size === 0) return;
+  const changed = new Map(Array.from(unwritten, (item) => [item.changesetUid, item]));
+  const nowMs = sources.nowMs();
+  const { ok } = await changeOutbox(path, nowMs, (items) =>
+    withoutOldDeliveries(
+      items.map((item) => (item.state === "pending" && changed.get(item.changesetUid)) || item),
+      nowMs,
+    ),
+  );
+  if (ok) unwritten.clear();
+  else report.couldNotRecord = true;
 }

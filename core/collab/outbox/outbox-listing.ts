@@ -1,7 +1,7 @@
 /** The outbox as the collaborator sees it. Looking sends nothing, and no world or account leaves the core. */
 import type { DiscardAnswer, OutboxAnswer, OutboxItemView } from "../../../common/collab/submission.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
-import { firstSendsUnderWay, outboxStandingOf } from "./outbox-schedule.ts";
+import { firstSendsUnderWay, oneProposalAtATime, outboxStandingOf } from "./outbox-schedule.ts";
 import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
 import { outboxPathIn, readOutboxFile, removeOutboxItems } from "./outbox-store.ts";
 
@@ -38,10 +38,8 @@ export async function discardSubmissionOutboxItem(
 ): Promise<DiscardAnswer> {
   if (!isFilledText(changesetUid)) return { outcome: "not-found" };
   const path = outboxPathIn(sources.dataFolder());
-  const removal = await removeOutboxItems(
-    path,
-    sources.nowMs(),
-    (item) => item.changesetUid === changesetUid,
+  const removal = await oneProposalAtATime.run(changesetUid, () =>
+    removeOutboxItems(path, sources.nowMs(), (item) => item.changesetUid === changesetUid),
   );
   if (!removal.ok) return { outcome: "failed", reason: removal.detail || "no reason was given" };
   return { outcome: removal.removed > 0 ? "discarded" : "not-found" };

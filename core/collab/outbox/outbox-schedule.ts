@@ -1,5 +1,6 @@
 /** When an owed proposal is sent. The drain and the list that the collaborator sees both ask here. */
 import type { OutboxStanding } from "../../../common/collab/submission.ts";
+import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import type { SessionScope } from "../session/session-authority.ts";
 import type { OutboxItem } from "./outbox-store.ts";
 
@@ -10,6 +11,9 @@ export const MAX_ITEM_AGE_MS = 14 * 24 * 60 * 60_000;
 
 /** Proposals whose first send is under way. They are in the outbox already, in case the process dies meanwhile. */
 export const firstSendsUnderWay = new Set<string>();
+
+/** By uid: a proposal that is just being sent is not thrown away before its answer is known. */
+export const oneProposalAtATime = createKeyedQueue();
 
 export function backoffMsFor(failedSends: number): number {
   return failedSends <= 0 ? 0 : Math.min(FIRST_BACKOFF_MS * 2 ** (failedSends - 1), MAX_BACKOFF_MS);

@@ -125,6 +125,11 @@ function buildEdit(wanted: RequestedEntry, entry: ParsedEntry | undefined): Buil
   const { entryType, entryId, frontmatter, body } = wanted;
   // Never turned into a new entry: the collaborator did not ask for one.
   if (!entry) return notSubmitted("unknown-entry", `this world has no ${entryType} called ${entryId}`);
+  // Its fields would seem to be gone, and their lines to be prose.
+  if (entry.parseErrors.length > 0) {
+    const reason = `the details at the top of ${entryType}/${entryId} could not be read on this computer, so nothing can be proposed for it`;
+    return notSubmitted("entry-not-fingerprintable", reason);
+  }
   const objectUid = identityOfEntry(entry);
   // The owner would never be shown it.
   if (objectUid === "" || identifierProblem(objectUid)) {

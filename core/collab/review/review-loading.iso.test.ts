@@ -90,3 +90,18 @@ test("Accept never writes a field that the owner refused", async () => {
     plan: { members: [{ appliedFields: ["age"] }] },
   });
 });
+
+test("a change goes into the owner's file, whatever id is written inside it", async () => {
+  const inside = { object_uid: "harbour", id: "haven", name: "Haven" };
+  await writeEntryFile(
+    activeWorldRoot()!,
+    "places/Old Harbour.md",
+    "---\nobject_uid: harbour\nid: haven\nname: Haven\n---\n",
+  );
+  const proposal = proposalOf([editOf({ frontmatter: inside, body: "" }, { depth: 3 })]);
+  await load(undefined, [proposal]);
+  const answer = authorizeSingle(proposal.changesetUid, "harbour");
+  expect(verifyAuthorizedCluster(answer.ok && answer.authorization)).toMatchObject({
+    plan: { members: [{ entryId: "Old Harbour", frontmatter: { id: "haven", depth: 3 } }] },
+  });
+});

@@ -26,6 +26,7 @@ import { byCodeUnits } from "../../../common/text-order.ts";
 /** One of the owner's entries as it was read for a listing. No save reads it again. */
 export interface OwnerSnapshot {
   entryType: string;
+  /** Its file's name. The id written inside may be another one. */
   entryId: string;
   state: ObjectState;
   byteHash: ByteToken;

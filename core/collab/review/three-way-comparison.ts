@@ -24,6 +24,8 @@ export interface ComparisonInput {
   proposed: ObjectState | null;
   /** The type under which the owner's copy was loaded. Its `type` key may be an ordinary field. */
   localEntryType?: string;
+  /** The name of the file that holds the owner's copy. */
+  localEntryId?: string;
 }
 
 export interface ComparisonOptions {

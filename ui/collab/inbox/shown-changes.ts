@@ -3,6 +3,7 @@ import { useMemo } from "react";
 
 import type { FieldChange, ObjectChange, ReviewableChangeSet } from "../../../common/collab/change-review.ts";
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
+import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
@@ -122,7 +123,8 @@ function withoutHiddenPassages(value: unknown, threshold: SpoilerThreshold): unk
 }
 
 /** Everything that would be written is shown, even where it has no plain words. */
-function textOf(value: unknown): string {
+function textOf(stored: unknown): string {
+  const value = withDaysRestored(stored);
   return isText(value) ? value : (wordsOf(value) ?? JSON.stringify(value, null, 1));
 }
 

@@ -2,15 +2,16 @@
  * The proposal that is being written, one for each world. It is kept at every key, so it outlives another screen,
  * another world and a restart. Work that ends after the world has changed still lands in the draft that began it.
  */
+import { useEffect } from "react";
 import { create } from "zustand";
 
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
-import { isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { readStored, store } from "../window-storage.ts";
 import { answerToInterruptedSend } from "./interrupted-send.ts";
+import { keepProposal, loadKeptProposal, proposalKept } from "./kept-proposals.ts";
 import { loadOutboxListing } from "./outbox-listing.ts";
 import {
   EMPTY_DRAFT,
@@ -27,7 +28,7 @@ import { readSubmitAnswer } from "./submit-answers.ts";
 
 export interface Desk {
   draft: ProposalDraft;
-  /** False when the window's storage would not take the draft. */
+  /** False when the disk would not take the draft. */
   isKept: boolean;
   problem: string | null;
   isSending: boolean;
@@ -38,35 +39,49 @@ export interface Desk {
 const useDesks = create<Readonly<Record<string, Desk>>>(() => ({}));
 
 const LOOK_AGAIN_MS = 500;
+const UNOPENED: Desk = { draft: EMPTY_DRAFT, isKept: true, problem: null, isSending: false, answer: null };
 
-const storageKeyOf = (world: string) => `halvek.collab.proposal-draft:${world}`;
 const worldEntries = () => useDoverodizStore.getState().entries;
+const deskOf = (world: string): Desk => useDesks.getState()[world] ?? UNOPENED;
 
-function deskOf(world: string): Desk {
-  const stored = () => [readStored(storageKeyOf(world))].find(isDraft) ?? EMPTY_DRAFT;
-  return (
-    useDesks.getState()[world] ?? {
-      draft: stored(),
-      isKept: true,
-      problem: null,
-      isSending: false,
-      answer: null,
-    }
-  );
+const opening = new Map<string, Promise<void>>();
+
+/** Nothing is changed on a desk before its kept draft lies there. */
+function openDesk(world: string): Promise<void> {
+  const opened =
+    opening.get(world) ??
+    loadKeptProposal(world).then((draft) => useDesks.setState({ [world]: { ...UNOPENED, draft } }));
+  opening.set(world, opened);
+  return opened;
 }
 
 function update(world: string, patch: Partial<Desk>): void {
-  const { draft } = patch;
-  const kept = draft && { isKept: store(storageKeyOf(world), draft === EMPTY_DRAFT ? null : draft) };
-  useDesks.setState({ [world]: { ...deskOf(world), ...patch, ...kept } });
+  const show = (changed: Partial<Desk>) => useDesks.setState({ [world]: { ...deskOf(world), ...changed } });
+  show(patch);
+  if (!patch.draft) return;
+  void keepProposal(world, patch.draft).then((isKept) => {
+    if (isKept !== undefined && isKept !== deskOf(world).isKept) show({ isKept });
+  });
 }
 
 export function useDesk(world: string): Desk {
-  return useDesks((desks) => desks[world]) ?? deskOf(world);
+  useEffect(() => void openDesk(world), [world]);
+  return useDesks((desks) => desks[world]) ?? UNOPENED;
 }
 
 export function changeDraft(world: string, change: (draft: ProposalDraft) => ProposalDraft): void {
-  update(world, { draft: change(deskOf(world).draft), problem: null, answer: null });
+  const apply = () => update(world, { draft: change(deskOf(world).draft), problem: null, answer: null });
+  if (world in useDesks.getState()) apply();
+  else void openDesk(world).then(apply);
+}
+
+/** Puts a proposal that came back on the desk. Answers whether the disk has it; null when another one lies there. */
+export async function takeUpProposal(world: string, returned: ProposalDraft): Promise<boolean | null> {
+  await openDesk(world);
+  const { draft, isSending } = deskOf(world);
+  if (isSending || draft.intent.trim() !== "" || draft.entries.length > 0) return null;
+  update(world, { draft: returned, problem: null, answer: null });
+  return (await keepProposal(world, returned)) === true;
 }
 
 export async function attachFileToDraft(world: string, key: string, kind: ProposalBinaryKind): Promise<void> {
@@ -95,14 +110,22 @@ export async function attachFileToDraft(world: string, key: string, kind: Propos
 }
 
 export async function submitDraft(world: string): Promise<void> {
+  await openDesk(world);
   const { draft, isSending } = deskOf(world);
   if (isSending) return;
   const problem = proposalProblem(draft);
   if (problem) return update(world, { problem });
   const sendingSince = new Date().toISOString();
+  const request = requestOf(draft, worldEntries());
   update(world, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
+  // A crash from here on must find the mark.
+  await proposalKept(world);
+  if (useDoverodizStore.getState().path !== world) {
+    const reason = "another world was opened before it could leave";
+    return finishSend(world, { outcome: "not-submitted", code: "world-changed", reason });
+  }
   const answer = await bridge()
-    .submitProposal(requestOf(draft, worldEntries()))
+    .submitProposal(request)
     .then(readSubmitAnswer, (error: unknown): ProposalSubmissionOutcome => {
       console.warn("[propose-change] submitProposal failed:", error);
       return { outcome: "not-submitted", code: "failed", reason: messageOf(error) };
@@ -112,6 +135,7 @@ export async function submitDraft(world: string): Promise<void> {
 
 /** After a restart or a reload of the page: a draft whose send had reached the outbox must not be offered for sending a second time. */
 export async function settleInterruptedSend(world: string): Promise<void> {
+  await openDesk(world);
   const { draft, isSending } = deskOf(world);
   const { sendingSince, intent } = draft;
   if (sendingSince === undefined || isSending) return;
@@ -141,19 +165,4 @@ function finishSend(world: string, answer: ProposalSubmissionOutcome): void {
       })),
   });
   update(world, { draft: EMPTY_DRAFT, answer, isSending: false });
-}
-
-function isDraft(value: unknown): value is ProposalDraft {
-  const isEntry = (entry: unknown) =>
-    isMapping(entry) &&
-    isText(entry["entryType"]) &&
-    isText(entry["entryId"]) &&
-    isMapping(entry["fields"]) &&
-    Array.isArray(entry["attachments"]);
-  return (
-    isMapping(value) &&
-    isText(value["intent"]) &&
-    Array.isArray(value["entries"]) &&
-    value["entries"].every(isEntry)
-  );
 }

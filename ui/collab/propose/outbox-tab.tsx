@@ -1,4 +1,5 @@
-import type { OutboxItemView } from "../../../common/collab/submission.ts";
+import { type OutboxItemView, SETTLED_STATES } from "../../../common/collab/submission.ts";
+import { isOneOf } from "../../../common/unknown-values.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
@@ -13,7 +14,7 @@ import "./propose.css";
 
 /** What this computer still owes the service, and what it gave up on. */
 export function OutboxTab() {
-  const { listing, reload, notice, discard } = useOutbox();
+  const { listing, reload, notice, discard, writeAgain } = useOutbox();
   const state = outboxListState(listing);
   const items = listing?.outcome === "ok" ? listing.items : [];
   const isUnconnected = items.some(({ standing }) => standing === "standing-unknown");
@@ -39,7 +40,12 @@ export function OutboxTab() {
       {items.length > 0 && (
         <ul className="propose-rows">
           {items.map((item) => (
-            <OutboxRow key={item.changesetUid} item={item} onDiscard={() => void discard(item)} />
+            <OutboxRow
+              key={item.changesetUid}
+              item={item}
+              onDiscard={() => void discard(item)}
+              onWriteAgain={() => void writeAgain(item)}
+            />
           ))}
         </ul>
       )}
@@ -57,7 +63,13 @@ function Notice({ severity, headline, detail, technical }: OutboxNotice) {
   );
 }
 
-function OutboxRow({ item, onDiscard }: { item: OutboxItemView; onDiscard: () => void }) {
+interface OutboxRowProps {
+  item: OutboxItemView;
+  onDiscard: () => void;
+  onWriteAgain: () => void;
+}
+
+function OutboxRow({ item, onDiscard, onWriteAgain }: OutboxRowProps) {
   const { intent, standing, entryCount, queuedAt, attempts } = item;
   const { label, tone, sentence } = STANDING_WORDS[standing];
   const facts = [
@@ -76,9 +88,16 @@ function OutboxRow({ item, onDiscard }: { item: OutboxItemView; onDiscard: () =>
         </p>
         <p className="hvk-note">{facts.filter(Boolean).join(" · ")}</p>
       </div>
-      <Button look="quiet" icon="trash-2" onClick={onDiscard}>
-        {standing === "delivered" ? "Remove…" : "Throw away…"}
-      </Button>
+      <div className="hvk-actions">
+        {standing !== "delivered" && isOneOf(SETTLED_STATES, standing) && (
+          <Button icon="pencil" onClick={onWriteAgain}>
+            Write it again
+          </Button>
+        )}
+        <Button look="quiet" icon="trash-2" onClick={onDiscard}>
+          {standing === "delivered" ? "Remove…" : "Throw away…"}
+        </Button>
+      </div>
     </li>
   );
 }

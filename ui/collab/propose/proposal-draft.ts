@@ -1,24 +1,15 @@
 /** A proposal while it is being written. Nothing of it touches the world on this computer. */
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
-import type { AttachedFile, ProposalSubmissionRequest } from "../../../common/collab/submission.ts";
+import type {
+  AttachedFile,
+  DraftEntry,
+  ProposalSubmissionRequest,
+} from "../../../common/collab/submission.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 
-/**
- * Only what was changed. A draft may lie for days, and a whole copy of the entry would propose to undo whatever
- * reached the disk in the meantime.
- */
-export interface DraftEntry {
-  entryType: string;
-  entryId: string;
-  /** Null takes a field away. */
-  fields: Record<string, unknown>;
-  body?: string;
-  attachments: AttachedFile[];
-  /** The owner's world does not have it yet. */
-  create: boolean;
-}
+export type { DraftEntry };
 
 export interface ProposalDraft {
   intent: string;

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 
 import { fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
@@ -84,6 +84,21 @@ test(
     await textOf("propose-answer").toContain("Waiting in your outbox");
     await press("Sent changes", "tab");
     await textOf("sent-change").toContain("The owner has not decided yet.");
+    await press("Outbox", "tab");
+
+    // What was turned down lies nowhere else, so its author can go on with it.
+    const outbox = `${tavro.dataFolder}/halvek-collab-submission-outbox.json`;
+    await writeFile(
+      outbox,
+      (await readFile(outbox, "utf8")).replace('"state": "pending"', '"state": "refused"'),
+    );
+    await press("Check again");
+    await press("Write it again");
+    await expect
+      .poll(() => screen.queryByLabelText<HTMLInputElement>("What is this change for?")?.value, PATIENTLY)
+      .toBe("Add Tam");
+    await press("Send to the owner");
+    await textOf("propose-answer").toContain("Waiting in your outbox");
     await press("Outbox", "tab");
     await press("Throw away…");
     await press("Throw it away");

@@ -1,9 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { useNavigate } from "react-router";
 
 import type { DiscardAnswer, OutboxItemView } from "../../../common/collab/submission.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { asSentence } from "../as-sentence.ts";
+import { tabRoute } from "../vodeziz-eviz-route.ts";
+import { takeUpProposal } from "./draft-store.ts";
 import {
   discardConfirmation,
   discardResultNotice,
@@ -44,6 +49,7 @@ export function useOutboxListing() {
 export function useOutbox() {
   const { listing, reload } = useOutboxListing();
   const [notice, setNotice] = useState<OutboxNotice | null>(null);
+  const navigate = useNavigate();
 
   async function discard({ changesetUid, standing }: OutboxItemView): Promise<void> {
     const { headline, detail, confirm, cancel } = discardConfirmation(standing);
@@ -65,5 +71,26 @@ export function useOutbox() {
     setNotice(discardResultNotice(answer));
     await reload();
   }
-  return { listing: withoutFirstSends(listing), reload, notice, discard };
+
+  /** The row goes once its proposal lies on the desk and on the disk. */
+  async function writeAgain({ changesetUid }: OutboxItemView): Promise<void> {
+    const refuse = (detail: string) => setNotice({ severity: "warn", detail });
+    const world = useDoverodizStore.getState().path ?? "";
+    const returned = await bridge()
+      .returnUnsentProposal(changesetUid)
+      .catch((error: unknown) => ({ outcome: "unavailable", reason: messageOf(error) }) as const);
+    if (returned.outcome !== "ok")
+      return refuse(asSentence(`This proposal cannot be written again: ${returned.reason}`));
+    const { intent, aiAssisted, entries } = returned;
+    const isKept = await takeUpProposal(world, { intent, aiAssisted, entries });
+    if (isKept === null) return refuse("You are writing another proposal. Send it or empty it first.");
+    if (isKept) {
+      forgetSentChange(changesetUid);
+      await bridge()
+        .discardSubmissionOutboxItem(changesetUid)
+        .catch((error: unknown) => console.warn("[propose-change] the old row stays:", error));
+    }
+    await navigate(tabRoute("propose"));
+  }
+  return { listing: withoutFirstSends(listing), reload, notice, discard, writeAgain };
 }

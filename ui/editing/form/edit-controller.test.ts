@@ -216,6 +216,17 @@ test("kept changes are taken up again, also when the entry was saved since", asy
   const third = edit();
   await third.restoreKeptDraft(loadedAs);
   expect(third).toMatchObject({ body: "Typed and never saved.", dirty: true, draft: { depth: 9 } });
+  disconnect.pop()!();
+
+  // The window was closed while another program wrote, so only the newer version is known.
+  changeOnDisk({ depth: 10 }, "Written by another program.");
+  await useDoverodizStore.getState().reload();
+  const fourth = edit();
+  await fourth.restoreKeptDraft(rowOf("harbour"));
+  expect(fourth.state.getState().conflict?.parts).toEqual([BODY]);
+  fourth.resolveConflict("mine");
+  expect(fourth).toMatchObject({ body: "Typed and never saved.", draft: { depth: 10 } });
+  expect(fourth.draft).not.toHaveProperty("tags");
 });
 
 test("changes are gone from the disk when they have been let go, for the window may close right then", async () => {

@@ -11,13 +11,7 @@ import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
-import {
-  discardKeptDraft,
-  draftBelongsTo,
-  keepDraft,
-  loadKeptDraft,
-  recoveryDraftKey,
-} from "../../store/kept-drafts.ts";
+import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import { messageOf } from "../../store/world-data.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -26,8 +20,8 @@ import {
   bodyOf,
   changesSince,
   draftOf,
-  editLeadingTo,
   isEdited,
+  keptChanges,
   onTopOf,
   partsChangedInBoth,
   withBody,
@@ -161,7 +155,8 @@ export function createEntryEditController(
     useUnsavedEntriesStore.getState().setDirty(type, id, dirty);
     if (dirty) {
       const { draft, body } = state.getState();
-      keepDraft(draftKey, { loadedAs: next.loaded.byteHash, entry: draft, body });
+      const { byteHash: loadedAs, entry, body: loadedBody } = next.loaded;
+      keepDraft(draftKey, { loadedAs, base: { entry, body: loadedBody }, entry: draft, body });
     } else if (isEdited(before)) void discardKeptDraft(draftKey);
   }
 
@@ -323,9 +318,8 @@ export function createEntryEditController(
 
     async restoreKeptDraft(loadedAs) {
       const kept = await loadKeptDraft(draftKey);
-      if (kept && draftBelongsTo(kept, loadedAs)) {
-        putOn(edit.loaded, editLeadingTo(loadedAs, kept.entry, kept.body));
-      }
+      const changes = kept && keptChanges(kept, loadedAs);
+      if (changes) putOn(edit.loaded, changes);
     },
 
     connect() {

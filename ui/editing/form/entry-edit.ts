@@ -5,6 +5,7 @@
 import { dequal } from "dequal";
 
 import type { FrontMatter } from "../../../common/entries.ts";
+import type { RecoveryDraft } from "../../store/kept-drafts.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { ownValue } from "../../store/rules/stored-values.ts";
 
@@ -69,6 +70,19 @@ export function onTopOf(edit: EntryEdit, newer: LoadedEntry): EntryEdit {
   let next = beginEdit(newer);
   for (const [key, value] of edit.fields) next = withField(next, key, value);
   return edit.body === null ? next : withBody(next, edit.body);
+}
+
+/** What was kept unsaved, as changes to the version it was typed into. Null when this one has it all, or cannot take it. */
+export function keptChanges(draft: RecoveryDraft, row: LoadedEntry): EntryEdit | null {
+  const { loadedAs, base, entry, body } = draft;
+  const isSameVersion = loadedAs === row.byteHash;
+  const [before, now] = [base?.entry, row.entry].map((fields) => fields?.["object_uid"]);
+  // Another entry may have taken the place of one that is gone.
+  const isAnother = before !== undefined && now !== undefined && before !== now;
+  if (!isSameVersion && (!base || isAnother)) return null;
+  const typedInto = isSameVersion || !base ? row : { ...row, ...base, byteHash: loadedAs };
+  const changes = editLeadingTo(typedInto as LoadedEntry, entry, body);
+  return isEdited(onTopOf(changes, row)) ? changes : null;
 }
 
 /** The parts that were changed here and, in another way, in the newer version: keys, and `BODY` for the text. */

@@ -2,7 +2,6 @@ import { useLayoutEffect, useState } from "react";
 
 import {
   discardKeptDraft,
-  draftBelongsTo,
   loadKeptDraft,
   recoveryDraftKey,
   useEditorRecoveryStore,
@@ -13,6 +12,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { startEditingAfter } from "../start-editing.ts";
+import { keptChanges } from "./entry-edit.ts";
 import { describeSaveTime } from "./save-time.ts";
 
 /** Offers back what was typed when Tavro ended without saving it. */
@@ -34,7 +34,7 @@ function KeptDraftBanner({ draftKey, entry }: { draftKey: string; entry: LoadedE
     setWaiting(draftKey, true);
     void loadKeptDraft(draftKey).then((kept) => {
       if (!isCurrent) return;
-      if (kept && draftBelongsTo(kept, openedAs)) return setDraft(kept);
+      if (kept && keptChanges(kept, openedAs)) return setDraft(kept);
       if (kept) void discardKeptDraft(draftKey);
       setWaiting(draftKey, false);
     });

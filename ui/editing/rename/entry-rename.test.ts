@@ -1,13 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
-import {
-  draftBelongsTo,
-  keepDraft,
-  loadKeptDraft,
-  recoveryDraftKey,
-  setDraftDatabase,
-} from "../../store/kept-drafts.ts";
+import { keepDraft, loadKeptDraft, recoveryDraftKey, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { FAKE_WORLD, type FakeBridge, installFakeBridge } from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { applyEntryRename, buildRenamePreview } from "./entry-rename.ts";
@@ -76,7 +70,7 @@ test("changes that were kept and never saved go along, with their links and unde
   ] as const) {
     const draft = await loadKeptDraft(recoveryDraftKey(FAKE_WORLD, "place", id));
     expect(draft).toMatchObject({ body, entry: { id } });
-    expect(draftBelongsTo(draft!, entry(id)!)).toBe(true);
+    expect(draft!.loadedAs).toBe(entry(id)!.byteHash);
   }
   expect(await loadKeptDraft(recoveryDraftKey(FAKE_WORLD, "place", "mill"))).toBeNull();
 });

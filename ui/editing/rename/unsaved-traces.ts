@@ -13,10 +13,7 @@ import type { EntryRenamePreview } from "./entry-rename.ts";
 import type { RenameContext } from "./references.ts";
 import { type EntryRenamePlan, entryRewriter } from "./rename-plan.ts";
 
-/**
- * Unsaved changes that were kept are offered only for the very file they were made to. A rename writes many files, so
- * it takes those changes along, with the links in them; else they would be let go of in silence.
- */
+/** A rename takes along the unsaved changes that were kept, with the links in them. */
 export async function carryKeptDrafts(
   { entry: renamedEntry, entries, plan, schemas }: EntryRenamePreview,
   rename: RenameContext,
@@ -33,7 +30,12 @@ export async function carryKeptDrafts(
     const nextId = isRenamed ? plan.toId : id;
     const before = rowsBefore.get(entryKey(type, id));
     const draft = await loadKeptDraft(key);
-    if (!draft || draft.loadedAs !== before?.byteHash) return;
+    if (!draft || !before) return;
+    if (draft.loadedAs !== before.byteHash) {
+      // Typed into an earlier version. Only its place changes.
+      if (isRenamed) await replaceKeptDraft(key, draft, recoveryDraftKey(world, type, nextId));
+      return;
+    }
     const edited: LoadedEntry = { ...before, entry: draft.entry as EntryRecord, body: draft.body };
     const { row } = rewrite(edited);
     const after = rowsSaved.get(entryKey(type, nextId));
@@ -44,6 +46,7 @@ export async function carryKeptDrafts(
       {
         ...draft,
         loadedAs: loaded.byteHash,
+        base: { entry: loaded.entry, body: loaded.body },
         entry: { ...row.entry, id: nextId, updated: loaded.entry["updated"] },
         body: row.body,
       },

@@ -1,0 +1,88 @@
+import { writeFile } from "node:fs/promises";
+
+import { expect, onTestFinished, test } from "vitest";
+
+import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { setActiveWorld } from "../../world/world-lease.ts";
+import { outboxPathIn } from "./outbox-store.ts";
+import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
+import { returnUnsentProposal } from "./returned-proposal.ts";
+
+const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
+const FILE = "aaaaaaaa-bbbb-4ccc-8ddd-eeeeeeeeeeee";
+const DAY = "1204-03-15T00:00:00.000Z";
+const declared = { binaryId: FILE, kind: "image", filename: "map.png", byteSize: 7 } as const;
+
+const changeSet = {
+  changesetUid: "set",
+  intent: "Mend",
+  timestamp: "2026-01-01",
+  aiAssisted: false,
+  objects: [
+    {
+      entryType: "character",
+      entryId: "mira",
+      base: { frontmatter: { name: "Mira", age: 7, born: DAY }, body: "She sails." },
+      proposed: { frontmatter: { name: "Mira", born: DAY, died: DAY }, body: "She sails." },
+    },
+    {
+      entryType: "place",
+      entryId: "keel",
+      base: null,
+      proposed: {
+        frontmatter: { id: "keel", entry_type: "place", name: "Keel" },
+        body: `![](wr-binary:${FILE})`,
+      },
+    },
+  ],
+  binaries: [{ ...declared, sha256: "0" }],
+};
+
+async function returned(more: object) {
+  const home = await worldOnDisk({ "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n` });
+  onTestFinished(() => home[Symbol.asyncDispose]());
+  setActiveWorld(home.world);
+  const item = { changesetUid: "set", worldUid: WORLD_UID, accountId: "bram", changeSet, state: "refused" };
+  const times = { queuedAtMs: 0, nextAttemptAtMs: 0, attempts: 1 };
+  const items = [{ ...item, ...times, ...more }];
+  await writeFile(outboxPathIn(home.folder), JSON.stringify({ formatVersion: 1, items }));
+  const sources: OutboxSources = {
+    ...REAL_OUTBOX_SOURCES,
+    dataFolder: () => home.folder,
+    localAccountId: async () => "bram",
+  };
+  return returnUnsentProposal("set", sources);
+}
+
+test("a refused proposal comes back with just what its author changed", async () => {
+  expect(await returned({})).toEqual({
+    outcome: "ok",
+    intent: "Mend",
+    aiAssisted: false,
+    entries: [
+      {
+        entryType: "character",
+        entryId: "mira",
+        fields: { age: null, died: new Date(DAY) },
+        attachments: [],
+        create: false,
+      },
+      {
+        entryType: "place",
+        entryId: "keel",
+        fields: { name: "Keel" },
+        body: `![](wr-binary:${FILE})`,
+        attachments: [declared],
+        create: true,
+      },
+    ],
+  });
+});
+
+test.each([
+  ["on its way", { state: "pending" }],
+  ["another world", { worldUid: "other" }],
+  ["another account", { accountId: "cleo" }],
+])("none comes back that is %s's, or could arrive twice", async (reason, more) => {
+  expect(await returned(more)).toEqual({ outcome: "unavailable", reason: expect.stringContaining(reason) });
+});

@@ -1,0 +1,68 @@
+/** What was refused or given up lies in the outbox alone. This gives it back to its author, to be written on. */
+import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
+import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
+import type { ObjectState } from "../../../common/collab/proposals.ts";
+import type { DraftEntry, ReturnedProposal } from "../../../common/collab/submission.ts";
+import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { activeWorldRoot } from "../../world/world-lease.ts";
+import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
+import { worldUidFor } from "../session/world-uid.ts";
+import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
+import { outboxPathIn, readOutboxFile, type StoredEnvelope } from "./outbox-store.ts";
+
+/** Changes nothing: the row goes only once the draft is kept. */
+export async function returnUnsentProposal(
+  changesetUid: unknown,
+  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+): Promise<ReturnedProposal> {
+  const unavailable = (reason: string) => ({ outcome: "unavailable", reason }) as const;
+  const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));
+  if ("detail" in load) return unavailable("the outbox could not be read");
+  const item = load.items.find((each) => each.changesetUid === changesetUid);
+  if (!item) return unavailable("it is no longer in the outbox");
+  // Written again, one that may still arrive would reach the owner twice.
+  if (item.state === "pending" || item.state === "delivered")
+    return unavailable("it is on its way, or has arrived");
+  const root = activeWorldRoot();
+  if (!root || (await worldUidFor(root).catch(() => null)) !== item.worldUid) {
+    return unavailable("it was written in another world, so open that one first");
+  }
+  if ((await sources.localAccountId()) !== item.accountId) {
+    return unavailable("it was written under another account, so sign in with that one first");
+  }
+  const { intent, objects } = item.changeSet;
+  const entries = objects.map((object) => draftOf(object, item.changeSet));
+  if (!entries.every((entry) => entry !== null)) return unavailable("its entries could not be read");
+  const { aiAssisted } = item.changeSet as { aiAssisted?: unknown };
+  return { outcome: "ok", intent, aiAssisted: typeof aiAssisted === "boolean" ? aiAssisted : null, entries };
+}
+
+function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null {
+  if (!isMapping(object)) return null;
+  const { entryType, entryId, base, proposed } = object;
+  if (!isFilledText(entryType) || !isFilledText(entryId) || !isState(proposed)) return null;
+  const before = isState(base) ? base : { frontmatter: { id: entryId, entry_type: entryType }, body: null };
+  const own = (fields: Record<string, unknown>, key: string) =>
+    Object.hasOwn(fields, key) ? fields[key] : undefined;
+  const keys = new Set([...Object.keys(before.frontmatter), ...Object.keys(proposed.frontmatter)]);
+  const changed = [...keys].flatMap((key) => {
+    const [old, now] = [before, proposed].map(({ frontmatter }) => own(frontmatter, key));
+    return JSON.stringify(old) === JSON.stringify(now) ? [] : [[key, withDaysRestored(now) ?? null] as const];
+  });
+  const needed = referencedBinaryIds(proposed);
+  const attachments = declaredBinariesOf(changeSet)
+    .filter(({ binaryId }) => needed.has(binaryId))
+    .map(({ binaryId, kind, filename, byteSize }) => ({ binaryId, kind, filename, byteSize }));
+  return {
+    entryType,
+    entryId,
+    fields: Object.fromEntries(changed),
+    ...(proposed.body !== before.body && { body: proposed.body }),
+    attachments,
+    create: base === null,
+  };
+}
+
+function isState(value: unknown): value is ObjectState {
+  return isMapping(value) && isMapping(value["frontmatter"]) && isText(value["body"]);
+}
