@@ -95,6 +95,11 @@ export type ReidentifyRefusal =
 
 // ---- The migration -----------------------------------------------------------------------------------------
 
+/** How far a migration is, this one or that of the factions. Up to `finishing` it can be stopped, and has changed nothing. */
+export type MigrationProgress =
+  | { step: "checking" | "finishing" }
+  | { step: "copying" | "writing"; done: number; total: number };
+
 export type ObjectIdentityState =
   | "identified"
   | "missing"
@@ -162,6 +167,7 @@ export interface EntryIdentityMigrationResult {
     | "not-eligible"
     | "plan-changed"
     | "insufficient-space"
+    | "stopped"
     | "backup-failed"
     | "incomplete"
     | "already-complete"

@@ -25,6 +25,7 @@ import type {
   EntryIdentityMigrationResult,
   EntryIdentityPreflight,
   IdentityResolutionReport,
+  MigrationProgress,
   ObjectIdentityReport,
   ReidentifyRequest,
   ReidentifyResult,
@@ -41,7 +42,7 @@ import type {
   WorldManifestLoad,
   WorldRecoveryOutcome,
 } from "../world.ts";
-import { ask, narrowedListener, request } from "./kinds.ts";
+import { ask, listener, narrowedListener, request } from "./kinds.ts";
 
 export const worldMembers = {
   worldManifestRead: ask<WorldManifestLoad>("world-manifest:read"),
@@ -92,6 +93,10 @@ export const worldMembers = {
     FactionMigrationRunResult
   >("faction-organisation-migration:run"),
   factionOrganisationMigrationStatus: ask<FactionMigrationStatus>("faction-organisation-migration:status"),
+  /** Of either migration. */
+  onWorldMigrationProgress: listener<MigrationProgress>("world-migration:progress"),
+  /** The migration that runs answers `stopped`, unless its files were already being put in place. */
+  worldMigrationStop: ask<void>("world-migration:stop"),
 
   identityReidentify: request<[request: ReidentifyRequest], ReidentifyResult>("identity:reidentify"),
   identityResolveOnLoad: request<[expectedPath: string], IdentityResolutionReport>("identity:resolveOnLoad"),

@@ -37,6 +37,8 @@ export interface PlannedTenure {
   start?: number | string;
   end?: number | string;
   notes?: string;
+  /** What the person had added to the row of their own, by the names it goes on under. */
+  ownFields?: Record<string, unknown>;
   disposition: RowDisposition;
   source: RowLocation;
   mirrorSource?: RowLocation;
@@ -88,6 +90,8 @@ export interface ConflictingRow {
   left_year: number | string | null;
   notes: string | null;
   rank: number | null;
+  /** Whatever else the row holds. */
+  ownFields: Record<string, unknown>;
 }
 
 export interface PlanNote {
@@ -164,6 +168,7 @@ export type FactionMigrationOutcome =
   | "ok"
   | "nothing-to-migrate"
   | "blocked"
+  | "stopped"
   | "invariant-failed"
   | "stale-preflight"
   | "backup-failed"

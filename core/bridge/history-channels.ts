@@ -17,6 +17,7 @@ import { MIGRATION_VERSION, readMigrationMarker } from "../identity/faction-migr
 import { runFactionOrganisationMigration } from "../identity/faction-migration.ts";
 import { preflightFactionOrganisationMigration } from "../identity/faction-preview.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { watchedFrom } from "./migration-watching.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 
@@ -59,16 +60,21 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
     const { folderToType } = await buildSchemaFolderMaps(root);
     return preflightFactionOrganisationMigration(root, folderToType, { layoutDir });
   });
-  registry.handle(members.factionOrganisationMigrationRun, async (approved) => {
+  registry.handleFrom(members.factionOrganisationMigrationRun, async ({ window }, approved) => {
     // Before anything is read: without the approved files nothing would be compared, and anything would be rewritten.
     if (!Array.isArray(approved) || !approved.every(isPlannedFile)) {
       throw new Error(
         "faction-organisation-migration:run requires the approved files from faction-organisation-migration:preflight",
       );
     }
+    const watcher = watchedFrom(window);
     const root = requireDoverodizRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
-    return runFactionOrganisationMigration(root, folderToType, { expectedFileHashes: approved, layoutDir });
+    return runFactionOrganisationMigration(root, folderToType, {
+      expectedFileHashes: approved,
+      layoutDir,
+      watcher,
+    });
   });
 }
 

@@ -24,7 +24,8 @@ beforeEach(async () => {
   registerIdentityChannels(createBridgeRegistry(messages as never, noOwnerService), {
     locations: { getWorldLocation: async () => undefined },
   });
-  ask = async (channel, ...args) => handlers.get(channel)?.(...([{}, ...args] as never[]));
+  ask = async (channel, ...args) =>
+    handlers.get(channel)?.(...([{ window: { send: () => undefined } }, ...args] as never[]));
 });
 afterEach(async () => {
   setActiveWorld(null);

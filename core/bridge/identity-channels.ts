@@ -6,6 +6,7 @@ import { preflightEntryIdentityMigration } from "../identity/identity-preflight.
 import { readReidentifyRequest, reidentifyByUser } from "../identity/reidentify.ts";
 import { nothingResolved, resolveIdentitiesOnLoad } from "../identity/resolve-on-load.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
+import { stopMigrations, watchedFrom } from "./migration-watching.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -45,13 +46,15 @@ export function registerIdentityChannels(
     return preflightEntryIdentityMigration(root, folderToType, locations);
   });
 
-  registry.handle(members.entryIdentityMigrate, async (approvedPlan) => {
+  registry.handle(members.worldMigrationStop, stopMigrations);
+  registry.handleFrom(members.entryIdentityMigrate, async ({ window }, approvedPlan) => {
     // Before anything is read: without the person's consent there is no way to a write.
     if (typeof approvedPlan !== "string" || approvedPlan === "") {
       throw new Error("entry-identity:migrate requires the approved plan from entry-identity:preflight");
     }
+    const watcher = watchedFrom(window);
     const root = requireDoverodizRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
-    return runEntryIdentityMigration(root, folderToType, approvedPlan, { locations });
+    return runEntryIdentityMigration(root, folderToType, approvedPlan, { locations, watcher });
   });
 }

@@ -54,11 +54,19 @@ export async function originalByHistory(
   askOrder: (a: string, b: string, objectUid: string) => Promise<CopyOrderAnswer>,
 ): Promise<{ original: string; copies: string[] } | { reason: UndecidableReason }> {
   let firstReason: UndecidableReason | undefined;
+  // Each question starts several gits, and the answer is the same from either side.
+  const answers = new Map<string, Promise<CopyOrderAnswer>>();
+  const orderOf = (a: string, b: string): Promise<CopyOrderAnswer> => {
+    const pair = [a, b].sort().join("\0");
+    const answer = answers.get(pair) ?? askOrder(a, b, objectUid);
+    answers.set(pair, answer);
+    return answer;
+  };
   for (const candidate of paths) {
     const copies = paths.filter((path) => path !== candidate);
     let isOriginal = true;
     for (const other of copies) {
-      const answer = await askOrder(candidate, other, objectUid);
+      const answer = await orderOf(candidate, other);
       if (answer.status === "undecidable") firstReason ??= answer.reason;
       isOriginal = answer.status === "decided" && answer.original === candidate;
       if (!isOriginal) break;

@@ -3,6 +3,7 @@
  * must get a new identity; where the history cannot tell which is which, the person is asked and nothing is guessed.
  */
 import type { ReidentifyRefusal, ReidentifyRequest } from "../../common/identity.ts";
+import { inPortions } from "../base/in-portions.ts";
 import { type CopyOrderAnswer, originalByHistory, type UndecidableReason } from "./copy-order.ts";
 
 export interface SharedIdentity {
@@ -48,8 +49,12 @@ export async function resolveDuplicateIdentities(
   const collisions = await world.collisions();
   if (!collisions) return { ...resolution, status: "scan-incomplete" };
 
-  for (const collision of collisions) {
-    if ((await resolveOne(world, collision, resolution)) === "stop") {
+  // Each is several questions to git. After a folder of copies, one after the other would hold up the world for minutes.
+  const orders = await inPortions(collisions, ({ objectUid, paths }) =>
+    originalByHistory(paths, objectUid, world.whichIsTheCopy),
+  );
+  for (const [index, collision] of collisions.entries()) {
+    if ((await resolveOne(world, collision, orders[index]!, resolution)) === "stop") {
       return { ...resolution, status: "skipped" };
     }
   }
@@ -69,9 +74,9 @@ export async function resolveDuplicateIdentities(
 async function resolveOne(
   world: DuplicateResolutionReads,
   { objectUid, paths }: SharedIdentity,
+  order: Awaited<ReturnType<typeof originalByHistory>>,
   { fixed, asks, refused }: DuplicateResolution,
 ): Promise<"stop" | "go on"> {
-  const order = await originalByHistory(paths, objectUid, world.whichIsTheCopy);
   if ("reason" in order) {
     asks.push({ kind: "which-is-original", objectUid, paths, reason: order.reason });
     return "go on";

@@ -1,5 +1,6 @@
 import { appendFile, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 
 import { afterEach, expect, test, vi } from "vitest";
 
@@ -11,6 +12,7 @@ import { createTestBridge } from "../bridge/registry-testing.ts";
 import { bytesIn, temporaryWorld } from "../history/history-testing.ts";
 import { runFactionOrganisationMigration } from "./faction-migration.ts";
 import { preflightFactionOrganisationMigration } from "./faction-preview.ts";
+import { killAtEveryStep } from "../../test/kill/kill-at-every-step.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -46,7 +48,7 @@ test("the preview writes nothing, and the approved run changes the memberships a
   expect((await read(GUILD)).replaceAll(/_[0-9a-f]{6}\b/g, "")).toBe(
     "---\nid: guild\nentry_type: faction\nroles:\n  - id: role\n    title: Cook\n    order: 2\ntenures:\n  - id: tenure\n    role_id: role\n    character: '[[ash]]'\nmotto: Salt\n---\nNo line break",
   );
-  expect(await read(ASH)).toMatch(/^---\nid: ash\nborn: 2001-02-03\S*\n---\n\nAsh.\r\n$/);
+  expect(await read(ASH)).toBe("---\nid: ash\nborn: 2001-02-03\n---\n\nAsh.\r\n");
   expect(await bytesIn(result.backupPath!)).toEqual(files);
   expect(await read(result.reportPath!)).toContain("Decorative layout connections preserved: 2.");
   expect(await runFactionOrganisationMigration(world, folders, options)).toMatchObject({
@@ -59,6 +61,20 @@ test("the preview writes nothing, and the approved run changes the memberships a
     status: "blocked",
     marker: { migrationVersion: 1, reportPath: result.reportPath, legacyDataReappeared: true },
   });
+});
+
+test("comments, layout and a person's own fields of a membership outlast the migration", async () => {
+  const { world, read } = await temporaryWorld({
+    [GUILD]:
+      "---\nid: guild # ours\n# Who is in it\nmembers:\n- character: '[[ash]]'\n  role: Cook # acting\n  notes: 'We are #1'\n  id: 7\n  oath: salt\n  __proto__: x\n# Its words\nmotto: \"Salt\"\n---\n",
+    [ASH]:
+      "---\r\nid: 'ash'\r\nfaction_memberships:\r\n  # since the war\r\n  - {faction: '[[guild]]', role: Cook, notes: 'We are #1', oath: bread}\r\nborn: 2001-02-03\r\n---\r\nAsh.",
+  });
+  expect(await runFactionOrganisationMigration(world, folders)).toMatchObject({ ok: true });
+  expect((await read(GUILD)).replaceAll(/_[0-9a-f]{6}\b/g, "")).toBe(
+    "---\nid: guild # ours\n# Who is in it\n# acting\nroles:\n  - id: role\n    title: Cook\ntenures:\n  - id: tenure\n    role_id: role\n    character: '[[ash]]'\n    notes: 'We are #1'\n    oath: bread\n    membership_id: 7\n    membership_oath: salt\n    __proto__: x\n# Its words\nmotto: \"Salt\"\n---\n",
+  );
+  expect(await read(ASH)).toBe("---\r\nid: 'ash'\r\n# since the war\r\nborn: 2001-02-03\r\n---\r\nAsh.");
 });
 
 test("a world that changed since its preview is not touched", async () => {
@@ -123,3 +139,23 @@ test.each([[undefined], [null], ["all"], [[{ relativePath: ASH }]]])(
     );
   },
 );
+
+test.each(["copying", "writing"])("stopped while %s, the migration has changed no file", async (step) => {
+  const { world } = await temporaryWorld(files);
+  const stopper = new AbortController();
+  const onProgress = (progress: { step: string }) => progress.step === step && stopper.abort();
+  const watcher = { stop: stopper.signal, onProgress };
+  expect(await runFactionOrganisationMigration(world, folders, { watcher })).toMatchObject({
+    ok: false,
+    outcome: "stopped",
+    backupPath: expect.any(String),
+  });
+  expect(await entriesIn(world)).toEqual(files);
+});
+
+test("whenever the process dies, all factions and characters are migrated or none is", async () => {
+  const scenarios = fileURLToPath(new URL("../../test/kill/identity-scenarios.ts", import.meta.url));
+  const findings = await killAtEveryStep(scenarios, "migrateFactions");
+  expect(findings.filter(({ state, promiseKept }) => state === "mixture" || !promiseKept)).toEqual([]);
+  expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
+}, 120_000);

@@ -6,14 +6,16 @@
  *   1. The plan is made again under the world's lock and compared with the approved one.   The old world.
  *   2. Every file that will change is copied into a new folder, and each copy compared.    The old world and a backup.
  *   3. Every new text is proved, then written and flushed beside its file.                 The same, and inert files.
- *   4. The files are replaced one by one, the factions first.                              Each file whole, old or new.
+ *   4. All files land together.                                                            The old world or the new one: an
+ *                                                                                          interrupted landing is finished
+ *                                                                                          when the world is next opened.
  *   5. The report, the marker, one git commit.                                             The new world.
  *
- * There is no recovery record: after a death in step 4 the backup is the way back. Since the factions go first, no
- * membership is ever missing from the world; at worst it is there twice.
+ * When a file cannot be replaced in step 4 while we still run, the landing is called off and the others are put back from
+ * the backup.
  */
-import { chmod, readFile, rm, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 
 import type {
   FactionMigrationOutcome,
@@ -22,13 +24,22 @@ import type {
 } from "../../common/history/faction-migration.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { inPortions } from "../base/in-portions.ts";
-import { renamePatiently } from "../base/patient-rename.ts";
+import { removePatiently } from "../base/patient-rename.ts";
+import { giveWay } from "../base/quick-work.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { syncDirectory, unresolvedRecoveryState, writeFlushed } from "../disk/recovery-records.ts";
+import type { PreparedWrite } from "../disk/persistence-types.ts";
+import {
+  clearRecoveryIntent,
+  listRecoveryIntentPaths,
+  readRecoveryIntent,
+  unresolvedRecoveryState,
+} from "../disk/recovery-records.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import {
   readEntryFile,
+  readEntryFileBytes,
   resolveInsideRoot,
   writeEntryFile,
   writeEntryFileBytes,
@@ -47,6 +58,7 @@ import { checkPlanInvariants, checkPlannedOrganisationIsWellFormed } from "./fac
 import { counted } from "./counted.ts";
 import { type PreviewOptions, previewWithFiles } from "./faction-preview.ts";
 import { rewriteEntry } from "./faction-rewrite.ts";
+import { landWatched, type MigrationWatcher, replacing, STOPPED, UNWATCHED } from "./migration-watch.ts";
 import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
 
 export const BACKUP_PREFIX = "_faction-organisation-backup-";
@@ -55,6 +67,7 @@ export const MIGRATION_COMMIT_MESSAGE = "Migrate faction organisation history";
 export interface RunOptions extends PreviewOptions {
   /** The files of the preview that was approved. */
   expectedFileHashes?: readonly PlannedFile[];
+  watcher?: MigrationWatcher;
 }
 
 type Ending = Partial<FactionMigrationRunResult> & { outcome: FactionMigrationOutcome; message: string };
@@ -67,8 +80,11 @@ export function runFactionOrganisationMigration(
   return withWorldTransaction(root, async () => {
     signalIdentityFilesWritten(root, "the faction/organisation migration ran");
     const time = new Date();
+    const { watcher = UNWATCHED } = options;
+    watcher.onProgress({ step: "checking" });
     const reading = await previewWithFiles(root, folderToType, options);
-    const ending = (await obstacleOf(root, reading, options)) ?? (await migrateLocked(root, reading, time));
+    const ending =
+      (await obstacleOf(root, reading, options)) ?? (await migrateLocked(root, reading, time, watcher));
     const { plan } = reading.preview;
     const ok = ending.outcome === "ok" || ending.outcome === "nothing-to-migrate";
     return {
@@ -123,15 +139,26 @@ function differingPaths(planned: readonly PlannedFile[], approved: readonly Plan
   return [...new Set([...a.keys(), ...b.keys()])].filter((path) => a.get(path) !== b.get(path)).sort();
 }
 
-async function migrateLocked(root: string, reading: Reading, time: Date): Promise<Ending> {
+async function migrateLocked(
+  root: string,
+  reading: Reading,
+  time: Date,
+  watcher: MigrationWatcher,
+): Promise<Ending> {
   const { plan, files } = reading.preview;
+  if (watcher.stop.aborted) return { outcome: "stopped", message: STOPPED };
   const changedFiles = files.map(({ relativePath }) => relativePath);
   const backupName = BACKUP_PREFIX + stampOf(time);
-  const backup = await createVerifiedBackup(root, backupName, changedFiles);
-  if (!backup.ok) return { outcome: "backup-failed", message: backup.message };
+  const backup = await createVerifiedBackup(root, backupName, changedFiles, watcher);
+  if (!backup.ok) {
+    const { message, stoppedAt } = backup;
+    return stoppedAt === undefined
+      ? { outcome: "backup-failed", message }
+      : { outcome: "stopped", message, backupPath: stoppedAt };
+  }
   const { backupPath } = backup;
 
-  const failure = await replaceAll(root, reading, backupName);
+  const failure = await replaceAll(root, reading, backupName, watcher);
   if (failure) return { ...failure, backupPath };
   const { tenuresToCreate, rolesToCreate, factionFilesChanged } = plan.counts;
   return {
@@ -145,121 +172,113 @@ async function migrateLocked(root: string, reading: Reading, time: Date): Promis
 
 // ---- Replacing ---------------------------------------------------------------------------------------------
 
-interface Staged {
-  path: string;
-  target: string;
-  temporary: string;
-}
-
 /** Null when every file is replaced. */
 async function replaceAll(
   root: string,
   { preview, files }: Reading,
   backupName: string,
+  watcher: MigrationWatcher,
 ): Promise<Ending | null> {
-  const texts = new Map<string, string>();
+  const writes: PreparedWrite[] = [];
   for (const planned of [...preview.plan.factions, ...preview.plan.characterChanges]) {
     const path = planned.relativePath;
-    const rewritten = rewriteEntry(files.get(path)!, planned);
+    const file = files.get(path)!;
+    const rewritten = rewriteEntry(file, planned);
     if ("problem" in rewritten) {
       return { outcome: "verification-failed", message: `${path}: ${rewritten.problem}`, failedPath: path };
     }
-    texts.set(path, rewritten.text);
+    writes.push(replacing(path, Buffer.from(file.text), Buffer.from(rewritten.text)));
+    await giveWay();
   }
 
-  const staged: Staged[] = [];
-  try {
-    return (
-      (await stageAll(root, texts, staged)) ??
-      // As late as can be: the backup and the staging both take time.
-      (await driftRefusal(root, preview.files)) ??
-      (await publishAll(root, staged, backupName))
-    );
-  } finally {
-    await inPortions(staged, ({ temporary }) => rm(temporary, { force: true }).catch(() => {}));
-  }
-}
-
-/** Notes each file in `staged` before it is written, so that half a file is tidied away too. */
-async function stageAll(
-  root: string,
-  texts: ReadonlyMap<string, string>,
-  staged: Staged[],
-): Promise<Ending | null> {
-  for (const [path, text] of texts) {
-    try {
-      const target = resolveInsideRoot(root, path);
-      const temporary = `${target}.faction-migration-${process.pid}-${Date.now()}`;
-      staged.push({ path, target, temporary });
-      await writeFlushed(temporary, text);
-      if ((await readFile(temporary, "utf8")) !== text)
-        throw new Error("staged file did not read back identically");
-      // Not every disk has access rights to keep.
-      await chmod(temporary, (await stat(target)).mode & 0o777).catch(() => {});
-    } catch (error) {
-      return { outcome: "prepare-failed", message: `${path}: ${messageOf(error)}`, failedPath: path };
+  const landing = await landWatched(root, writes, watcher);
+  switch (landing.outcome) {
+    case "landed":
+      return null;
+    case "stopped":
+      return { outcome: "stopped", message: STOPPED };
+    case "target-changed":
+      return {
+        outcome: "stale-preflight",
+        message:
+          "Files changed while the migration was preparing. Nothing was changed; run the preview again.",
+        staleFiles: await driftedFiles(root, preview.files, landing.relativePath),
+      };
+    case "stage-failed":
+    case "create-claimed":
+    case "record-failed": {
+      const { message } = landing;
+      if (!("relativePath" in landing)) return { outcome: "prepare-failed", message };
+      const { relativePath: failedPath } = landing;
+      return { outcome: "prepare-failed", message: `${failedPath}: ${message}`, failedPath };
     }
+    case "interrupted": {
+      const failed = writes.find(({ relativePath }) => !landing.touchedPaths.includes(relativePath));
+      return rollBack(root, writes, backupName, (failed ?? writes[0]!).relativePath);
+    }
+    case "landed-bytes-differ":
+      return rollBack(root, writes, backupName, landing.relativePath);
   }
-  return null;
 }
 
 /** The files are one record together, so one that changed stops them all. */
-async function driftRefusal(root: string, planned: readonly PlannedFile[]): Promise<Ending | null> {
+async function driftedFiles(
+  root: string,
+  planned: readonly PlannedFile[],
+  noticed: string,
+): Promise<string[]> {
   const now = await inPortions(planned, async ({ relativePath }) => {
     const text = await readEntryFile(root, relativePath).catch(() => null);
     return { relativePath, sha256: text === null ? "" : entryByteHash(text) };
   });
-  const staleFiles = differingPaths(planned, now);
-  if (staleFiles.length === 0) return null;
-  return {
-    outcome: "stale-preflight",
-    message: "Files changed while the migration was preparing. Nothing was changed; run the preview again.",
-    staleFiles,
-  };
-}
-
-async function publishAll(
-  root: string,
-  staged: readonly Staged[],
-  backupName: string,
-): Promise<Ending | null> {
-  for (const [index, { path, target, temporary }] of staged.entries()) {
-    try {
-      await renamePatiently(temporary, target);
-    } catch {
-      return rollBack(root, staged.slice(0, index), backupName, path);
-    }
-    // So the factions are on the disk before the first character loses a row.
-    const folder = dirname(target);
-    const next = staged[index + 1];
-    if (!next || dirname(next.target) !== folder) await syncDirectory(folder);
-  }
-  return null;
+  return [...new Set([...differingPaths(planned, now), noticed])].sort();
 }
 
 async function rollBack(
   root: string,
-  replaced: readonly Staged[],
+  writes: readonly PreparedWrite[],
   backupName: string,
   failedPath: string,
 ): Promise<Ending> {
   const restored: string[] = [];
   const failed: { relativePath: string; message: string }[] = [];
-  for (const { path } of replaced) {
+  const facts = { failedPath, rollback: { attempted: true as const, restored, failed } };
+  try {
+    await callOffLanding(root);
+  } catch (error) {
+    failed.push({ relativePath: failedPath, message: messageOf(error) });
+    const message = `Migration failed writing ${failedPath}. Tavro recorded the whole change and will finish it when this world is next opened. The backup folder is untouched.`;
+    return { outcome: "write-failed-rollback-incomplete", message, ...facts };
+  }
+  for (const { relativePath, proposedByteHash } of writes) {
     try {
-      await writeEntryFileBytes(root, path, await readFile(join(root, backupName, path)));
-      restored.push(path);
+      // What somebody else has written since is theirs.
+      const bytes = await readEntryFileBytes(root, relativePath);
+      if (bytes === null || sha256OfBytes(bytes) !== proposedByteHash) continue;
+      await writeEntryFileBytes(root, relativePath, await readFile(join(root, backupName, relativePath)));
+      restored.push(relativePath);
     } catch (error) {
-      failed.push({ relativePath: path, message: messageOf(error) });
+      failed.push({ relativePath, message: messageOf(error) });
     }
   }
-  const facts = { failedPath, rollback: { attempted: true as const, restored, failed } };
   if (failed.length === 0) {
     const message = `Migration failed writing ${failedPath}. Every file already written was restored from the verified backup; the world is unchanged.`;
     return { outcome: "write-failed-rolled-back", message, ...facts };
   }
   const message = `Migration failed writing ${failedPath} and ${failed.length} file(s) could NOT be restored automatically. Restore them by hand from ${backupName} before editing this world.`;
   return { outcome: "write-failed-rollback-incomplete", message, ...facts };
+}
+
+/** Before the migration there was no record, so whichever is there now is ours. */
+async function callOffLanding(root: string): Promise<void> {
+  for (const path of await listRecoveryIntentPaths(root)) {
+    const record = await readRecoveryIntent(root, path);
+    if (!record.ok) throw new Error(record.reason);
+    await clearRecoveryIntent(root, record.intent.transactionUid);
+    await inPortions(record.intent.members, ({ tempRelativePath }) =>
+      removePatiently(resolveInsideRoot(root, tempRelativePath)).catch(() => {}),
+    );
+  }
 }
 
 // ---- Afterwards --------------------------------------------------------------------------------------------

@@ -28,12 +28,13 @@ import {
   type Pair,
   pairRows,
   type SoundRow,
+  withOwnFields,
 } from "./faction-rows.ts";
 
 /** A tenure before it has an office and an id. */
 interface Draft extends Pick<
   PlannedTenure,
-  "character" | "disposition" | "mirrorSource" | "characterMissing"
+  "character" | "disposition" | "mirrorSource" | "characterMissing" | "ownFields"
 > {
   row: SoundRow;
 }
@@ -97,7 +98,8 @@ function match(pair: Pair, { entryTypeById }: FactionMigrationWorld, findings: F
     findings.dispositions.push({ location, disposition });
   const draft = (row: SoundRow, disposition: RowDisposition, more: Partial<Draft> = {}) => {
     classify(row, disposition);
-    drafts.push({ row, character, disposition, ...more });
+    const { ownFields } = row;
+    drafts.push({ row, character, disposition, ownFields, ...more });
   };
   const note = (kind: PlanNote["kind"], text: string, detail: PlanNote["detail"]) =>
     findings.notes.push({ kind, message: `${factionId}: ${text}`, factionId, detail });
@@ -111,7 +113,10 @@ function match(pair: Pair, { entryTypeById }: FactionMigrationWorld, findings: F
       continue;
     }
     const mirror = factionSide.splice(place, 1)[0]!;
-    draft(row, "migrated-authoritative", { mirrorSource: mirror.location });
+    draft(row, "migrated-authoritative", {
+      mirrorSource: mirror.location,
+      ownFields: withOwnFields(row.ownFields, mirror.ownFields),
+    });
     classify(mirror, "matched-mirror");
     const forms = { character: row.role.trim(), mirror: mirror.role.trim() };
     if (forms.character === forms.mirror) continue;

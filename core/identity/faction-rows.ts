@@ -3,6 +3,8 @@
  * both lists are read, and each row is either found sound and put with the others of its faction and character, or named
  * as something that the person must settle. Nothing is guessed. Pure.
  */
+import { dequal } from "dequal";
+
 import type {
   ConflictingRow,
   FactionOrganisationPlan,
@@ -140,9 +142,36 @@ function readRows(
   });
 }
 
-function soundRow({ location, values }: LegacyRow): SoundRow {
-  const { role, joined_year = null, left_year = null, notes = null, rank = null } = values;
-  return { location, role, joined_year, left_year, notes, rank } as SoundRow;
+function soundRow({ location, holderId, values }: LegacyRow): SoundRow {
+  const { role, joined_year = null, left_year = null, notes = null, rank = null, ...others } = values;
+  const [link, holder] =
+    location.origin === "character" ? ["faction", "character"] : ["character", "faction"];
+  const own = Object.entries(others).filter(
+    // A row may also name the entry that it stands in, which says nothing.
+    ([key, value]) =>
+      key !== link && value !== null && !(key === holder && extractLinkId(value) === holderId),
+  );
+  const ownFields = withOwnFields({}, Object.fromEntries(own));
+  return { location, role, joined_year, left_year, notes, rank, ownFields } as SoundRow;
+}
+
+/** What these names stand for in a tenure is another thing. */
+const TENURE_KEYS = ["id", "role_id", "character", "start", "end", "notes"];
+
+/** Both rows' own fields. One whose name is taken goes under another, so that nothing a person wrote is lost or chosen between. */
+export function withOwnFields(
+  fields: Readonly<Record<string, unknown>>,
+  more: Readonly<Record<string, unknown>>,
+): Record<string, unknown> {
+  const all = new Map(Object.entries(fields));
+  for (const [key, value] of Object.entries(more)) {
+    let name = key;
+    while (TENURE_KEYS.includes(name) || (all.has(name) && !dequal(all.get(name), value))) {
+      name = `membership_${name}`;
+    }
+    all.set(name, value);
+  }
+  return Object.fromEntries(all);
 }
 
 // ---- Blockers ----------------------------------------------------------------------------------------------

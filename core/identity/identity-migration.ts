@@ -25,10 +25,8 @@ import type {
   ObjectIdentityRecord,
 } from "../../common/identity.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
-import { commitPreparedWrites } from "../disk/landing.ts";
 import type { PreparedWrite } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { readEntryFileBytes } from "../disk/world-file-access.ts";
@@ -59,6 +57,7 @@ import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
 import { counted } from "./counted.ts";
+import { landWatched, type MigrationWatcher, replacing, STOPPED, UNWATCHED } from "./migration-watch.ts";
 import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
 import { byCodeUnits } from "../../common/text-order.ts";
 
@@ -69,16 +68,17 @@ export interface MigrationServices {
   locations: Pick<WorldLocations, "getWorldLocation">;
   /** Names the backup folder. */
   now?: Date;
+  watcher?: MigrationWatcher;
 }
 
 export function runEntryIdentityMigration(
   root: string,
   folderToType: FolderMap,
   approvedPlan: string,
-  { locations, now = new Date() }: MigrationServices,
+  { locations, now = new Date(), watcher = UNWATCHED }: MigrationServices,
 ): Promise<EntryIdentityMigrationResult> {
   return withWorldTransaction(root, () =>
-    runEntryIdentityMigrationLocked(root, folderToType, approvedPlan, { locations, now }),
+    runEntryIdentityMigrationLocked(root, folderToType, approvedPlan, { locations, now, watcher }),
   );
 }
 
@@ -86,8 +86,9 @@ export async function runEntryIdentityMigrationLocked(
   root: string,
   folderToType: FolderMap,
   approvedPlan: string,
-  { locations, now }: Required<MigrationServices>,
+  { locations, now, watcher }: Required<MigrationServices>,
 ): Promise<EntryIdentityMigrationResult> {
+  watcher.onProgress({ step: "checking" });
   signalIdentityFilesWritten(root, "the object-identity backfill ran");
   const plan = await preflightEntryIdentityMigration(root, folderToType, locations);
   const { eligibility, diskSpace, planFingerprint, toMigrate, blockers, scanProblems } = plan;
@@ -127,8 +128,10 @@ export async function runEntryIdentityMigrationLocked(
     folderToType,
     locations,
     now,
+    watcher,
     expect: { world_uid: eligibility.worldUid, identity_migration: eligibility.identityMigration },
   };
+  if (watcher.stop.aborted) return { ...refused, ...stopped() };
   const outcome = await (toMigrate.length === 0 ? recordCompletion(world, plan) : migrate(world, plan));
   return { ...refused, ...outcome };
 }
@@ -145,7 +148,7 @@ type Outcome = Pick<EntryIdentityMigrationResult, "ok" | "message"> & Partial<En
 // ---- A world whose objects all have an identity ------------------------------------------------------------
 
 async function recordCompletion(world: MigratingWorld, plan: EntryIdentityPreflight): Promise<Outcome> {
-  const { root, now, expect } = world;
+  const { root, expect } = world;
   const { blockers, scanProblems, diskSpace } = plan;
   const incomplete = (message: string): Outcome => ({ ok: false, reason: "incomplete", message });
   if (blockers.length > 0) {
@@ -165,8 +168,8 @@ async function recordCompletion(world: MigratingWorld, plan: EntryIdentityPrefli
     return { ok: true, reason: "already-complete", message };
   }
   if (diskSpace.state !== "sufficient") return noSpace(plan);
-  const backup = await backUp(root, [], now);
-  if (!backup.ok) return backupFailed(backup.message);
+  const backup = await backUp(world, []);
+  if (!backup.ok) return backupFailed(backup);
   const { backupPath } = backup;
 
   const check = await verifyCompletionOnDisk(world);
@@ -190,8 +193,13 @@ function noSpace({ diskSpace }: EntryIdentityPreflight): Outcome {
   return { ok: false, reason: "insufficient-space", message: describeSpace(diskSpace) };
 }
 
-function backupFailed(message: string): Outcome {
+function backupFailed({ message, stoppedAt }: { message: string; stoppedAt?: string }): Outcome {
+  if (stoppedAt !== undefined) return stopped(stoppedAt);
   return { ok: false, reason: "backup-failed", message: `${message}. Nothing was changed.` };
+}
+
+function stopped(backupPath?: string): Outcome {
+  return { ok: false, reason: "stopped", message: STOPPED, ...(backupPath !== undefined && { backupPath }) };
 }
 
 async function commit(
@@ -213,13 +221,14 @@ interface GivenIdentity {
 }
 
 async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Promise<Outcome> {
-  const { root, now } = world;
+  const { root, watcher } = world;
   const { toMigrate, blockers, scanProblems } = plan;
   if (plan.diskSpace.state !== "sufficient") return noSpace(plan);
-  const backup = await backUp(root, toMigrate, now);
-  if (!backup.ok) return backupFailed(backup.message);
+  const backup = await backUp(world, toMigrate);
+  if (!backup.ok) return backupFailed(backup);
   const { backupPath } = backup;
 
+  watcher.onProgress({ step: "checking" });
   let given: GivenIdentity[] = [];
   const skippedStale: string[] = [];
   const failed: EntryIdentityMigrationResult["failed"] = [];
@@ -240,7 +249,8 @@ async function migrate(world: MigratingWorld, plan: EntryIdentityPreflight): Pro
     const completion = isResolved ? await planCompletion(world, given) : null;
     const manifest = completion?.write ?? null;
     const writes = [...given.map(({ write }) => write), ...(manifest ? [manifest] : [])];
-    const landing = await commitPreparedWrites(root, writes);
+    const landing = await landWatched(root, writes, watcher);
+    if (landing.outcome === "stopped") return stopped(backupPath);
 
     if (landing.outcome === "target-changed" && landing.relativePath !== MANIFEST_RELATIVE_PATH) {
       // Somebody saved it while the others were being written to the disk. It stays theirs.
@@ -314,17 +324,6 @@ async function prepareIdentity(
     : { status: "failed", message: edit.detail };
 }
 
-/** Byte for byte, and only while the file still holds these very bytes. */
-function replacing(relativePath: string, before: Buffer, after: Buffer): PreparedWrite {
-  return {
-    relativePath,
-    currentByteHash: sha256OfBytes(before),
-    proposedBytes: "",
-    proposedByteHash: sha256OfBytes(after),
-    opaqueSource: after,
-  };
-}
-
 interface Completion {
   /** The manifest that says so; null when it must not, or says so already. */
   write: PreparedWrite | null;
@@ -359,9 +358,9 @@ async function planCompletion(world: MigratingWorld, given: readonly GivenIdenti
 
 // ---- The backup --------------------------------------------------------------------------------------------
 
-function backUp(root: string, records: readonly ObjectIdentityRecord[], now: Date) {
+function backUp({ root, now, watcher }: MigratingWorld, records: readonly ObjectIdentityRecord[]) {
   const paths = [MANIFEST_RELATIVE_PATH, ...records.map(({ relativePath }) => relativePath)];
-  return createVerifiedBackup(root, BACKUP_PREFIX + stampOf(now), paths);
+  return createVerifiedBackup(root, BACKUP_PREFIX + stampOf(now), paths, watcher);
 }
 
 // ---- The last check ----------------------------------------------------------------------------------------
@@ -376,7 +375,7 @@ export type CompletionCheck =
 
 /** `landing` are the files that are about to get their identity, each with the text it was given to. */
 export async function verifyCompletionOnDisk(
-  { root, folderToType, locations, expect }: Omit<MigratingWorld, "now">,
+  { root, folderToType, locations, expect }: Omit<MigratingWorld, "now" | "watcher">,
   landing: ReadonlyMap<string, string | undefined> = new Map(),
 ): Promise<CompletionCheck> {
   const eligibility = await checkMigrationEligibility(root, locations);

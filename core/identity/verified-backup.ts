@@ -8,6 +8,7 @@ import { messageOf } from "../../common/unknown-values.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { syncDirectory, writeFlushed } from "../disk/recovery-records.ts";
+import { type MigrationWatcher, STOPPED, watchedPortions } from "./migration-watch.ts";
 
 /** A time as it can stand in a file name. */
 export function stampOf(time: Date): string {
@@ -19,16 +20,22 @@ export async function createVerifiedBackup(
   root: string,
   folderName: string,
   paths: readonly string[],
-): Promise<{ ok: true; backupPath: string } | { ok: false; message: string }> {
+  watcher: MigrationWatcher,
+): Promise<{ ok: true; backupPath: string } | { ok: false; message: string; stoppedAt?: string }> {
   const backupPath = join(root, folderName);
   try {
     if (await isSomethingAt(backupPath)) {
       return { ok: false, message: `backup folder already exists: ${backupPath}` };
     }
     await mkdir(backupPath);
-    const areExact = await inPortions(paths, (path) => copyExactly(join(root, path), join(backupPath, path)));
-    const wrong = paths.find((_, index) => !areExact[index]);
-    if (wrong !== undefined) return { ok: false, message: `backup verification failed for ${wrong}` };
+    for (const portion of watchedPortions(watcher, "copying", paths)) {
+      const areExact = await inPortions(portion, (path) =>
+        copyExactly(join(root, path), join(backupPath, path)),
+      );
+      const wrong = portion.find((_, index) => !areExact[index]);
+      if (wrong !== undefined) return { ok: false, message: `backup verification failed for ${wrong}` };
+    }
+    if (watcher.stop.aborted) return { ok: false, message: STOPPED, stoppedAt: backupPath };
     // The copies' names must outlast a power cut as well as their contents.
     const folders = new Set([...paths.map((path) => dirname(join(backupPath, path))), backupPath, root]);
     for (const folder of folders) await syncDirectory(folder);

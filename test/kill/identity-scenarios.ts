@@ -2,6 +2,10 @@ import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { recoverInterruptedTransactions } from "../../core/disk/landing-recovery.ts";
+import {
+  BACKUP_PREFIX as FACTION_BACKUP_PREFIX,
+  runFactionOrganisationMigration,
+} from "../../core/identity/faction-migration.ts";
 import { BACKUP_PREFIX, runEntryIdentityMigration } from "../../core/identity/identity-migration.ts";
 import { preflightEntryIdentityMigration } from "../../core/identity/identity-preflight.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
@@ -48,5 +52,46 @@ export const giveIdentities: KillScenario = {
     if (changed.length === 0 || changed.length === Object.keys(files).length) return true;
     for (const path of changed) if (!backup || !(await isAsBefore(join(folder, backup), path))) return false;
     return true;
+  },
+};
+
+const memberships: Record<string, string> = {
+  "factions/guild.md": "---\nid: guild\nmembers:\n  - {character: '[[ash]]', role: Cook}\n---\n",
+  "characters/ash.md": "---\nid: ash\nfaction_memberships:\n  - {faction: '[[guild]]', role: Cook}\n---\n",
+  "characters/oak.md": "---\nid: oak\nfaction_memberships:\n  - {faction: '[[guild]]', role: Guard}\n---\n",
+};
+
+/** The backup, the report and the marker come from the run alone; a recovery does not make up for them. */
+async function removeWhatRunsLeave(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (name === "_world" || name.startsWith(FACTION_BACKUP_PREFIX)) {
+      await rm(join(folder, name), { recursive: true });
+    }
+  }
+}
+
+export const migrateFactions: KillScenario = {
+  async prepare(folder) {
+    for (const [path, content] of Object.entries(memberships)) {
+      await mkdir(dirname(join(folder, path)), { recursive: true });
+      await writeFile(join(folder, path), content);
+    }
+  },
+  async operate(folder) {
+    const result = await runFactionOrganisationMigration(folder, {
+      factions: "faction",
+      characters: "character",
+    });
+    if (!result.ok) throw new Error(result.message);
+    await removeWhatRunsLeave(folder);
+  },
+  async recover(folder) {
+    await recoverInterruptedTransactions(folder);
+    await removeWhatRunsLeave(folder);
+  },
+  /** Each run mints ids of its own. */
+  async summarise(folder) {
+    const guild = join(folder, "factions/guild.md");
+    await writeFile(guild, (await readFile(guild, "utf8")).replaceAll(/_[0-9a-f]{6}\b/g, ""));
   },
 };

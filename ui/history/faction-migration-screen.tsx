@@ -12,6 +12,7 @@ import { useLinkTargets } from "../widgets/link-targets.ts";
 import { Table } from "../widgets/table.tsx";
 import { TickBox } from "../widgets/tick.tsx";
 import { Blockers, CountTiles, FactionMigrationReport, ReviewNotes } from "./faction-migration-report.tsx";
+import { MigrationProgressLine } from "./migration-progress-line.tsx";
 import { previewFactionMigration, runFactionMigration, useFactionReview } from "./faction-migration-store.ts";
 
 /** What turning a world's lists of members into offices would do; and, once the person has agreed, what it did. */
@@ -101,6 +102,7 @@ function Preview({ preview, isRunning }: { preview: FactionMigrationPreflight; i
               Run the update
             </Button>
           </div>
+          {isRunning && <MigrationProgressLine />}
         </>
       )}
     </>

@@ -8,6 +8,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { messageOf } from "../store/world-data.ts";
 import { resetWithWorld } from "../store/world-reset.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
+import { watchMigration } from "./migration-progress.ts";
 
 export type FactionReview =
   | { step: "reading" }
@@ -46,9 +47,10 @@ export async function runFactionMigration(): Promise<void> {
   if (review.step !== "preview") return;
   const isCurrent = show({ ...review, step: "running" });
   try {
-    const result = await bridge().factionOrganisationMigrationRun(review.preview.files);
+    const result = await watchMigration(() => bridge().factionOrganisationMigrationRun(review.preview.files));
     // From the backup on, files may have changed under the rows that the page holds.
-    if (result.backupPath && isCurrent()) await useDoverodizStore.getState().reload();
+    if (result.backupPath && result.outcome !== "stopped" && isCurrent())
+      await useDoverodizStore.getState().reload();
     if (isCurrent()) show({ step: "result", result });
   } catch (error) {
     if (isCurrent()) show({ step: "failed", message: `The update did not finish. ${messageOf(error)}` });

@@ -3,6 +3,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
+import { watchMigration } from "./migration-progress.ts";
 
 const store = useWorldManifestStore;
 type Shown = Partial<ReturnType<typeof store.getState>>;
@@ -20,9 +21,10 @@ export function checkObjectIdentities(): Promise<void> {
 /** Runs exactly the plan that is shown. */
 export function giveObjectIdentities(approvedPlan: string): Promise<void> {
   return step(async (isSameWorld) => {
-    const migration = await bridge().entryIdentityMigrate(approvedPlan);
+    const migration = await watchMigration(() => bridge().entryIdentityMigrate(approvedPlan));
     // The files have changed under every row that the page holds.
-    if (migration.backupPath && isSameWorld()) await useDoverodizStore.getState().reload();
+    if (migration.backupPath && migration.reason !== "stopped" && isSameWorld())
+      await useDoverodizStore.getState().reload();
     return { preflight: null, migration };
   });
 }

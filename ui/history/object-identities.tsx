@@ -14,6 +14,7 @@ import { Findings, SnapshotLine } from "./findings.tsx";
 import { useHistoryStatusStore } from "./history-status-store.ts";
 import { checkObjectIdentities, giveObjectIdentities } from "./identity-migration.ts";
 import { hasObjectIdentities, objectsInWords, refusalOf, runLabelOf, troubleOf } from "./identity-words.ts";
+import { MigrationProgressLine } from "./migration-progress-line.tsx";
 import { PathRow } from "./path-row.tsx";
 
 /** Gives all that is in an older world an identity: first what would change, then, on approval, the change. */
@@ -89,6 +90,7 @@ function DryRun(props: {
         </SeverityNotice>
       )}
       {runLabel && refusal && <SeverityNotice severity="danger">{refusal}</SeverityNotice>}
+      {isBusy && <MigrationProgressLine />}
       {runLabel && !refusal && (
         <div className="hvk-actions">
           <Button
@@ -130,7 +132,10 @@ function Outcome({ result }: { result: EntryIdentityMigrationResult }) {
   ];
   return (
     <div className="history-stack" data-testid="object-identities-result">
-      <SeverityNotice severity={!ok ? "danger" : reason === "incomplete" ? "warn" : "ok"} live>
+      <SeverityNotice
+        severity={reason === "stopped" ? "info" : !ok ? "danger" : reason === "incomplete" ? "warn" : "ok"}
+        live
+      >
         {message}
         {left.length > 0 && <Findings items={left} />}
       </SeverityNotice>

@@ -1,4 +1,6 @@
 import { useIdentityReportStore, type IdentityAsk, type IdentityReport } from "../store/identity-report.ts";
+import { Findings } from "../history/findings.tsx";
+import { counted } from "../store/rules/display-words.ts";
 import { Button } from "../widgets/button.tsx";
 import { Icon } from "../widgets/icon.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
@@ -29,10 +31,14 @@ function headingOf(asks: readonly IdentityAsk[]): string {
   return `${count > 2 ? count : "Two"} files claim to be the same thing`;
 }
 
+/** A whole folder may have been copied, and the page has other things to show. */
+const AT_ONCE = 3;
+
 export function IdentityAsks({ asks, busy, error, onAnswer }: IdentityAsksProps) {
+  const later = asks.length - AT_ONCE;
   return (
     <>
-      {asks.map((ask) => (
+      {asks.slice(0, AT_ONCE).map((ask) => (
         <div key={askKey(ask)} className="shell-ask">
           <p>{ask.sentence}</p>
           <div className="hvk-actions">
@@ -40,6 +46,7 @@ export function IdentityAsks({ asks, busy, error, onAnswer }: IdentityAsksProps)
           </div>
         </div>
       ))}
+      {later > 0 && <p className="hvk-note">{counted(later, "more question")} after these.</p>}
       {error && (
         <p className="shell-danger" role="alert">
           {error}
@@ -87,9 +94,17 @@ export interface IdentityBannerProps extends Omit<IdentityAsksProps, "asks"> {
   report: IdentityReport | undefined;
   notices: readonly string[];
   onDismiss: (index: number) => void;
+  onDismissAll: () => void;
 }
 
-export function IdentityBanner({ report, notices, onDismiss, ...answering }: IdentityBannerProps) {
+export function IdentityBanner({
+  report,
+  notices,
+  onDismiss,
+  onDismissAll,
+  ...answering
+}: IdentityBannerProps) {
+  const isMany = notices.length > AT_ONCE;
   return (
     <>
       {report && belongInBanner(report) && (
@@ -105,7 +120,24 @@ export function IdentityBanner({ report, notices, onDismiss, ...answering }: Ide
           <IdentityAsks asks={report.asks} {...answering} />
         </SeverityNotice>
       )}
-      {notices.map((notice, index) => (
+      {isMany && (
+        <SeverityNotice
+          severity="info"
+          variant="banner"
+          data-testid="identity-notice"
+          actions={
+            <Button size="small" look="quiet" onClick={onDismissAll}>
+              Dismiss
+            </Button>
+          }
+        >
+          <details className="hvk-fold">
+            <summary>{counted(notices.length, "copied file")} got an identity of their own.</summary>
+            <Findings items={notices} />
+          </details>
+        </SeverityNotice>
+      )}
+      {(isMany ? [] : notices).map((notice, index) => (
         <SeverityNotice
           // Two files may have the same sentence; only the place tells them apart.
           key={`${index} ${notice}`}
@@ -127,7 +159,7 @@ export function IdentityBanner({ report, notices, onDismiss, ...answering }: Ide
 
 /** The banner of the open world. */
 export function IdentityBanners() {
-  const { report, notices, busy, error, dismissNotice, answer } = useIdentityReportStore();
+  const { report, notices, busy, error, dismissNotice, dismissAllNotices, answer } = useIdentityReportStore();
   return (
     <IdentityBanner
       report={report}
@@ -135,6 +167,7 @@ export function IdentityBanners() {
       busy={busy}
       error={error}
       onDismiss={dismissNotice}
+      onDismissAll={dismissAllNotices}
       onAnswer={(...answered) => void answer(...answered)}
     />
   );

@@ -23,6 +23,7 @@ interface IdentityReportState {
   /** For an opening that another one of the same world overtook: what was mended is still told. */
   tellFixes(report: IdentityReport): void;
   dismissNotice(index: number): void;
+  dismissAllNotices(): void;
   /** Gives each file a new identity, in order, until one is refused. Answers whether all of them have one. */
   answer(askKey: string, paths: readonly string[], fromUid: string): Promise<boolean>;
   resetForWorld(): void;
@@ -56,6 +57,9 @@ export const useIdentityReportStore = create<IdentityReportState>()((set, get) =
     },
     dismissNotice(index) {
       set(({ notices }) => ({ notices: notices.toSpliced(index, 1) }));
+    },
+    dismissAllNotices() {
+      set({ notices: [] });
     },
 
     async answer(askKey, paths, fromUid) {
