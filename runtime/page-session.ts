@@ -104,6 +104,10 @@ function listen(session: DevToolsSession, preparation: PagePreparation, listener
     const isSamePage = ["sameDocument", "historySameDocument"].includes(event.navigationType);
     if (event.frameId === frameId && !isSamePage) isLoadingAnew = true;
   });
+  // A page that reloads itself is asked whether it holds before its navigation starts.
+  session.on<{ frameId: string; reason: string }>("Page.frameRequestedNavigation", (event) => {
+    if (event.frameId === frameId && event.reason === "reload") isLoadingAnew = true;
+  });
   session.on<{ frame: { id: string } }>("Page.frameNavigated", ({ frame }) => {
     if (frame.id === frameId) isLoadingAnew = false;
   });

@@ -21,10 +21,13 @@ const next = <Name extends keyof WindowEvents>(from: AppWindow, name: Name): Pro
     });
   });
 
-test("a page loads anew and is spoken to again, with its facts at once", async () => {
+test.each([
+  ["us", async () => window.reload()],
+  ["its own script", () => desktop.run(window, () => location.reload())],
+])("asked by %s, a page loads anew and is spoken to again, with its facts at once", async (_, reload) => {
   const begun = next(window, "load-begun");
   const ready = desktop.nextPage(window);
-  window.reload();
+  await reload();
   await begun;
   await ready;
   expect(await desktop.run(window, () => port.facts)).toEqual({ version: "9" });

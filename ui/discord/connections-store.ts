@@ -5,6 +5,7 @@ import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import type { DiscordFriend } from "../../common/discord/friends.ts";
 import { type DiscordStatusSnapshot, isLinked } from "../../common/discord/link.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { FALLBACK_STATUS, normaliseDiscordStatus } from "./link-status.ts";
 
 interface ConnectionsState {
@@ -27,6 +28,14 @@ interface ConnectionsState {
 const INITIAL_STATUS: DiscordStatusSnapshot = { state: "unavailable", reason: "not-configured", message: "" };
 
 const nothing = () => null;
+
+/** Only the saved link can stand in the way, and whoever disconnects wants it gone. */
+function statusAfterFailure(core: Devadidov): Promise<unknown> {
+  const message =
+    "Discord wasn’t disconnected: the link saved on this computer couldn’t be deleted. Try again, or restart Tavro first.";
+  useNotificationStore.getState().push({ kind: "problem", message, to: "/settings?topic=account" });
+  return core.discordStatus().catch(nothing);
+}
 
 export const useConnectionsStore = create<ConnectionsState>((set, get) => {
   let followed: Devadidov | undefined;
@@ -69,7 +78,7 @@ export const useConnectionsStore = create<ConnectionsState>((set, get) => {
       const core = bridgeIfPresent();
       if (!core || get().busy === "disconnect") return;
       set({ busy: "disconnect" });
-      apply(await core.discordDisconnect().catch(() => core.discordStatus().catch(nothing)));
+      apply(await core.discordDisconnect().catch(() => statusAfterFailure(core)));
       set({ busy: null });
     },
 

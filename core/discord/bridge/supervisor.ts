@@ -119,6 +119,11 @@ export class DiscordBridgeSupervisor {
     }
   }
 
+  /** Ends the process at once, and whatever it holds open with it. A new one follows, as after a crash. */
+  replace(): void {
+    if (this.#state === "ready") this.#connection?.kill();
+  }
+
   /** Resolves once the process has exited. */
   async stop(): Promise<void> {
     await this.#beginStop(this.#options.stopGraceMs)?.exited;

@@ -9,6 +9,8 @@ export interface DiscordBridgeLink {
   onBridgeEvent(listener: (event: BridgeEvent) => void): () => void;
   /** The line is written before this returns. Fails with a `BridgeRequestError`. */
   requestConnected(command: BridgeCommand, timeoutMs?: number): Promise<BridgeResult>;
+  /** Ends a program that does not do as it is told. The link comes back through a new one. */
+  replaceBridge(): void;
 }
 
 export interface DiscordAudioLink extends DiscordBridgeLink {

@@ -115,6 +115,21 @@ test("an expired grant is kept while the service is away, and deleted when it is
   expect([await service.connect(), world.stored]).toMatchObject([{ lastError: "session-expired" }, null]);
 });
 
+test("no program outlives the link, for it could hold a call and its microphone", async () => {
+  const { service, world, child } = linked(48);
+  await service.initialise();
+  world.isOffline = true;
+  await pass(49 * HOUR);
+  expect([service.status, child().isAlive]).toMatchObject([{ lastError: "offline" }, false]);
+  world.isOffline = false;
+  void service.connect();
+  await pass(SERVICE_TAKES_MS);
+  expect([service.status.state, child().isAlive]).toEqual(["connected", true]);
+  child().say({ type: "event", event: "connection", state: "disconnected", error: "invalid-token" });
+  await pass(0);
+  expect([service.status, child().isAlive]).toMatchObject([{ lastError: "session-expired" }, false]);
+});
+
 test("opening the device picker while a restart is waited for still brings the link back", async () => {
   const { service, child } = linked(100);
   await service.initialise();

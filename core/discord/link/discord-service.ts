@@ -104,6 +104,10 @@ export class DiscordService implements DiscordAudioLink {
     return bridge.request(command, timeoutMs);
   }
 
+  replaceBridge(): void {
+    this.#link.supervisor?.replace();
+  }
+
   /** Choosing a device needs a running program, but nobody's account. */
   async requestDevices(command: BridgeCommand, timeoutMs?: number): Promise<BridgeResult> {
     if (!DEVICE_COMMANDS.has(command.type))

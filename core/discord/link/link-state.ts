@@ -137,7 +137,9 @@ export class LinkState {
     if (isLinked(this.status)) this.setLinked(this.status.state, this.status.user);
   }
 
+  /** A program that is still signed in could go on holding a call, and with it the microphone. */
   setDisconnected(lastError?: DiscordLinkError): void {
+    if (isLinked(this.status)) void this.supervisor?.stop();
     this.set({ state: "disconnected", ...(lastError && { lastError }) });
   }
 

@@ -26,6 +26,8 @@ export class DiscordFriends {
   readonly #changing = new Set<string>();
   #known = new Map<string, DiscordFriend>();
   #filledAt = -Infinity;
+  /** Until Discord has said who they are, nobody can be told that they have no friends. */
+  #isKnown = false;
 
   constructor(
     link: DiscordBridgeLink,
@@ -43,12 +45,13 @@ export class DiscordFriends {
       if (state === "connected" || state === "reconnecting") return;
       for (const held of [this.#known, this.#invitedAt, this.#changing]) held.clear();
       this.#filledAt = -Infinity;
+      this.#isKnown = false;
     });
   }
 
   async friends(): Promise<DiscordFriendList> {
     if (this.#isConnected() && Date.now() - this.#filledAt > FRIENDS_MAX_AGE_MS) await this.#refill();
-    if (!this.#isConnected()) return { available: false, friends: [] };
+    if (!this.#isConnected() || !this.#isKnown) return { available: false, friends: [] };
     return { available: true, friends: [...this.#known.values()].toSorted(inDisplayOrder) };
   }
 
@@ -113,6 +116,7 @@ export class DiscordFriends {
   #fill(friends: readonly DiscordFriend[]): void {
     this.#known = new Map(friends.map((friend) => [friend.id, friend]));
     this.#filledAt = Date.now();
+    this.#isKnown = true;
   }
 
   #isConnected(): boolean {

@@ -18,13 +18,13 @@ import { discordErrorCode } from "../bridge/request-error.ts";
 import type { DiscordBridgeLink } from "../link/bridge-link.ts";
 import type { Log } from "../log.ts";
 import { CallRoster } from "./call-roster.ts";
+import { leaveCall, tryToSend } from "./leave-call.ts";
 import { failureFor, failureForRefusal, type StepCode, verdictFor } from "./step-failures.ts";
 import { askProduct, type LobbyCredential, type ServerLobbySource } from "./voice-seams.ts";
 
 const RETRY_DELAYS_MS = [1000, 3000, 10_000];
 const CALL_CONNECT_TIMEOUT_MS = 30_000;
 const COMMAND_TIMEOUT_MS = 15_000;
-const LEAVE_TIMEOUT_MS = 3000;
 const MAX_EARLY_EVENTS = 128;
 
 export type WayIn = { readonly server: ServerLobbySource } | { readonly credential: LobbyCredential };
@@ -51,6 +51,7 @@ export class VoiceEpisode {
   readonly key: ProductContext;
   readonly role: VoiceRole;
   readonly roster: CallRoster;
+  /** As the call has them. */
   self = { muted: false, deafened: false };
   /** Held from the lobby's reply until the lobby or the link is lost. */
   lobbyId: string | null = null;
@@ -61,6 +62,9 @@ export class VoiceEpisode {
   readonly #owner: EpisodeOwner;
   /** Discord may speak of a lobby before it has answered which one we are in. */
   #earlyEvents: LobbyEvent[] = [];
+  /** As the person left them. A new call begins with the microphone open, and says so before it can be muted again. */
+  #wanted = this.self;
+  #isRestoringSwitches = false;
   #everConnected = false;
   #retriesUsed = 0;
   #generation = 0;
@@ -101,8 +105,9 @@ export class VoiceEpisode {
     this.halt();
     const { lobbyId } = this;
     if (lobbyId === null || this.#owner.link.status.state !== "connected") return;
-    await this.#tryToSend({ type: "call.leave", lobbyId });
-    if ("credential" in this.#way) await this.#tryToSend({ type: "lobby.leave", lobbyId });
+    const { link, log } = this.#owner;
+    await leaveCall(link, log, lobbyId);
+    if ("credential" in this.#way) await tryToSend(link, log, { type: "lobby.leave", lobbyId });
   }
 
   async closeLobby(): Promise<void> {
@@ -124,6 +129,7 @@ export class VoiceEpisode {
       return false;
     }
     this.self = { ...this.self, [flag]: on };
+    this.#wanted = { ...this.#wanted, [flag]: on };
     this.#owner.changed();
     return true;
   }
@@ -140,7 +146,7 @@ export class VoiceEpisode {
   async #run(): Promise<void> {
     const generation = this.#generation;
     const superseded = () => generation !== this.#generation;
-    const switches = this.self;
+    this.#isRestoringSwitches = true;
     this.attempt = null;
     if (this.lobbyId === null) await this.#enterLobby(superseded);
     const { lobbyId } = this;
@@ -153,11 +159,14 @@ export class VoiceEpisode {
     if (typeof result === "string") return this.#stepFailed(result);
     if (this.#owner.state() !== "connected")
       this.#timer = setTimeout(() => this.#stepFailed("timeout"), CALL_CONNECT_TIMEOUT_MS).unref();
-    // A new call begins with the microphone open. Who had muted themselves must not be heard because a line dropped.
-    for (const flag of ["muted", "deafened"] as const) {
-      if (switches[flag] && !(await this.setSelf(flag, true, lobbyId)))
-        this.self = { ...this.self, [flag]: false };
-    }
+    // Who had muted themselves must not be heard because a line dropped.
+    if (this.#wanted.muted && !(await this.setSelf("muted", true, lobbyId)) && !superseded())
+      return this.#owner.fail("bridge-error");
+    const isDeafened =
+      !superseded() && this.#wanted.deafened && (await this.setSelf("deafened", true, lobbyId));
+    if (superseded()) return;
+    this.#isRestoringSwitches = false;
+    this.self = this.#wanted = { ...this.self, deafened: isDeafened };
     this.#owner.changed();
   }
 
@@ -169,7 +178,8 @@ export class VoiceEpisode {
     const result = await this.#send(command);
     const lobbyId = typeof result === "string" ? undefined : readLobbyJoinResult(result)?.lobbyId;
     if (superseded()) {
-      if (lobbyId && command.type === "lobby.join") void this.#tryToSend({ type: "lobby.leave", lobbyId });
+      if (lobbyId && command.type === "lobby.join")
+        void tryToSend(this.#owner.link, this.#owner.log, { type: "lobby.leave", lobbyId });
       return;
     }
     if (typeof result === "string") return this.#stepFailed(result);
@@ -208,9 +218,18 @@ export class VoiceEpisode {
     }
     this.roster.apply(event);
     // Somebody may mute themselves in Discord's own window.
-    if (event.event === "voice" && event.userId === selfIdOn(this.#owner.link))
-      this.self = { muted: event.muted, deafened: event.deafened };
+    if (event.event === "voice" && event.userId === selfIdOn(this.#owner.link)) this.#followSwitches(event);
     this.#owner.changed();
+  }
+
+  #followSwitches({ muted, deafened }: { muted: boolean; deafened: boolean }): void {
+    this.self = { muted, deafened };
+    const wanted = this.#wanted;
+    // What a call says while it ends or begins can close the microphone for the next one, but not open it.
+    const isSettled = !this.#isRestoringSwitches && this.#owner.state() === "connected";
+    this.#wanted = isSettled
+      ? this.self
+      : { muted: muted || wanted.muted, deafened: deafened || wanted.deafened };
   }
 
   #followCall({ state, error }: Extract<LobbyEvent, { event: "call" }>): void {
@@ -249,12 +268,7 @@ export class VoiceEpisode {
   }
 
   /** The result, or the code of the failure. */
-  #send(command: BridgeCommand, timeoutMs = COMMAND_TIMEOUT_MS) {
-    return this.#owner.link.requestConnected(command, timeoutMs).catch(discordErrorCode);
-  }
-
-  async #tryToSend(command: BridgeCommand): Promise<void> {
-    const result = await this.#send(command, LEAVE_TIMEOUT_MS);
-    if (typeof result === "string") this.#owner.log(`${command.type} did not complete (${result})`);
+  #send(command: BridgeCommand) {
+    return this.#owner.link.requestConnected(command, COMMAND_TIMEOUT_MS).catch(discordErrorCode);
   }
 }

@@ -3,9 +3,12 @@ import { inspect } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { DiscordStatusSnapshot } from "../../../common/discord/link.ts";
+import { EventHub } from "../../../runtime/events.ts";
+import type { ApplicationEvents } from "../../../runtime/index.ts";
 import type { BridgeCommand, BridgeEvent, BridgeEventBody } from "../bridge/protocol.ts";
 import { type BridgeRequestCode, BridgeRequestError } from "../bridge/request-error.ts";
 import { createListeners } from "../listeners.ts";
+import { leaveWithLastWindow } from "./last-window.ts";
 import { VoiceManager } from "./voice-manager.ts";
 import type { LobbyCredential, VoiceContext, VoiceProductAdapter } from "./voice-seams.ts";
 
@@ -24,7 +27,9 @@ function calling(way?: Pick<VoiceProductAdapter, "credentials">) {
   const [statuses, events] = [createListeners<[DiscordStatusSnapshot]>(), createListeners<[BridgeEvent]>()];
   const sent: BridgeCommand[] = [];
   const refusals = new Map<string, BridgeRequestCode>();
+  const replaceBridge = vi.fn<() => void>();
   const link = {
+    replaceBridge,
     status: CONNECTED as DiscordStatusSnapshot,
     onStatus: statuses.add,
     onBridgeEvent: events.add,
@@ -49,6 +54,7 @@ function calling(way?: Pick<VoiceProductAdapter, "credentials">) {
     voice,
     sent,
     refusals,
+    replaceBridge,
     emit,
     types: () => sent.splice(0).map(({ type }) => type),
     setLink: (status: DiscordStatusSnapshot) => statuses.tell((link.status = status)),
@@ -119,6 +125,48 @@ test("after the link was down the call is rejoined, and who was muted stays mute
   expect(voice.snapshot()).toMatchObject({ state: "reconnecting", self: { muted: true } });
 });
 
+test("who was muted is not heard, though the line drops again or the new call will not mute them", async () => {
+  const { voice, connect, setLink, types, emit, refusals } = calling();
+  await connect();
+  await Promise.all([voice.setSelfMute(true), pass(10)]);
+  const rejoin = async (ms: number) => {
+    setLink({ ...CONNECTED, state: "reconnecting" });
+    setLink(CONNECTED);
+    types();
+    await pass(ms);
+  };
+  const unmuted = {
+    event: "voice",
+    lobbyId,
+    userId: "1",
+    muted: false,
+    deafened: false,
+    speaking: false,
+  } as const;
+  emit({ event: "call", lobbyId, state: "disconnected" });
+  emit(unmuted);
+  await rejoin(20);
+  emit(unmuted);
+  refusals.set("call.setSelfMute", "internal");
+  await rejoin(40);
+  expect(types()).toEqual(["lobby.enter", "call.start", "call.setSelfMute", "call.leave"]);
+  expect(voice.snapshot()).toMatchObject({ state: "failed", failure: "bridge-error" });
+});
+
+test("a program that may still hold the microphone after a leave is replaced", async () => {
+  const { voice, connect, emit, types, refusals, replaceBridge } = calling();
+  await connect();
+  await Promise.all([voice.leave(), pass(10)]);
+  types();
+  emit({ event: "call", lobbyId, state: "connected" });
+  await pass(10);
+  expect([types(), replaceBridge.mock.calls.length]).toEqual([["call.leave"], 0]);
+  refusals.set("call.leave", "internal");
+  await connect();
+  await Promise.all([voice.leave(), pass(10)]);
+  expect(replaceBridge).toHaveBeenCalledOnce();
+});
+
 test("a leave that was overtaken neither ends the next call nor stands in for its leave", async () => {
   const { voice, connect, setLink } = calling();
   await connect();
@@ -131,6 +179,16 @@ test("a leave that was overtaken neither ends the next call nor stands in for it
   await voice.join("campaign");
   await pass(100);
   expect(voice.snapshot().state).toBe("joining-call");
+});
+
+test("on macOS, where Tavro outlives its last window, no call does", async () => {
+  const { voice, connect, types } = calling();
+  const events = new EventHub<ApplicationEvents>();
+  leaveWithLastWindow({ platform: "darwin", on: events.on.bind(events) }, voice);
+  await connect();
+  types();
+  events.emit("all-windows-closed", {});
+  expect([types(), voice.snapshot().state]).toEqual([["call.leave"], "leaving"]);
 });
 
 test("a host keeps one secret a context, which no printed form shows", async () => {

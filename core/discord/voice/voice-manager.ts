@@ -14,9 +14,11 @@ import type {
   VoiceRole,
   VoiceState,
 } from "../../../common/discord/voice.ts";
+import type { BridgeEvent } from "../bridge/protocol.ts";
 import type { DiscordBridgeLink } from "../link/bridge-link.ts";
 import { createListeners } from "../listeners.ts";
 import { type Log, logAs } from "../log.ts";
+import { leaveCall } from "./leave-call.ts";
 import { LobbyCredentials } from "./lobby-credentials.ts";
 import { lacksVoiceAccess, selfIdOn, VoiceEpisode, type WayIn } from "./voice-episode.ts";
 import type { ActiveVoiceCall, LobbyCredentialSource, VoiceProductAdapter } from "./voice-seams.ts";
@@ -51,7 +53,7 @@ export class VoiceManager {
     this.#lastSent = JSON.stringify(this.snapshot());
     this.#subscriptions = [
       link.onStatus((status) => this.#followLink(status)),
-      link.onBridgeEvent((event) => this.#episode?.hear(event)),
+      link.onBridgeEvent((event) => this.#hear(event)),
     ];
   }
 
@@ -171,6 +173,13 @@ export class VoiceManager {
     const call = this.activeCall();
     if (!call || !this.#episode) return this.#answer("not-in-call");
     return this.#answer((await this.#episode.setSelf(flag, on, call.lobbyId)) ? undefined : "command-failed");
+  }
+
+  #hear(event: BridgeEvent): void {
+    if (this.#episode) return this.#episode.hear(event);
+    // It connected too late: the microphone is open, and no screen says so.
+    if (event.event === "call" && event.state === "connected")
+      void leaveCall(this.#link, this.#log, event.lobbyId);
   }
 
   #followLink({ state }: DiscordStatusSnapshot): void {

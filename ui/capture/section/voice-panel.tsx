@@ -4,6 +4,7 @@ import { isLinked } from "../../../common/discord/link.ts";
 import type { DiscordVoiceProduct, DiscordVoiceSnapshot } from "../../../common/discord/voice.ts";
 import { microphoneLine } from "../../discord/audio-device-rules.ts";
 import { AudioDevicesDisclosure } from "../../discord/audio-devices-disclosure.tsx";
+import { useLiveCampaignUid } from "../../campaign/hosted/live-state-watch.ts";
 import { useAudioDevicesStore } from "../../discord/audio-devices-store.ts";
 import { useConnectionsStore } from "../../discord/connections-store.ts";
 import { ACCOUNT_LINK_TEXT } from "../../discord/link-words.ts";
@@ -33,10 +34,10 @@ import {
 export function VoicePanel({ product }: { product: DiscordVoiceProduct }) {
   const link = useConnectionsStore((connections) => (connections.loaded ? connections.status : null));
   const { voice, lastError, accessError } = useVoiceStore();
-  useEffect(() => {
-    void useConnectionsStore.getState().load();
-    forgetVoiceErrors();
-  }, []);
+  const liveCampaign = useLiveCampaignUid();
+  useEffect(() => void useConnectionsStore.getState().load(), []);
+  // "Go live first" is no longer true once they have.
+  useEffect(forgetVoiceErrors, [liveCampaign]);
 
   const control = voiceControl(link, voice, product);
   const linkView = discordLinkView(link);
@@ -106,14 +107,14 @@ function VoiceButtons({ kind, product }: { kind: VoiceControl["kind"]; product: 
         <>
           <Button
             icon={muted ? "mic-off" : "mic"}
-            disabled={pending}
+            disabled={pending || voice.state !== "connected"}
             onClick={() => void runVoiceCommand((core) => core.discordVoiceSetSelfMute(!muted))}
           >
             {muted ? "Unmute" : "Mute"}
           </Button>
           <Button
             icon="headphones"
-            disabled={pending}
+            disabled={pending || voice.state !== "connected"}
             onClick={() => void runVoiceCommand((core) => core.discordVoiceSetSelfDeaf(!deafened))}
           >
             {deafened ? "Undeafen" : "Deafen"}

@@ -13,6 +13,7 @@ import {
   VOICE_STATES,
   type VoiceCommandError,
   type VoiceCommandResult,
+  type VoiceState,
 } from "../../../common/discord/voice.ts";
 import {
   anyText,
@@ -25,6 +26,9 @@ import {
   rowsOrNone,
 } from "../../../common/readers.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useNotificationStore } from "../../services/notifications.ts";
+import { wordingOf } from "../capture-wording.ts";
+import { voiceStateView } from "./voice-texts.ts";
 
 const RESTING_VOICE: DiscordVoiceSnapshot = {
   state: "idle",
@@ -63,14 +67,14 @@ const parseVoiceSnapshot = orElse(
   RESTING_VOICE,
 );
 
-interface VoiceState {
+interface VoiceStore {
   voice: DiscordVoiceSnapshot;
   pending: boolean;
   lastError: VoiceCommandError | null;
   accessError: DiscordEnableVoiceFailure | null;
 }
 
-export const useVoiceStore = create<VoiceState>(() => ({
+export const useVoiceStore = create<VoiceStore>(() => ({
   voice: RESTING_VOICE,
   pending: false,
   lastError: null,
@@ -82,8 +86,26 @@ const begin = () => useVoiceStore.setState({ pending: true, lastError: null, acc
 
 /** Once a page, for a call goes on behind every screen. */
 export async function followVoice(core: Devadidov): Promise<void> {
-  core.onDiscordVoiceStatus(hear);
+  core.onDiscordVoiceStatus((raw) => {
+    const before = useVoiceStore.getState().voice;
+    hear(raw);
+    const { voice } = useVoiceStore.getState();
+    if (HAS_CONNECTED.has(before.state) && voice.state === "failed") tellOfLostCall(voice);
+  });
   hear(await core.discordVoiceStatus());
+}
+
+const HAS_CONNECTED = new Set<VoiceState>(["connected", "reconnecting", "interrupted"]);
+
+/** Whoever works on another screen would go on talking to nobody. */
+function tellOfLostCall(voice: DiscordVoiceSnapshot): void {
+  const { place, route } = wordingOf(voice.product);
+  const { detail } = voiceStateView(voice, voice.product ?? "campaign");
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message: `Your voice call in ${place} has stopped. ${detail}`,
+    to: route,
+  });
 }
 
 export const forgetVoiceErrors = (): void => useVoiceStore.setState({ lastError: null, accessError: null });

@@ -11,6 +11,7 @@ import {
 
 import { useAccountStandingNotices } from "../../account/standing-notices.ts";
 import { CaptureFrame } from "../../capture/capture-frame.tsx";
+import { CoveredMicrophone } from "../../capture/capture-indicator.tsx";
 import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts";
 import { useDiscordNews } from "../../discord/discord-news.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -128,18 +129,21 @@ async function mayLeave(): Promise<boolean> {
   }
 }
 
-/** When the frame itself fails, there is nothing left to navigate with. */
+/** When the frame itself fails, there is nothing left to navigate with. A call or a recording may go on behind it. */
 export function FrameCrash() {
   const error = useRouteError();
   return (
-    <DesktopErrorScreen
-      title="Tavro’s window stopped working"
-      message={`Your world is safe: nothing was changed. ${error instanceof Error ? error.message : ""}`.trim()}
-      actions={
-        <Button look="primary" onClick={() => location.reload()}>
-          Reload Tavro
-        </Button>
-      }
-    />
+    <>
+      <DesktopErrorScreen
+        title="Tavro’s window stopped working"
+        message={`Your world is safe: nothing was changed. ${error instanceof Error ? error.message : ""}`.trim()}
+        actions={
+          <Button look="primary" onClick={() => location.reload()}>
+            Reload Tavro
+          </Button>
+        }
+      />
+      <CoveredMicrophone />
+    </>
   );
 }
