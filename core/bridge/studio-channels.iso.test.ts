@@ -59,6 +59,7 @@ test("only a pack that passed every check is prepared, its archive holds it alon
     ...picture("plan"),
     "relationships/inside.yaml": packEdge("inside", "ada", "mill"),
     "relationships/outside.yaml": packEdge("outside", "ada", "spy"),
+    "relationships/elsewhere.yaml": packEdge("elsewhere", "spy", "lost"),
   });
   const { bridge } = studio;
   await symlink(join(studio.dataFolder, "halvek-settings.json"), join(studio.world, "images/leak.png"));

@@ -5,6 +5,7 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { artworkMatcher } from "./artwork/artwork-match.ts";
 import { duplicatePackEntries } from "./dashboard/pack-actions.ts";
 import { applyReviewRenames, selectEntitiesToDraft, worldEntryMatcher } from "./drafting/entity-listing.ts";
+import { namingFlags } from "./drafting/entry-pipeline.ts";
 import { buildImportPlan } from "./import/import-plan.ts";
 import { readJsonImport, readMarkdownFolderImport } from "./import/import-readers.ts";
 import { applyFieldEdits } from "./shared/field-groups.ts";
@@ -89,15 +90,27 @@ test.each([
   expect(matcher(path)).toMatchObject({ match });
 });
 
-test("copies link to each other, except by an id that two of them share", () => {
+test("copies link to each other, except by an id that two of them share, and keep their pictures", () => {
   const rows = [
-    row("place", "mill", "[[ada|Ada]], [[pike]]", { object_uid: "x" }),
+    // The picture's own entry has the mill's id.
+    row("place", "mill", "[[ada|Ada]], [[pike]]", { object_uid: "x", hero_image: "[[mill]]" }),
     row("character", "ada"),
     row("character", "pike"),
     row("species", "pike"),
   ];
   const [mill] = duplicatePackEntries(rows, idMaker(keysInUse(rows)));
-  expect([mill?.base, mill?.body]).toEqual([{ id: "mill-2", name: "mill" }, "[[ada-2|Ada]], [[pike]]"]);
+  expect([mill?.base, mill?.body]).toEqual([
+    { id: "mill-2", name: "mill", hero_image: "[[mill]]" },
+    "[[ada-2|Ada]], [[pike]]",
+  ]);
+});
+
+test("a draft whose name is nearly another's is flagged, but not the next of a numbered row", () => {
+  const entries = [row("place", "merrowhythe"), row("place", "the eleventh pump 11")];
+  const flagged = ["merowhythe", "the eleventh pump 12"].filter(
+    (name) => namingFlags({ name }, entries).length > 0,
+  );
+  expect(flagged).toEqual(["merowhythe"]);
 });
 
 test("a proposal that the world has is drafted only under a name that nothing else has", () => {

@@ -1,15 +1,19 @@
 // @vitest-environment happy-dom
 
+import { mkdir, writeFile } from "node:fs/promises";
+
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { gate } from "../../test/ai-page.ts";
 import { pageOnCore } from "../../test/page-on-core.ts";
+import { plainPicture } from "../../test/services/broker-picture.ts";
 import { brokerStandIn } from "../../test/services/broker.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { ownerStandIn } from "../../test/services/owner.ts";
 import { storeStandIn } from "../../test/services/store.ts";
 import { signInOwner } from "../../test/signed-in-owner.ts";
+import type { WorldOnDisk } from "../../test/world-on-disk.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { usePackRegistryStore } from "../store/pack-registry-store.ts";
 import { STUDIO_SCREENS } from "./screens.ts";
@@ -88,6 +92,9 @@ test(
     await act(async () => second.open());
     await screen.findByText("Stopped. 2 entries drafted and saved.");
     expect(screen.getByTestId("cs-draft-run-cost").textContent).toMatch(/£.* tokens/);
+    // What was not drafted any more is not lost: the list has been paid for.
+    const { proposals } = await tavro.bridge.entityListRead("fen");
+    expect(proposals.map(({ name }) => name)).toEqual(["Weir", "Ford", "Sluice"]);
 
     for (const name of ["Dyke", "Holm", "Marsh", "Mill"]) {
       await tavro.bridge.briefsSave(
@@ -273,7 +280,7 @@ test("a release whose answer is lost is looked up and not sent again, and a bloc
   await screen.findByText(/1 entry and 0 pictures exported to/);
 });
 
-test("a core that is killed in a draft run leaves the finished entry, marked as a draft and paid for", async () => {
+test("a core that is killed at its suggestions and drafts leaves the finished ones, marked and paid for", async () => {
   await using standIns = await startStandIns();
   await standIns.use(ownerStandIn);
   const broker = await standIns.use(brokerStandIn);
@@ -289,13 +296,75 @@ test("a core that is killed in a draft run leaves the finished entry, marked as 
     prepare,
     route: "/owner/content/fen/writing",
   });
-  broker.script("author-draft", JSON.stringify({ name: "Dyke", body: "Wet." }), "[]", () =>
-    gate().passed.then(() => ""),
-  );
+  const never = () => gate().passed.then(() => "");
+  broker.script("author-draft", JSON.stringify({ value: "south" }), never);
+  await tavro.go("/owner/content/fen");
+  await screen.findByRole("link", { name: "Mill" });
+  await press("Fill with AI…");
+  await press(/^Suggest \d+ fields/);
+  await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(2);
+
+  broker.script("author-draft", JSON.stringify({ name: "Dyke", body: "Wet." }), "[]", never);
+  await tavro.go("/owner/content/fen/writing");
   await press("Draft 2 entries");
-  await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(3);
+  await expect.poll(() => broker.calls.length, { timeout: 60_000 }).toBe(5);
   await tavro.kill();
   expect(await tavro.read("places/dyke.md")).toContain("Wet.");
   expect(await tavro.read("_packs/fen/_author/entry-facts.yaml")).toMatch(/place\/dyke:\s+writing: draft/);
-  expect(await tavro.read("_packs/fen/_author/writing.yaml")).toContain("calls: 2");
+  expect(await tavro.read("_packs/fen/_author/writing.yaml")).toContain("calls: 3");
+});
+
+test("a picture that the world holds keeps the asset it has, and a second try does not add it again", async () => {
+  const copy = "_author/imports/abcdef-mill.webp";
+  const row = {
+    id: "abcdef",
+    original_filename: "mill.png",
+    file: copy,
+    sha256: "a".repeat(64),
+    status: "pending",
+    match: {
+      entry_type: "place",
+      entry_id: "mill",
+      score: 1,
+      method: "name",
+      band: "high",
+      ambiguous: false,
+    },
+  };
+  async function prepare(bridge: NonNullable<typeof devadidov>, { world }: WorldOnDisk): Promise<void> {
+    await makePack(bridge);
+    const folder = `${world}/_packs/fen`;
+    await mkdir(`${folder}/_author/imports`, { recursive: true });
+    await writeFile(`${folder}/${copy}`, plainPicture("mill", "square"));
+    await writeFile(`${folder}/_author/artwork-imports.yaml`, JSON.stringify({ imports: [row] }));
+    const frontmatter = { id: null, name: "Old", file_path: null, filename: null };
+    const entry = { type: "asset", idBase: "old", avoidIds: [], frontmatter, body: "" };
+    await bridge.assetsImportIntent({
+      lane: "image",
+      sourcePath: `${folder}/${copy}`,
+      destSubfolder: "assets",
+      entry,
+    });
+  }
+  await using tavro = await pageOnCore({
+    files: FILES,
+    env: AS_OWNER,
+    prepare,
+    route: "/owner/content/fen/artwork",
+  });
+  // By its name, which the page knows once the world's entries are there.
+  await screen.findByText("Mill");
+  await press("Approve");
+  await screen.findByText("Approved for Mill as its primary image.");
+  const approved = await tavro.read("places/mill.md");
+  expect(approved).toMatch(/hero_image: .*\[\[old\]\]/);
+
+  // As when Tavro is closed between the entry and the importer's note of it.
+  await tavro.bridge.artworkImportsUpdate("abcdef", { status: "pending" }, "fen");
+  await tavro.go("/owner/content/fen");
+  await tavro.go("/owner/content/fen/artwork");
+  await screen.findByText("mill.png");
+  fireEvent.click(screen.getAllByRole("button", { name: "Approve" })[0]!);
+  await screen.findByText("Approved for Mill as its primary image.");
+  expect(await tavro.read("places/mill.md")).toBe(approved);
 });

@@ -309,9 +309,10 @@ async function collectEdges(root: string, entries: readonly ParsedEntry[]) {
       files.push([`relationships/${edge.id}.yaml`, serialiseRelationshipEdgeYaml(edge)]);
       continue;
     }
-    droppedCount += 1;
-    for (const entry of ends.flatMap((id) => byId.get(id) ?? []))
-      issues.push({ entry: refOf(entry), kind: "dropped-relationship" });
+    const own = ends.flatMap((id) => byId.get(id) ?? []);
+    // One between two other entries of the world is nothing that this pack loses.
+    if (own.length > 0) droppedCount += 1;
+    for (const entry of own) issues.push({ entry: refOf(entry), kind: "dropped-relationship" });
   }
   return { files, issues, droppedCount };
 }

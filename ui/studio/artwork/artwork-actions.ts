@@ -5,6 +5,7 @@ import {
   type ArtworkApproval,
   type ArtworkAttachment,
   type ArtworkImportRequest,
+  type ArtworkImportResult,
   type ArtworkImportStatus,
   type ArtworkImportView,
   type ArtworkPair,
@@ -12,7 +13,12 @@ import {
 } from "../../../common/studio/artwork.ts";
 import { isMapping, textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { ensureAssetEntryForFile, nameFromStem, slashedPath } from "../../editing/assets/asset-entries.ts";
+import {
+  assetEntryOfFile,
+  ensureAssetEntryForFile,
+  nameFromStem,
+  slashedPath,
+} from "../../editing/assets/asset-entries.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { fileExtension, fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
@@ -69,28 +75,44 @@ export function artworkRows(
   return [...waiting("pending"), ...attached, ...waiting("rejected")];
 }
 
+/** Asked before each step of long work, which ends when it answers no. */
+type GoesOn = (done: number, of: number) => boolean;
+
+/** What was brought in stays when the rest is stopped, or Tavro is closed. */
+const PICTURES_AT_ONCE = 8;
+
 export async function importPictures(
   packId: string,
   paths: readonly string[],
   candidates: readonly MatchCandidate[],
+  goesOn: GoesOn,
 ): Promise<string> {
   const match = artworkMatcher(candidates);
-  const requests: ArtworkImportRequest[] = [];
-  for (const path of paths) {
-    requests.push(match(path));
-    // Against a large pack each name takes a moment, and the window must draw in between.
-    await new Promise((resolve) => setTimeout(resolve));
+  let [added, matched, done] = [0, 0, 0];
+  const skipped: ArtworkImportResult["skipped"] = [];
+  while (done < paths.length && goesOn(done, paths.length)) {
+    const requests: ArtworkImportRequest[] = [];
+    for (const path of paths.slice(done, done + PICTURES_AT_ONCE)) {
+      requests.push(match(path));
+      // Against a large pack each name takes a moment, and the window must draw in between.
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+    const result = await bridge().artworkImportsAdd(requests, packId);
+    const latest = result.imports.slice(result.imports.length - result.added);
+    matched += latest.filter((picture) => picture.match).length;
+    added += result.added;
+    skipped.push(...result.skipped);
+    done += requests.length;
   }
-  const { imports, added, skipped } = await bridge().artworkImportsAdd(requests, packId);
-  const matched = imports.slice(imports.length - added).filter((picture) => picture.match).length;
   const who = matched < added ? `${matched} of them` : added === 1 ? "it" : "each";
-  const done =
+  const stopped = done < paths.length ? "Stopped. " : "";
+  const ending =
     added === 0
-      ? "No images were imported."
-      : `${counted(added, "image")} imported. Tavro suggested a match for ${who}.`;
+      ? `${stopped}No images were imported.`
+      : `${stopped}${counted(added, "image")} imported. Tavro suggested a match for ${who}.`;
   return skipped.length === 0
-    ? done
-    : `${done} Skipped: ${skipped.map(({ file, reason }) => `${file} (${reason})`).join("; ")}`;
+    ? ending
+    : `${ending} Skipped: ${skipped.map(({ file, reason }) => `${file} (${reason})`).join("; ")}`;
 }
 
 async function importAsAsset(
@@ -114,8 +136,10 @@ async function importAsAsset(
     preferredFilename: fileName,
     entry: { type: "asset", idBase: idFromName(stem) || "asset", fields },
   });
-  if (!landed.entry) throw new Error("The picture was imported but its asset entry was not made.");
-  return { id: landed.entry.id, path: landed.relativePath };
+  // A picture that the world holds already keeps the asset it has.
+  const id = landed.entry?.id ?? assetEntryOfFile(worldEntries(), landed.relativePath)?.entry.id;
+  if (id === undefined) throw new Error("The picture was imported but its asset entry was not made.");
+  return { id, path: landed.relativePath };
 }
 
 function existingEntry(type: string, id: string): LoadedEntry {
@@ -141,20 +165,31 @@ function primaryPictureOf({ entry }: LoadedEntry): string {
 
 const galleryItem = (path: string) => ({ path, caption: "", spoiler_level: "public" });
 
+const pathOfItem = (item: unknown): unknown => (isMapping(item) ? item["path"] : item);
+
 /** An entry's first picture becomes its primary image. */
-async function attachPicture({
-  match,
-  file,
-  abs_path: source,
-}: ArtworkImportView): Promise<ArtworkAttachment> {
+async function attachPicture(packId: string, picture: ArtworkImportView): Promise<ArtworkAttachment> {
+  const { match, file, abs_path: source, attached: earlier } = picture;
   if (!match) throw new Error("Choose an entry for this picture first.");
   const { entry_type, entry_id } = match;
   const row = existingEntry(entry_type, entry_id);
-  const fileName = `${entry_id}${fileExtension(file)}`;
+  const shown = [primaryPictureOf(row), ...listOrNone(row.entry["images"]).map(pathOfItem)];
+  const isSameEntry = earlier?.entry_type === entry_type && earlier.entry_id === entry_id;
+  if (isSameEntry && shown.includes(earlier.image_path)) return earlier;
+
+  /** Before the entry is saved: a run that is cut off there must not add the picture twice when it is tried again. */
+  async function note(image_path: string, role: ArtworkAttachment["role"]): Promise<ArtworkAttachment> {
+    const attached = { entry_type, entry_id, image_path, role };
+    await bridge().artworkImportsUpdate(picture.id, { attached }, packId);
+    return attached;
+  }
+  // A link names an id alone, so the picture's own entry must not take that of the entry it shows.
+  const fileName = `${entry_id}-art${fileExtension(file)}`;
   if (primaryPictureOf(row) === "") {
     const asset = await importAsAsset(source, fileName, nameOfRow(row));
+    const attached = await note(asset.path, "hero");
     await changeEntry(entry_type, entry_id, () => ({ hero_image: wikiLink(asset.id) }));
-    return { entry_type, entry_id, image_path: asset.path, role: "hero" };
+    return attached;
   }
   const folder = schemaOf(useSchemasStore.getState().schemas, entry_type)?.folder ?? entry_type;
   const copy = textsOf(
@@ -166,8 +201,9 @@ async function attachPicture({
   if (copy.relativePath === "")
     throw new Error(copy.error || "The picture could not be copied into your world.");
   const item = { ...galleryItem(copy.relativePath), ...(copy.assetUid && { asset_uid: copy.assetUid }) };
+  const attached = await note(copy.relativePath, "gallery");
   await changeEntry(entry_type, entry_id, ({ images }) => ({ images: [...listOrNone(images), item] }));
-  return { entry_type, entry_id, image_path: copy.relativePath, role: "gallery" };
+  return attached;
 }
 
 /** The former primary picture joins the gallery, so that nothing is lost. */
@@ -183,7 +219,7 @@ export async function makePrimary({
   await changeEntry(type, id, ({ images }) => ({
     hero_image: wikiLink(assetId),
     images: [
-      ...listOrNone(images).filter((item) => (isMapping(item) ? item["path"] : item) !== path),
+      ...listOrNone(images).filter((item) => pathOfItem(item) !== path),
       ...(former ? [galleryItem(former)] : []),
     ],
   }));
@@ -208,7 +244,7 @@ export const mayBeApproved = (row: ArtworkRow): boolean =>
     : row.picture.status === "pending" && row.picture.match !== null;
 
 async function approvePicture(packId: string, picture: ArtworkImportView): Promise<string> {
-  const attached = await attachPicture(picture);
+  const attached = await attachPicture(packId, picture);
   await bridge().artworkImportsUpdate(picture.id, { status: "approved", attached }, packId);
   const name = nameOfRow(existingEntry(attached.entry_type, attached.entry_id));
   const report = await bridge().artworkReport(packId);
@@ -235,7 +271,7 @@ async function approvePicture(packId: string, picture: ArtworkImportView): Promi
 export async function approveRows(
   packId: string,
   rows: readonly ArtworkRow[],
-  goesOn: (done: number, of: number) => boolean,
+  goesOn: GoesOn,
 ): Promise<string> {
   // The pairs first: attaching a picture may change what the pack carries.
   const open = rows

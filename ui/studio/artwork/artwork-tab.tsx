@@ -59,7 +59,7 @@ function useArtwork({ pack_id: packId, entry_ids: members }: PackSummary) {
   const entries = useDoverodizStore((world) => world.entries);
   const candidates = useMemo(() => matchCandidates(members, entries), [members, entries]);
   const work = useWork();
-  const [batch, setBatch] = useState<{ done: number; of: number } | null>(null);
+  const [batch, setBatch] = useState<{ verb: string; done: number; of: number } | null>(null);
   const isStopped = useRef(false);
   const pairs = report.value?.kind === "ok" ? report.value.pairs : [];
 
@@ -75,20 +75,21 @@ function useArtwork({ pack_id: packId, entry_ids: members }: PackSummary) {
         report.take(await bridge().artworkReport(packId));
       }
     });
-  function approve(rows: readonly ArtworkRow[]): void {
+  function stoppable(verb: string) {
     const isSameWorld = markOpenWorld();
     isStopped.current = false;
-    act(() =>
-      approveRows(packId, rows, (done, of) => {
-        setBatch({ done, of });
-        return !isStopped.current && isSameWorld();
-      }),
-    );
+    return (done: number, of: number): boolean => {
+      setBatch({ verb, done, of });
+      return !isStopped.current && isSameWorld();
+    };
   }
+  const approve = (rows: readonly ArtworkRow[]) =>
+    act(() => approveRows(packId, rows, stoppable("Approving")));
   const bringIn = (choose: () => Promise<string[]>) =>
     act(async () => {
+      const goesOn = stoppable("Importing");
       const paths = await choose();
-      return paths.length > 0 && importPictures(packId, paths, candidates);
+      return paths.length > 0 && importPictures(packId, paths, candidates, goesOn);
     });
   const stop = () => (isStopped.current = true);
   return {
@@ -280,7 +281,7 @@ export function ArtworkTab({ pack }: { pack: PackSummary }) {
       {(work.isBusy || (!report.value && !report.problem)) && (
         <div className="hvk-actions">
           <Spinner>
-            {batch ? `Approving ${batch.done + 1} of ${batch.of}…` : "Looking at the artwork…"}
+            {batch ? `${batch.verb} ${batch.done + 1} of ${batch.of}…` : "Looking at the artwork…"}
           </Spinner>
           {batch && batch.of > 1 && (
             <Button size="small" onClick={stop}>

@@ -1,4 +1,5 @@
 /** Duplicating, archiving and deleting a pack. Each answers the line that says what happened, and what did not. */
+import type { FrontMatter } from "../../../common/entries.ts";
 import { collectWikiLinkIdsDeep } from "../../../common/packs/manifest-validator.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import { factFor } from "../../../common/studio/entry-facts.ts";
@@ -9,6 +10,7 @@ import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
+import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { listingDraftOf, setListingDraft } from "../shared/listing-drafts.ts";
@@ -43,9 +45,23 @@ export function duplicatePackEntries(rows: readonly LoadedEntry[], newId: IdMake
       const to = renamed.get(id);
       if (to) content = rewriteWikiLinks(content, id, to).value;
     }
-    const base = { ...content.fields, id: ids[place]!, name: nameOfRow(row) };
+    const base = {
+      ...content.fields,
+      ...pictureLinks(row.type, fields),
+      id: ids[place]!,
+      name: nameOfRow(row),
+    };
     return { from: refOf(row), type: row.type, base, body: content.body };
   });
+}
+
+/** A picture stays where it is, and its asset may have the very id of the entry that it shows. */
+function pictureLinks(type: string, fields: FrontMatter): FrontMatter {
+  const schema = schemaOf(useSchemasStore.getState().schemas, type);
+  const pictures = schema?.fields.filter((field) => field.type === "image_asset").map(({ id }) => id) ?? [];
+  return Object.fromEntries(
+    Object.entries(fields).filter(([key]) => key === "hero_image" || pictures.includes(key)),
+  );
 }
 
 export async function duplicatePack(pack: PackSummary): Promise<WorkNote | string> {

@@ -1,7 +1,7 @@
 /** The one draft run of the window. It goes on while the owner works elsewhere, and saves each entry as it is ready. */
 import { create } from "zustand";
 
-import type { UsageRecord } from "../../../common/studio/drafting.ts";
+import type { EntityProposal, UsageRecord } from "../../../common/studio/drafting.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import type { RunCost } from "../../../common/studio/writing.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
@@ -34,7 +34,7 @@ import {
   buildPipelineRunContext,
   createAuthorBrokerDispatcher,
 } from "../drafting/run-context.ts";
-import { NOTHING_SPENT, withAnswerPaid } from "../shared/ai-spend.ts";
+import { bookAnswer, NOTHING_SPENT, withAnswerPaid } from "../shared/ai-spend.ts";
 import { entryNow, isWritten, worldEntries } from "../shared/pack-saves.ts";
 import { idMaker, keysInUse, memberKeyOf, nameOfRow, refOf, typesOfPack } from "../shared/studio-entries.ts";
 import { saveDraft } from "./draft-saving.ts";
@@ -99,7 +99,6 @@ const show = (run: Run, part: Partial<DraftRunState>) => run === current && useD
 const goesOn = (run: Run) => run === current && !useDraftRun.getState().stop;
 const countAt = (stage: RunStage) => useDraftRun.getState().stages.filter((one) => one === stage).length;
 
-/** Each answer is booked as it comes, so that the pack's total is right even when Tavro is closed mid-run. */
 function paidDispatcher(run: Run, entryId?: string): BrokerDispatcher {
   const dispatch = createAuthorBrokerDispatcher(entryId);
   return async (request) => {
@@ -108,9 +107,7 @@ function paidDispatcher(run: Run, entryId?: string): BrokerDispatcher {
     if (!answer.ok || run !== current) return answer;
     run.calls.push({ stage: request.stage, model: answer.model, usage: answer.usage });
     show(run, { cost: withAnswerPaid(useDraftRun.getState().cost, answer) });
-    await bridge()
-      .writingAddSpend(withAnswerPaid(NOTHING_SPENT, answer), run.pack.pack_id)
-      .catch(() => (run.isCostLost = true));
+    await bookAnswer(answer, run.pack.pack_id).catch(() => (run.isCostLost = true));
     return answer;
   };
 }
@@ -158,11 +155,26 @@ async function listEntities(run: Run, excluded: readonly string[], count?: numbe
   return listing.entities;
 }
 
+const plannedEntry = ({ entity, entryId }: DraftSelectionRow): EntityProposal => ({
+  ...entity,
+  entry_id: entryId,
+  brief: "",
+  origin: "ai",
+});
+
+/** The listing was paid for, so the Wizard can go on with it when the run is stopped or Tavro is closed. */
+async function keepPlanned({ pack }: Run, rows: readonly DraftSelectionRow[]): Promise<void> {
+  const proposals = rows.filter(({ match }) => !match).map(plannedEntry);
+  await bridge()
+    .entityListWrite({ proposed_at: new Date().toISOString(), proposals }, pack.pack_id)
+    .catch(() => undefined);
+}
+
 /** Lists, lets the owner review, then drafts. */
 export function startTopicRun(pack: PackSummary, count: number): Promise<void> {
   return conduct(pack, LISTING, async (run) => {
     const entities = await listEntities(run, [], count);
-    if (!goesOn(run)) return summaryOf(run);
+    if (run !== current) return "";
     const entries = worldEntries();
     const review = selectEntitiesToDraft(
       entities,
@@ -170,8 +182,11 @@ export function startTopicRun(pack: PackSummary, count: number): Promise<void> {
       idMaker(keysInUse(entries)),
       worldEntryMatcher(entries),
     );
+    await keepPlanned(run, review);
+    if (!goesOn(run)) return summaryOf(run);
     show(run, { phase: "reviewing", review, note: "Check the list. Nothing is drafted until you say so." });
     const rows = await new Promise<readonly DraftSelectionRow[]>((resolve) => (run.endReview = resolve));
+    if (rows.length > 0) await keepPlanned(run, rows);
     const briefs = rows.map(({ entity: { rationale, tier: _tier, ...entity }, entryId, match }) => ({
       ...entity,
       brief: rationale,
@@ -199,7 +214,7 @@ export function startListingRun(pack: PackSummary): Promise<void> {
     const names = new Set(proposals.map(({ name }) => nameKey(name)));
     const added = selectEntitiesToDraft(entities, Infinity, newId, () => undefined)
       .filter(({ entity }) => !names.has(nameKey(entity.name)))
-      .map(({ entity, entryId }) => ({ ...entity, entry_id: entryId, brief: "", origin: "ai" as const }));
+      .map(plannedEntry);
     await bridge().entityListWrite(
       { proposed_at: new Date().toISOString(), proposals: [...proposals, ...added] },
       pack.pack_id,
@@ -220,7 +235,10 @@ async function loadSources(briefs: readonly DraftBrief[]): Promise<Map<string, D
     briefs.flatMap((brief) => [brief.source_a_id, brief.source_b_id]).filter(isFilledText),
   )) {
     const source = await bridge().sourceLibraryLoadContent(id);
-    if (!source) throw new Error(`source "${id}" failed to load`);
+    if (!source)
+      throw new Error(
+        `The briefs name “${id}”, which the research library does not have or cannot read. Nothing was drafted.`,
+      );
     sources.set(id, source);
   }
   return sources;

@@ -233,6 +233,9 @@ export async function draftEntry(
   };
 }
 
+/** The second of two numbered pumps is no slip of the pen. */
+const withoutNumbers = (name: string): string => name.replaceAll(/\d+/g, "");
+
 /** Names of the draft that another entry has, or nearly has. */
 export function namingFlags(draft: Draft, entries: readonly LoadedEntry[]): string[] {
   const name = shown(draft["name"]);
@@ -243,7 +246,9 @@ export function namingFlags(draft: Draft, entries: readonly LoadedEntry[]): stri
     const alias = aliases.find((one) => nameKey(one) === other);
     if (alias !== undefined) return `Its other name “${alias}” is the name of an entry in this world.`;
     const isClose =
-      key !== other && Math.abs(key.length - other.length) < 3 && levenshteinSimilarity(key, other) >= 0.9;
+      withoutNumbers(key) !== withoutNumbers(other) &&
+      Math.abs(key.length - other.length) < 3 &&
+      levenshteinSimilarity(key, other) >= 0.9;
     return isClose ? `“${name}” is spelt almost like “${nameOfRow(row)}”.` : [];
   });
 }

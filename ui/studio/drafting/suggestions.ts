@@ -3,6 +3,7 @@ import type { PackSummary } from "../../../common/studio/registry.ts";
 import type { WritingProposal, WritingState } from "../../../common/studio/writing.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { bookAnswer, type PaidAnswer } from "../shared/ai-spend.ts";
 import { applyFieldEdits, IDENTITY_KEYS } from "../shared/field-groups.ts";
 import {
   ENTRY_LEFT_PACK,
@@ -41,12 +42,25 @@ export async function suggestFields(
   const sources = sourcesInUse(writing.sources);
   const instruction = composeFieldInstruction(run.ask ?? "", writing.brief, groundingRules(sources));
   const maxTokens = detailBudget(writing.brief.detail);
+  let isCostLost = false;
+  async function book(answer: PaidAnswer): Promise<void> {
+    const total = isSameWorld() ? await bookAnswer(answer, pack.pack_id).catch(() => null) : null;
+    if (total) run.onWriting?.(total);
+    else isCostLost = true;
+  }
   const progress = await runFieldRegeneration(run.targets, {
     async regenerate({ entryType, entryId, field }) {
       const row = entryNow(entryType, entryId);
       if (!row) return { ok: false, message: ENTRY_LEFT_PACK };
       const dispatch = createAuthorBrokerDispatcher(entryId);
-      return regenerateField(contentOf(row), field, { instruction, dispatch, context, maxTokens });
+      const result = await regenerateField(contentOf(row), field, {
+        instruction,
+        dispatch,
+        context,
+        maxTokens,
+      });
+      if (result.spent) await book(result.spent);
+      return result;
     },
     async record(proposal) {
       if (!isSameWorld()) throw new Error("Another world was opened.");
@@ -57,13 +71,7 @@ export async function suggestFields(
     onProgress: run.onProgress,
     sourceIds: sources.map(({ id }) => id),
   });
-  if (progress.spent.calls === 0 || !isSameWorld())
-    return { ...progress, isCostLost: progress.spent.calls > 0 };
-  const total = await bridge()
-    .writingAddSpend(progress.spent, pack.pack_id)
-    .catch(() => null);
-  if (total) run.onWriting?.(total);
-  return { ...progress, isCostLost: total === null };
+  return { ...progress, isCostLost };
 }
 
 /** Saves the proposed value, unless the field was changed since it was asked for. Answers why not, or null. */

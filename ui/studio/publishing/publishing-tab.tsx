@@ -9,6 +9,7 @@ import { hasText } from "../../../common/unknown-values.ts";
 import { useOwnerTwoStepStore } from "../../account/owner-operation.ts";
 import { TwoStepPanel } from "../../account/two-step-panel.tsx";
 import { bridge } from "../../bridge/devadidov.ts";
+import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
@@ -308,6 +309,7 @@ function Cover({
   async function choose(): Promise<WorkNote | string | undefined> {
     const source = await bridge().assetsChooseImportSource("image");
     if (!source) return undefined;
+    if (!isImageKind(assetKindOfPath(source.sourcePath))) throw new Error("A cover must be a picture.");
     const landed = await persistAssetImport({
       lane: "image",
       sourcePath: source.sourcePath,

@@ -1,6 +1,7 @@
 import type { UsageStats } from "../../../common/ai/ai-call.ts";
 import { calculateCost } from "../../../common/ai/call-pricing.ts";
-import type { RunCost } from "../../../common/studio/writing.ts";
+import type { RunCost, WritingState } from "../../../common/studio/writing.ts";
+import { bridge } from "../../bridge/devadidov.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 
@@ -20,6 +21,10 @@ export function withAnswerPaid(spent: RunCost, { usage, model }: PaidAnswer): Ru
     calls: spent.calls + 1,
   };
 }
+
+/** Each answer is booked as it comes, so that the pack's total is right even when Tavro is closed mid-run. */
+export const bookAnswer = (answer: PaidAnswer, packId: string): Promise<WritingState> =>
+  bridge().writingAddSpend(withAnswerPaid(NOTHING_SPENT, answer), packId);
 
 export function moneyText(usd: number, poundsPerDollar: number): string {
   const pounds = usd * poundsPerDollar;

@@ -19,7 +19,8 @@ export function writingCounts(members: readonly PackEntryRef[], facts: EntryFact
 
 export function PackProgressBar({ counts, legend }: { counts: WritingCounts; legend?: boolean }) {
   const { total, reviewed, written, draft, empty } = counts;
-  const words = `${reviewed} reviewed · ${written} written · ${draft} AI drafts · ${empty} empty`;
+  const drafts = draft === 1 ? "draft" : "drafts";
+  const words = `${reviewed} reviewed · ${written} written · ${draft} AI ${drafts} · ${empty} empty`;
   return (
     <div className="studio-progress">
       <div className="studio-progress__bar" role="img" aria-label={words} title={words}>
@@ -35,7 +36,7 @@ export function PackProgressBar({ counts, legend }: { counts: WritingCounts; leg
         <p className="hvk-actions hvk-note">
           {WRITING_STATUSES.toReversed().map((status) => (
             <span key={status} className="studio-progress__key">
-              <i data-status={status} /> {counts[status]} {status === "draft" ? "drafts" : status}
+              <i data-status={status} /> {counts[status]} {status === "draft" ? drafts : status}
             </span>
           ))}
         </p>

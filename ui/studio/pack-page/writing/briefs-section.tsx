@@ -65,6 +65,8 @@ export function BriefsSection({ pack }: { pack: PackSummary }) {
 const EXAMPLE =
   "- entry_id: salt-mother\n  entry_type: character\n  name: The Salt Mother\n  brief: Her cult, and why sailors fear her.\n  source_a_id: tide-lays\n  source_b_id: harbour-tales";
 
+const MOST_PROBLEMS = 10;
+
 function PasteDialog(props: {
   known: readonly BriefInput[];
   onSave: (brief: BriefInput) => Promise<void>;
@@ -76,6 +78,9 @@ function PasteDialog(props: {
   );
   const rows = batch?.rows ?? [];
   const sound = rows.flatMap((row) => (row.status === "ok" ? row.brief : []));
+  const problems = rows.flatMap((row, place) =>
+    row.status === "error" ? `Row ${place + 1} is left out: ${row.reason}` : [],
+  );
   const replaced = sound.filter(({ entry_id }) => props.known.some((one) => one.entry_id === entry_id));
   async function saveAll(): Promise<void> {
     for (const brief of sound) await props.onSave(brief);
@@ -95,6 +100,7 @@ function PasteDialog(props: {
       <TextAreaField
         label="Briefs as YAML"
         autoFocus
+        voice={false}
         rows={10}
         hint="Each brief names two sources of the research library. For one with fewer, use Add brief."
         placeholder={EXAMPLE}
@@ -102,13 +108,13 @@ function PasteDialog(props: {
         onChange={setText}
         error={hasText(text) && batch?.parseError}
       />
-      {rows.map(
-        (row, place) =>
-          row.status === "error" && (
-            <SeverityNotice key={place} severity="warn">
-              Row {place + 1} is left out: {row.reason}
-            </SeverityNotice>
-          ),
+      {problems.slice(0, MOST_PROBLEMS).map((problem) => (
+        <SeverityNotice key={problem} severity="warn">
+          {problem}
+        </SeverityNotice>
+      ))}
+      {problems.length > MOST_PROBLEMS && (
+        <p className="hvk-note">And {problems.length - MOST_PROBLEMS} more are left out.</p>
       )}
       {replaced.length > 0 && (
         <SeverityNotice severity="warn">
