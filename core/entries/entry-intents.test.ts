@@ -59,8 +59,8 @@ function member(
 const save = (...members: EntryIntentMember[]) =>
   persistEntryIntent(root, { intent: "Save", subsystem: "test", members }, folders);
 
-test("saves several entries at once, and keeps each one's identity from the disk", async () => {
-  await put("characters/old.md", "---\nid: old\n---\nFrom before identities.\n");
+test("saves several entries at once, and keeps each one's identity and comments from the disk", async () => {
+  await put("characters/old.md", "---\n# Copied by hand\nid: old\n---\nFrom before identities.\n");
 
   const result = await save(
     member("character", "hero", entryByteHash(hero), { object_uid: otherUid }),
@@ -84,7 +84,9 @@ test("saves several entries at once, and keeps each one's identity from the disk
     name: "New hero",
     object_uid: uid,
   });
-  expect(await frontmatterOf("characters/old.md")).toEqual({ id: "old", name: "New old" });
+  expect(await read("characters/old.md")).toBe(
+    "---\n# Copied by hand\nid: old\nname: New old\n---\nNew text.\n",
+  );
 });
 
 test("one entry changed on disk refuses all of them", async () => {

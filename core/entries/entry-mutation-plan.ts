@@ -12,6 +12,7 @@ import {
   serializeMarkdown,
   splitRelativePath,
 } from "../formats/entry-file-format.ts";
+import { keepComments } from "../formats/commented-front-matter.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
 import type { EntryMutation, EntryMutationPlan } from "../disk/persistence-types.ts";
 
@@ -111,15 +112,18 @@ function isWhereEntriesAreRead(relativePath: string): boolean {
 
 /**
  * The exact text an entry's file will hold. The identity is what the disk decided; one that came with the request
- * may belong to the entry it was copied from, so it is dropped.
+ * may belong to the entry it was copied from, so it is dropped. `current` is the text that the entry has now, or null:
+ * the comments that a person wrote into its front matter stay.
  */
 export function finaliseBytes(
   mutation: Pick<EntryMutation, "frontmatter" | "body">,
   identityFields: ObjectIdentityFields,
+  current: string | null,
 ): { frontmatter: Record<string, unknown>; bytes: string } {
   const { [OBJECT_UID_FIELD]: _incoming, ...content } = mutation.frontmatter;
   const frontmatter = { ...content, ...identityFields };
-  return { frontmatter, bytes: serializeMarkdown(frontmatter, mutation.body) };
+  const written = serializeMarkdown(frontmatter, mutation.body);
+  return { frontmatter, bytes: current === null ? written : keepComments(current, written) };
 }
 
 function causeProblem(mutations: EntryMutationRequest["mutations"], index: number): string | null {

@@ -75,7 +75,7 @@ export async function planEntryRenameLocked(
   }
 
   const identity = resolveObjectUidForWrite({ present: true, value: data[OBJECT_UID_FIELD] });
-  const { frontmatter, bytes } = finaliseBytes(member, identity);
+  const { frontmatter, bytes } = finaliseBytes(member, identity, text);
   return {
     ok: true,
     planned: {

@@ -7,6 +7,7 @@ import { shown } from "../../common/unknown-values.ts";
 import { ordinaryPersistenceAllowed } from "../disk/lineage-fence.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
 import { entryByteHash, persistedIdentityOf } from "../disk/byte-token.ts";
+import { keepComments } from "../formats/commented-front-matter.ts";
 import { serializeMarkdown } from "../formats/entry-file-format.ts";
 import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
@@ -236,7 +237,7 @@ async function prepareEntry(root: string, mutation: EntryMutation): Promise<Entr
     const onDisk = current
       ? { present: true as const, value: current.data[OBJECT_UID_FIELD] }
       : { present: false as const };
-    final = finaliseBytes(mutation, resolveObjectUidForWrite(onDisk));
+    final = finaliseBytes(mutation, resolveObjectUidForWrite(onDisk), currentBytes);
   }
   return {
     kind: "prepared",
@@ -282,7 +283,8 @@ function restoreFinalised(
   const liveUid = live.data[OBJECT_UID_FIELD] ?? null;
   if (versionUid === null && liveUid !== null) {
     const frontmatter = { ...version.data, [OBJECT_UID_FIELD]: liveUid };
-    return { frontmatter, bytes: serializeMarkdown(frontmatter, version.content) };
+    const written = serializeMarkdown(frontmatter, version.content);
+    return { frontmatter, bytes: keepComments(versionText, written) };
   }
   if (liveUid === null && versionUid !== null) {
     return {
