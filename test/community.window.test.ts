@@ -136,6 +136,8 @@ test("the owner and a person meet through the console and the community", { time
   await see(owner, "Waiting for the customer");
   await follow(owner, "Participation");
   await press(owner, "A place will not open");
+  await owner.getByText("Attached diagnostics").click();
+  expect(await owner.getByRole("textbox", { name: /^App log/ }).inputValue()).toBe(shownLog);
   await owner.getByLabel("Status").selectOption("Planned");
   await fill(owner, "Note", "It comes with the next release.");
   await press(owner, "Save");

@@ -8,6 +8,7 @@ import { join } from "node:path";
 
 import type { AppLogRecent } from "../../common/settings.ts";
 import { scrubLogText } from "./log-scrub.ts";
+import { withoutNames } from "./log-without-names.ts";
 import { isNotFound } from "./state-files.ts";
 import { inSourcePlaces } from "./source-places.ts";
 
@@ -212,9 +213,9 @@ export function startAppLog({ dataFolder, buildFolder, env, system, onPageMessag
   return log;
 }
 
-/** What the window's copy of the diagnostics shows. */
+/** What the window's copy of the diagnostics shows. It is made to be sent to somebody. */
 export async function recentLog(log: AppLog, system: SystemFacts): Promise<AppLogRecent> {
-  return { lines: await log.recent(), system: describeSystem(system) };
+  return { lines: (await log.recent()).map(withoutNames), system: describeSystem(system) };
 }
 
 function describeSystem({ platform, processor, runtimeName, runtimeVersion }: SystemFacts): string {

@@ -1,16 +1,17 @@
 /** Bundles that a person has been shown. They are collected only on request and kept only in memory. */
 import { randomUUID } from "node:crypto";
 
-import type { DiagnosticsPreparation } from "../../common/community/feedback.ts";
-import type { Desktop } from "../../runtime/index.ts";
-import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import {
   buildCommunityDiagnosticBundle,
   canonicalDiagnosticsJson,
   DIAGNOSTICS_SCHEMA_VERSION,
   diagnosticsPreviewRows,
   type SafeDiagnosticInputs,
-} from "./diagnostics-bundle.ts";
+} from "../../common/community/diagnostics-bundle.ts";
+import type { DiagnosticsPreparation } from "../../common/community/feedback.ts";
+import type { Desktop } from "../../runtime/index.ts";
+import { withoutNames } from "../base/log-without-names.ts";
+import { sha256OfBytes } from "../disk/file-content-hash.ts";
 
 const DIAGNOSTICS_DRAFT_TTL_MS = 30 * 60_000;
 const DIAGNOSTICS_MAX_DRAFTS = 8;
@@ -80,22 +81,7 @@ function collectSafeDiagnosticInputs(
     desktopRuntimeVersion: runtime.version,
     webEngineVersion: runtime.runtimeVersion,
     coreRuntimeVersion: process.versions.node,
-    appLogLines: appLogLines.map(withoutFileNames),
+    appLogLines: appLogLines.map(withoutNames),
     nowMs,
   };
-}
-
-const FILE_ENDING = String.raw`\.(?:md|ya?ml|json|csv|txt|docx|xlsx|pdf|png|jpe?g|webp|gif|svg|halvekpack)\b`;
-const FILE_NAMES: readonly (readonly [RegExp, string])[] = [
-  [new RegExp(String.raw`\([^()]*(?:<path>|${FILE_ENDING})[^()]*\)`, "gi"), "(<file>)"],
-  // The log takes a path to end at its first blank, which leaves the rest of "My Worlds/Saltmarsh".
-  [/<path>[^:;()"]*[\\/][^:;()"]*/g, "<path>"],
-  // A path inside the world. Blanks and all, it runs to the end of its clause: an attachment may have any ending.
-  [/(?<=^|[\s(])(?![a-z]+:\/\/)[^\s/\\()":<]+[/\\][^:;()"]*/gi, "<file>"],
-  [new RegExp(String.raw`[^\s()"]+${FILE_ENDING}`, "gi"), "<file>"],
-];
-
-/** On this computer the log may say which file was at fault. But a world's files are named after what is in them. */
-function withoutFileNames(line: string): string {
-  return FILE_NAMES.reduce((text, [pattern, replacement]) => text.replace(pattern, replacement), line);
 }

@@ -5,7 +5,7 @@ import { feedbackToSend } from "../../common/community/feedback.ts";
 import { isSupportBody, isSupportSubject } from "../../common/community/support.ts";
 import { anyText, memberOf, rowsOrNone } from "../../common/readers.ts";
 import { isOneOf, textsOf } from "../../common/unknown-values.ts";
-import { validateDiagnosticsBundle } from "../../core/community/diagnostics-bundle.ts";
+import { validateDiagnosticsBundle } from "../../common/community/diagnostics-bundle.ts";
 import { badgesOf, challengesOf, progressOf } from "./community-progress.ts";
 import {
   addMessage,

@@ -74,7 +74,7 @@ export function authoringOperations(state: CommunityState) {
         })),
         feedback: state.reports
           .toReversed()
-          .map(({ submission, diagnostics }) => ({ ...submission, hasDiagnostics: diagnostics !== null })),
+          .map(({ submission, diagnostics }) => ({ ...submission, diagnostics })),
       },
     }),
 

@@ -15,6 +15,7 @@ test("the whole query in a title wins over its words, every word must occur, and
   expect(found("  FAMILY   tree ", ...guides)).toEqual(["The Family Tree", "Tree of a family"]);
   expect(found("map", guide("a", "map ".repeat(20)), guide("b", "map ".repeat(25)))).toEqual(["a", "b"]);
   expect(found("   ", ...guides)).toEqual([]);
+  expect(found("world's", guide("a", "the world’s folder"))).toEqual(["a"]);
 });
 
 test("a snippet is plain text around the match, and begins at a word", () => {

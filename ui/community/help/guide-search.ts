@@ -38,12 +38,12 @@ export function readGuideFrontMatter(text: string): { body: string; fields: Map<
 
 /** The best first; equal ones keep the order of the guides. */
 export function searchHelpGuides(guides: readonly HelpGuide[], typed: string): HelpSearchHit[] {
-  const query = typed.trim().replaceAll(/\s+/g, " ").toLowerCase();
+  const query = folded(typed.trim().replaceAll(/\s+/g, " "));
   if (query === "") return [];
   const terms = query.split(" ");
   const scored = guides.flatMap((guide) => {
     const plain = plainTextOf(guide);
-    const [title, body] = [guide.title.toLowerCase(), plain.toLowerCase()];
+    const [title, body] = [folded(guide.title), folded(plain)];
     if (!terms.every((term) => title.includes(term) || body.includes(term))) return [];
     const occurrences = (words: string) => Math.min(body.split(words).length - 1, MOST_COUNTED);
     const inTitle = title.includes(query) ? 1000 : 100 * terms.filter((term) => title.includes(term)).length;
@@ -58,6 +58,9 @@ export function searchHelpGuides(guides: readonly HelpGuide[], typed: string): H
   });
   return scored.toSorted((one, other) => other.score - one.score).map(({ hit }) => hit);
 }
+
+/** A keyboard's apostrophe finds the typographic one. The length stays, for positions are carried over. */
+const folded = (text: string) => text.toLowerCase().replaceAll("’", "'");
 
 function helpSnippet(text: string, position: number | null, length: number): HelpSnippet {
   const upTo = (from: number, end: number) => text.slice(from, end) + (end < text.length ? "…" : "");

@@ -86,6 +86,19 @@ export function DiagnosticsStep({ submissionUid }: { submissionUid?: string }) {
 }
 
 function PreviewRows({ rows, byteLength, digest }: DiagnosticsPreview) {
+  return (
+    <>
+      <DiagnosticsRows rows={rows} />
+      <p className="hvk-note">
+        {rows.find(({ field }) => field === "appLog")?.label} · {counted(byteLength, "byte")} in all · SHA-256{" "}
+        <span className="hvk-code">{digest}</span>
+      </p>
+    </>
+  );
+}
+
+/** The console draws them in the same way, so that the staff see what the person saw. */
+export function DiagnosticsRows({ rows }: Pick<DiagnosticsPreview, "rows">) {
   const log = rows.find(({ field }) => field === "appLog");
   return (
     <>
@@ -97,10 +110,6 @@ function PreviewRows({ rows, byteLength, digest }: DiagnosticsPreview) {
         rows={7}
         value={log?.value}
       />
-      <p className="hvk-note">
-        {log?.label} · {counted(byteLength, "byte")} in all · SHA-256{" "}
-        <span className="hvk-code">{digest}</span>
-      </p>
     </>
   );
 }

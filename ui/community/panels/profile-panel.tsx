@@ -16,7 +16,8 @@ import { Absence, Medal, PanelHead, Refusal } from "./parts.tsx";
 export function ProfilePanel() {
   const badges = useReading(useBadgesStore);
   const isSignedIn = useIsSignedIn();
-  if (!isSignedIn) return <Absence of={badges} what="your profile" />;
+  // The badges may be read before the window has heard of the sign-in.
+  if (!isSignedIn && !badges.value) return <Absence of={badges} what="your profile" />;
   return (
     <div className="community-beside">
       <CommunityProfileCard badges={shownBadges(badges.value ?? [])} />

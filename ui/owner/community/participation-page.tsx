@@ -2,9 +2,11 @@ import { type ReactNode, useState } from "react";
 
 import { CATEGORY_TAGS, STATUS_LABELS } from "../../community/model/report-steps.ts";
 import { dateAndTime, longDate } from "../../community/model/times.ts";
+import { DiagnosticsRows } from "../../community/panels/diagnostics-step.tsx";
 import { PanelHead } from "../../community/panels/parts.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
+import { Icon } from "../../widgets/icon.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
@@ -225,11 +227,22 @@ function Reports({ reports }: { reports: ReportRow[] }) {
                     ["Reference", opened.submissionUid],
                     ["Where", opened.area ?? "Not said"],
                     ["Detail", opened.detail ?? "None"],
-                    ["Diagnostics", opened.hasDiagnostics ? "Attached" : "None"],
+                    ["Diagnostics", diagnosticsText(opened)],
                     ["Your last note", opened.updates.findLast(({ note }) => note)?.note ?? "None"],
                   ]}
                 />
               </div>
+              {Array.isArray(opened.diagnostics) && (
+                <details className="hvk-fold owner-wide">
+                  <summary>
+                    <Icon name="chevron-right" className="hvk-chevron" />
+                    Attached diagnostics
+                  </summary>
+                  <div>
+                    <DiagnosticsRows rows={opened.diagnostics} />
+                  </div>
+                </details>
+              )}
               <Choice
                 label="Status"
                 options={STATUSES}
@@ -250,4 +263,11 @@ function Reports({ reports }: { reports: ReportRow[] }) {
       )}
     </>
   );
+}
+
+function diagnosticsText({ diagnostics }: ReportRow): string {
+  if (diagnostics === null) return "None";
+  return diagnostics === "unreadable"
+    ? "Attached, in a form that this version cannot read"
+    : "Attached, below";
 }

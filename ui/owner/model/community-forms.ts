@@ -89,6 +89,8 @@ export function shortNameToSend(
   taken: readonly string[],
 ): string {
   const name = typed.trim() || suggestedShortName(title);
+  // The service would ask for a short name, which nobody has to write.
+  if (name === "" && title.trim() === "") throw new Error(communityRefusal("invalid_title").message);
   if (isNew && taken.includes(name)) throw new Error(communityRefusal("uid_taken").message);
   return name;
 }
@@ -141,6 +143,7 @@ export function categoryLook(category: string): CategoryLook {
 
 /** The other actions read well enough as they are named. */
 const ACTION_LABELS = new Map([
+  ["artifact_created", "Item created"],
   ["custom_schema_saved", "Custom entry type saved"],
   ["relationship_cross_type", "Relationship across two types"],
   ["relationship_living", "Relationship with a character or species"],

@@ -1,5 +1,13 @@
 /** The core passes the community's lists on as they came. They are read here; a row that does not read is dropped. */
-import { FEEDBACK_STATUSES, readSubmission } from "../../../common/community/feedback.ts";
+import {
+  diagnosticsPreviewRows,
+  validateDiagnosticsBundle,
+} from "../../../common/community/diagnostics-bundle.ts";
+import {
+  type DiagnosticsPreviewRow,
+  FEEDBACK_STATUSES,
+  readSubmission,
+} from "../../../common/community/feedback.ts";
 import { POLL_TYPES, textOrNull } from "../../../common/community/polls.ts";
 import type { CommunityOverview, CommunityProgrammes } from "../../../common/owner/answers.ts";
 import {
@@ -57,7 +65,14 @@ export type IssueRow = ReadBy<typeof readIssue>;
 
 function readReport(row: unknown) {
   const submission = readSubmission(row);
-  return submission && { ...submission, hasDiagnostics: memberOf(row, "hasDiagnostics") === true };
+  return submission && { ...submission, diagnostics: attachedRows(memberOf(row, "diagnostics")) };
+}
+
+/** Null when there are none. They come from somebody else's computer, so only a sound bundle is drawn. */
+function attachedRows(diagnostics: unknown): DiagnosticsPreviewRow[] | "unreadable" | null {
+  if (diagnostics === undefined || diagnostics === null) return null;
+  const read = validateDiagnosticsBundle(diagnostics);
+  return read.ok ? diagnosticsPreviewRows(read.bundle) : "unreadable";
 }
 export type ReportRow = ReadBy<typeof readReport>;
 

@@ -2,9 +2,12 @@
  * What a person may attach to a report. That it carries nothing of theirs follows from its form: the keys are a closed
  * list, every value but the log is too narrow to hold a sentence, and the log was scrubbed as it was written.
  */
-import type { DiagnosticsPreviewRow } from "../../common/community/feedback.ts";
-import { flag, listOf, matching, oneOf, type ReadBy, rowsOrNone, where } from "../../common/readers.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import type { DiagnosticsPreviewRow } from "./feedback.ts";
+import { flag, listOf, matching, oneOf, type ReadBy, rowsOrNone, where } from "../readers.ts";
+import { isMapping } from "../unknown-values.ts";
+
+// Both processes have it, though neither's types are known here.
+declare const TextEncoder: new () => { encode(text: string): Uint8Array };
 
 export const DIAGNOSTICS_SCHEMA_VERSION = 2;
 export const DIAGNOSTICS_MAX_BYTES = 160 * 1024;
@@ -110,5 +113,5 @@ function readFields(values: Record<string, unknown>): Built | { ok: false; field
 }
 
 function isTooLarge(bundle: CommunityDiagnosticBundle): boolean {
-  return Buffer.byteLength(canonicalDiagnosticsJson(bundle)) > DIAGNOSTICS_MAX_BYTES;
+  return new TextEncoder().encode(canonicalDiagnosticsJson(bundle)).length > DIAGNOSTICS_MAX_BYTES;
 }
