@@ -12,6 +12,7 @@ import {
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { hasText, isMapping, isOneOf, isText } from "../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
+import { keepComments } from "./commented-front-matter.ts";
 import { serializeMarkdown } from "./entry-file-format.ts";
 
 export class InvalidSlugError extends Error {
@@ -63,7 +64,8 @@ export function prepareVocabularyBytes(
   const identity = resolveObjectUidForWrite(
     stored ? { present: true, value: stored.data[OBJECT_UID_FIELD] } : { present: false },
   );
-  return serializeMarkdown({ ...fields, ...identity, id: wordId }, body);
+  const written = serializeMarkdown({ ...fields, ...identity, id: wordId }, body);
+  return prior === null ? written : keepComments(prior, written);
 }
 
 /** A word whose front matter does not parse is listed by its id alone. */

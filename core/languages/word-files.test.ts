@@ -104,6 +104,12 @@ test.each([
   ]);
 });
 
+test("a comment that somebody wrote into a word stays there", () => {
+  const prior = "---\nid: karn\nheadword: karn # heard in Wrackham\n---\n";
+  const saved = prepareVocabularyBytes("wall", "karn", { headword: "kaarn" }, "", prior);
+  expect(saved).toContain("headword: kaarn # heard in Wrackham");
+});
+
 test("no save replaces a word that it was not built from, or that cannot be read", async () => {
   const files = {
     [`${WORDS}/karn.md`]: wordFile("karn", "stone"),
