@@ -1,3 +1,5 @@
+import { join } from "node:path";
+
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { entryMembers } from "../../common/bridge/entries.ts";
@@ -16,6 +18,7 @@ let bridge: TestBridge;
 let customThemes: CustomTheme[];
 let spoilerThreshold: SpoilerThreshold;
 const heard: unknown[] = [];
+const shownInFolder: string[] = [];
 
 beforeEach(async () => {
   world = await createBinTestWorld({ "characters/ash.md": "---\nname: Ash\n---\n" });
@@ -32,6 +35,7 @@ beforeEach(async () => {
     },
     desktop: {
       application: { dataFolder: `${world.root}/data` },
+      system: { showInFolder: (path) => void shownInFolder.push(path) },
       messages: { sendToAll: (_channel, scope) => void heard.push(scope) },
     },
   });
@@ -73,6 +77,16 @@ test("a deleted entry can be brought back with what its deletion answered", asyn
   expect(back).toMatchObject({ ok: true, item: { files: [{ type: "character", id: "ash", name: "Ash" }] } });
   expect(await world.text("characters/ash.md")).toBe(ASH);
   expect(heard).toEqual(["world-switch", "world", "world"]);
+});
+
+test("copies that a sync kept are shown when they come back, for no screen leads to them", async () => {
+  const folder = "personal-sync-kept/w/2026";
+  const copies = [`${folder}/characters/ash.md`, `${folder}/places/ash.md`];
+  for (const copy of copies) await world.put(`data/${copy}`, ASH);
+  await createDeviceBin(`${world.root}/data`).trashDeviceFiles("entry", "Copies", copies);
+  const [row] = await bridge.ask(worldMembers.listTrash);
+  await bridge.ask(worldMembers.restoreTrashItem, row!.id, "device");
+  expect(shownInFolder).toEqual([join(world.root, "data", folder)]);
 });
 
 test("this computer's Bin works without a world", async () => {

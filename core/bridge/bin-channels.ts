@@ -1,8 +1,11 @@
 /** The Bin as the page sees it: that of the open world and that of this computer together. */
+import { join } from "node:path";
+
+import type { TrashItem } from "../../common/bin.ts";
 import { worldMembers } from "../../common/bridge/world.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
-import type { Messages } from "../../runtime/index.ts";
+import type { Messages, SystemServices } from "../../runtime/index.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
@@ -29,7 +32,11 @@ import { pushToAll } from "../shell/push.ts";
 export interface BinChannelServices {
   deviceBin: DeviceBin;
   settings: Pick<SettingsStore, "current" | "persistCustomThemes">;
-  desktop: { messages: Pick<Messages, "sendToAll">; application: { dataFolder: string } };
+  desktop: {
+    messages: Pick<Messages, "sendToAll">;
+    application: { dataFolder: string };
+    system: Pick<SystemServices, "showInFolder">;
+  };
 }
 
 export function registerBinChannels(registry: BridgeRegistry, services: BinChannelServices): void {
@@ -56,9 +63,13 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     if (!isFilledText(itemId)) return { ok: false, reason: "missing" };
     if (scope === "device") {
       const { dataFolder } = desktop.application;
-      return restoreDeviceItem(deviceBin, itemId, themes, (row, restoreFiles) =>
+      const answer = await restoreDeviceItem(deviceBin, itemId, themes, (row, restoreFiles) =>
         restoreSourceRow(dataFolder, row, restoreFiles),
       );
+      // No screen leads to the copies that a sync kept.
+      if (answer.ok && answer.item.kind === "entry")
+        desktop.system.showInFolder(join(dataFolder, placeOfCopies(answer.item)));
+      return answer;
     }
     const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
     return restoreWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
@@ -86,6 +97,12 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     const { item } = await deviceBin.trashDeviceRecord("theme", theme.name || theme.id, { theme });
     return { ok: true, itemId: item.id };
   });
+}
+
+/** The one file, or the folder of that sync, `personal-sync-kept/<world uid>/<time>`. */
+function placeOfCopies({ files }: TrashItem): string {
+  const [first, ...others] = files.flatMap((file) => (file.role === "file" ? [file.path] : []));
+  return others.length === 0 ? (first ?? "") : (first ?? "").split("/").slice(0, 3).join("/");
 }
 
 interface BinWorld {

@@ -36,6 +36,7 @@ import {
 } from "./sync-plan.ts";
 import { possiblyUnseenPaths, readWitness, stillWatched, WITNESS_PATH } from "./unseen-texts.ts";
 import {
+  canBeNamedHere,
   fileForAccount,
   isTakenOnDisk,
   listWorldFiles,
@@ -115,11 +116,18 @@ export async function compareSides(
 
   const leftAlone = new Map<string, string>();
   for (const path of account.keys()) {
-    if (local.has(path) || !isSyncablePath(path) || !(await isTakenOnDisk(root, path))) continue;
-    leftAlone.set(
-      path,
-      `${path} was left as it is: on this computer it is larger than 6 MB, a link, or a kind of file that does not sync.`,
-    );
+    if (local.has(path) || !isSyncablePath(path)) continue;
+    if (!canBeNamedHere(path)) {
+      leftAlone.set(
+        path,
+        `${path} was not brought in: this computer allows no such file name. Rename it on the device that it comes from.`,
+      );
+    } else if (await isTakenOnDisk(root, path)) {
+      leftAlone.set(
+        path,
+        `${path} was left as it is: on this computer it is larger than 6 MB, a link, or a kind of file that does not sync.`,
+      );
+    }
   }
   const { actions, same } = planSync(local, account, base);
   const plan = { actions: actions.filter(({ path }) => !leftAlone.has(path)), same };
@@ -131,7 +139,15 @@ export async function compareSides(
     if (!arrived.has(path))
       leftAlone.set(path, `${path} could not be downloaded from your account this time.`);
   }
-  const unseen = await possiblyUnseenPaths({ remote, worldUid, plan, local, marks: earlier, witness });
+  const unseen = await possiblyUnseenPaths({
+    remote,
+    worldUid,
+    plan,
+    local,
+    marks: earlier,
+    witness,
+    listedAt,
+  });
   const marks = { witness, sent: stillWatched(earlier, unseen, listedAt) };
   const areMarksNew = witness !== earlier.witness || marks.sent.size !== earlier.sent.size;
   const sides = { local, account, listed: copy.live, twins, base };

@@ -23,10 +23,12 @@ interface Comparison {
   marks: SyncMarks;
   /** When the witness was sent, as the account says now. */
   witness: string | null;
+  /** When the account was listed, by this computer's clock. */
+  listedAt: number;
 }
 
 export async function possiblyUnseenPaths(comparison: Comparison): Promise<string[]> {
-  const { remote, worldUid, plan, local, marks, witness } = comparison;
+  const { remote, worldUid, plan, local, marks, witness, listedAt } = comparison;
   const replaced = plan.actions
     .filter(({ kind, path }) => (kind === "pull" || kind === "pull-delete") && local.has(path))
     .map(({ path }) => path)
@@ -35,8 +37,9 @@ export async function possiblyUnseenPaths(comparison: Comparison): Promise<strin
 
   const sentLately = replaced.filter((path) => marks.sent.has(path));
   const rows = await remote.lookAtRows(worldUid, sentLately);
+  // Whatever the clock of the other device says, it sent the row before we saw it.
   const cameWellAfterOurs = (path: string) =>
-    Date.parse(rows.get(path)?.sentAt ?? "") > (marks.sent.get(path) ?? 0) + AT_ONCE_MS;
+    Math.min(Date.parse(rows.get(path)?.sentAt ?? ""), listedAt) > (marks.sent.get(path) ?? 0) + AT_ONCE_MS;
   return sentLately.filter((path) => !cameWellAfterOurs(path));
 }
 

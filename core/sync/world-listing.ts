@@ -51,6 +51,17 @@ export async function isTakenOnDisk(root: string, path: string): Promise<boolean
   return firstLinkOnTheWay(root, place) !== null || isSomethingAt(place);
 }
 
+const REFUSED_BY_WINDOWS = /[<>:"|?*\p{Cc}]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/iu;
+const LONGEST_NAME = 255;
+
+/** One system takes names that another refuses, and a single file must not keep all others from arriving. */
+export function canBeNamedHere(path: string, platform = process.platform): boolean {
+  return path.split("/").every((name) => {
+    if (platform === "win32") return name.length <= LONGEST_NAME && !REFUSED_BY_WINDOWS.test(name);
+    return Buffer.byteLength(name) <= LONGEST_NAME;
+  });
+}
+
 export function resolveInside(root: string, path: string): string {
   const file = hasGitSegment(path) ? null : confinedFullPath(root, path);
   if (file === null) throw new Error(`refusing a path outside the world: ${path}`);

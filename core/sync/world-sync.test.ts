@@ -7,7 +7,7 @@ import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import type { ServiceRequest, StandInServer } from "../../test/services/frame/server.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { type Computer, placeFile, twoComputers } from "../../test/synced-computers.ts";
-import { MAX_BYTES } from "./world-listing.ts";
+import { canBeNamedHere, MAX_BYTES } from "./world-listing.ts";
 
 const NOTHING = { pushed: 0, pulled: 0, deleted: 0, conflicts: [] };
 const CONTENTS = "select=path%2Ccontent";
@@ -58,6 +58,19 @@ test("files arrive byte for byte, and what does not sync is neither sent nor tak
   const skipped = [{ path: "images/map.PNG" }, { path: "notes/nul.txt" }];
   expect(await desk.sync()).toMatchObject({ ...NOTHING, skipped });
   expect(await laptop.sync()).toMatchObject(NOTHING);
+});
+
+test("a name that this computer does not allow keeps nothing else from syncing", async () => {
+  const { desk, server } = await twoComputers();
+  const path = `notes/${"道".repeat(100)}.md`;
+  const json = [{ path, hash: "0", deleted: false }];
+  server.fault({ kind: "refuse", status: 200, json, on: "select=path%2Chash", times: 1 });
+  const reason = expect.stringContaining("allows no such file name");
+  expect((await desk.sync()).skipped).toContainEqual({ path, reason });
+
+  expect(canBeNamedHere(path, "win32")).toBe(true);
+  for (const name of ["What now?.md", "a: b.md", "notes./a.md", "Con.md"])
+    expect([name, canBeNamedHere(name, "win32"), canBeNamedHere(name, "linux")]).toEqual([name, false, true]);
 });
 
 test("a download that fails and a save made meanwhile are decided by the next sync", async () => {

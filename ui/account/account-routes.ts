@@ -15,9 +15,14 @@ export const ACCOUNT_ROUTES = {
 
 let lastOutside = LIBRARY_ROUTE;
 
+/** These screens work before any world is open. */
+export function isAccountAddress(pathname: string): boolean {
+  return /^\/account(\/|$)/.test(pathname);
+}
+
 /** Told of every address that the window shows. */
 export function noteAddress({ pathname, search }: { pathname: string; search: string }): void {
-  if (!/^\/account(\/|$)/.test(pathname)) lastOutside = pathname + search;
+  if (!isAccountAddress(pathname)) lastOutside = pathname + search;
 }
 
 /** Where the person was before they came to the account screens. */

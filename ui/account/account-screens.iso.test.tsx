@@ -167,12 +167,17 @@ test("a shared world holds up the deletion; a scheduled one can be cancelled", a
   expect(ada.standing).toBe("active");
 });
 
-test("an invitation that is opened before any world is answered, and shown once there is one", async () => {
-  await using tavro = await signedInAt("/browser");
+test("somebody invited signs in before any world, and finds the invitation once there is one", async () => {
+  await using tavro = await signedOutAt("/browser");
   await act(useDoverodizStore.getState().closeWorld);
-  await screen.findByText("Welcome to Tavro");
   tavro.openLink(`halvek://invite/accept/${"a".repeat(64)}`);
   await screen.findByText(/^You opened an invitation link/);
+  await follow("Sign in to your account");
+  await type("Email address", ada.email);
+  await enter("Password", ada.password);
+  await screen.findByText(/^You opened an invitation link/);
+  await follow("Your account");
+  await press("Back");
   await act(() => useDoverodizStore.getState().loadInto(tavro.world, { activate: true }));
   expect(tavro.address()).toBe("/vodeziz-eviz?tab=room");
 });

@@ -2,7 +2,8 @@ import { createHashRouter, redirect, type RouteObject } from "react-router";
 
 import { useDoverodizStore } from "../store/world-store.ts";
 import { DEVELOPMENT_SCREENS } from "./development/development-screens.ts";
-import { Frame, FrameCrash } from "./frame/frame.tsx";
+import { FrameCrash } from "./frame/frame.tsx";
+import { WindowFrame } from "./frame/frame-without-world.tsx";
 import { MOVED_ROUTES, SCREENS } from "./routes.tsx";
 import { LIBRARY_ROUTE } from "../widgets/routes.ts";
 import { NotFoundScreen, ScreenCrashPanel } from "./start-screens.tsx";
@@ -30,7 +31,7 @@ export type AppRouter = ReturnType<typeof createHashRouter>;
 export function createAppRouter(): AppRouter {
   const router = createHashRouter([
     {
-      Component: Frame,
+      Component: WindowFrame,
       ErrorBoundary: FrameCrash,
       // The splash or the loading screen has just been there; a third one would only flicker.
       HydrateFallback: () => null,

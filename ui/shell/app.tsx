@@ -1,6 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { RouterProvider } from "react-router/dom";
 
+import { isAccountAddress } from "../account/account-routes.ts";
 import { useAccountBoot } from "../account/use-account-boot.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { CoveredMicrophone } from "../capture/capture-indicator.tsx";
@@ -10,6 +11,7 @@ import { Button } from "../widgets/button.tsx";
 import { runAgreementGate } from "./agreement.ts";
 import { AgreementDialog } from "./agreement-dialog.tsx";
 import { useAccessibilityStyles } from "./app-appearance.ts";
+import { useInAppLinks } from "./app-links.ts";
 import type { AppRouter } from "./app-router.ts";
 import { ChangeFolderView } from "./worlds/change-folder.tsx";
 import { useWindowCloseGuard } from "../services/close-guard.ts";
@@ -92,11 +94,15 @@ function WorldWindow({ router }: { router: AppRouter }) {
   const isWaiting = status === "loading" || (status === "idle" && path !== null);
   const isCovered = useIsLong(isWaiting, next === null ? 0 : COVER_AFTER_MS) || status === "error";
 
-  if (status === "idle" && path === null)
-    return <WelcomeScreen notice={<WaitingLinkNotice router={router} />} />;
+  const isAtAccount = useSyncExternalStore(router.subscribe, () =>
+    isAccountAddress(router.state.location.pathname),
+  );
+
+  const hasNoWorld = status === "idle" && path === null;
+  if (hasNoWorld && !isAtAccount) return <BeforeAnyWorld router={router} />;
   return (
     <>
-      {next !== null && (
+      {(next !== null || hasNoWorld) && (
         <div inert={isCovered}>
           <RouterProvider router={router} />
         </div>
@@ -113,6 +119,11 @@ function WorldWindow({ router }: { router: AppRouter }) {
       )}
     </>
   );
+}
+
+function BeforeAnyWorld({ router }: { router: AppRouter }) {
+  useInAppLinks(router.navigate);
+  return <WelcomeScreen notice={<WaitingLinkNotice router={router} />} />;
 }
 
 /** True once the state has lasted for the delay; at once without one. */

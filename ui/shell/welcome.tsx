@@ -1,8 +1,11 @@
 import { useEffect, useState, type ReactNode } from "react";
 
+import { ACCOUNT_ROUTES } from "../account/account-routes.ts";
+import { useAccountStore } from "../account/account-store.ts";
 import { useRecentFoldersStore } from "../store/recent-folders-store.ts";
 import { ASSISTANT_SCENE } from "../widgets/brand-art.ts";
 import { Button } from "../widgets/button.tsx";
+import { LinkButton } from "../widgets/link-button.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { useRecentWorlds } from "./worlds/change-folder.tsx";
 import { isWorldAt } from "./worlds/world-presence.ts";
@@ -37,11 +40,14 @@ export function WelcomeScreen({ notice }: { notice: ReactNode }) {
               Open a world I already have
             </Button>
           </div>
-          {hasRecentWorlds && (
-            <Button look="link" data-testid="folder-picker-recent-worlds" onClick={openChangeFolder}>
-              Recent worlds
-            </Button>
-          )}
+          <div className="shell-welcome__links">
+            {hasRecentWorlds && (
+              <Button look="link" data-testid="folder-picker-recent-worlds" onClick={openChangeFolder}>
+                Recent worlds
+              </Button>
+            )}
+            <AccountLink />
+          </div>
         </div>
         <p className="hvk-note" data-testid="folder-picker-note">
           Your world stays on your computer and is always yours.
@@ -53,6 +59,17 @@ export function WelcomeScreen({ notice }: { notice: ReactNode }) {
         style={{ backgroundImage: `url("${ASSISTANT_SCENE.poster}")` }}
       />
     </main>
+  );
+}
+
+function AccountLink() {
+  const status = useAccountStore((account) => account.session.status);
+  if (status === "not-configured") return null;
+  const canSignIn = status === "signed-out" || status === "revoked";
+  return (
+    <LinkButton look="link" href={`#${ACCOUNT_ROUTES.home}`}>
+      {canSignIn ? "Sign in to your account" : "Your account"}
+    </LinkButton>
   );
 }
 

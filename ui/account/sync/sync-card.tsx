@@ -11,6 +11,18 @@ import { askToDeleteSyncedCopy, stopSync, type SyncActivity, syncNow, useSyncSto
 import { failureText, keptCopiesText, progressText, skippedFileText, syncSummaryText } from "./sync-texts.ts";
 
 export function SyncCard() {
+  const hasWorld = useDoverodizStore((world) => world.path !== null);
+  if (hasWorld) return <OpenWorldSyncCard />;
+  return (
+    <AccountCard eyebrow="Sync" title="Keep a world in step">
+      <p className="hvk-text">
+        Open a world, and your account can keep a copy of it for your other computers.
+      </p>
+    </AccountCard>
+  );
+}
+
+function OpenWorldSyncCard() {
   const activity = useSyncStore((sync) => sync.activity);
   const [isSyncing, isDeleting] = [activity.kind === "syncing", activity.kind === "deleting"];
   return (

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { PictureShape } from "../../../common/ai/ai-call.ts";
 import { MAX_PICTURE_PROMPT_CHARS } from "../../../common/ai/pictures/picture-maker.ts";
 import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
+import { resetWithWorld } from "../../store/world-reset.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { type Segment, Segments } from "../../widgets/segments.tsx";
@@ -19,11 +20,24 @@ const SHAPES: readonly Segment<PictureShape>[] = [
   { value: "landscape", label: "Landscape" },
 ];
 
+/** By entry. A dialog that is closed by a slip must not take a long description with it. */
+const unfinished = new Map<string, string>();
+resetWithWorld(() => unfinished.clear());
+
 /** Has a picture drawn for an entry. Nothing is saved until it is kept. */
 export function PictureMakerDialog(props: PictureMakerProps) {
-  const { state, notice, generate, keep, discard } = usePictureMaker(props);
+  const { entryId } = props;
+  const onKept = (path: string) => {
+    unfinished.delete(entryId);
+    props.onKept(path);
+  };
+  const { state, notice, generate, keep, discard } = usePictureMaker({ ...props, onKept });
   const ai = useAiStatus();
-  const [description, setDescription] = useState("");
+  const [description, setDescription] = useState(() => unfinished.get(entryId) ?? "");
+  const describe = (text: string) => {
+    unfinished.set(entryId, text);
+    setDescription(text);
+  };
   const [shape, setShape] = useState<PictureShape>("portrait");
   const length = description.trim().length;
   const excess = length - MAX_PICTURE_PROMPT_CHARS;
@@ -80,7 +94,7 @@ export function PictureMakerDialog(props: PictureMakerProps) {
             <TextAreaField
               label="Description"
               value={description}
-              onChange={setDescription}
+              onChange={describe}
               readOnly={isDrawing}
               autoFocus
               rows={5}

@@ -27,6 +27,8 @@ test("a failure leaves the description or the picture, and what is not kept is d
     late.passed.then(() => plainPicture("", "portrait")),
   );
   await describePicture();
+  await press("Not now");
+  await press("Make a picture");
   await press("Generate");
   await screen.findByText(/Too many pictures are being made/);
   await press("Generate");

@@ -39,7 +39,14 @@ export function matchingRequest({ columns, rows }: ParsedTable, schemas: readonl
   };
 }
 
-export type MatchingAnswer = { ok: true; matches: Partial<ColumnMatches> } | { ok: false; errorKind: string };
+export type MatchingAnswer =
+  | {
+      ok: true;
+      matches: Partial<ColumnMatches>;
+      /** In the helper's own words, or empty. */
+      reasoning: string;
+    }
+  | { ok: false; errorKind: string };
 
 /** Reads the helper's answer; what it names that is not there is left out. */
 export function readMatchingAnswer(
@@ -60,8 +67,10 @@ export function readMatchingAnswer(
     const isField = schema?.fields.some((field) => field.id === id && canFillField(field));
     return isField && column !== undefined ? [[id, column] as const] : [];
   });
+  const { reasoning } = proposal;
   return {
     ok: true,
+    reasoning: typeof reasoning === "string" ? reasoning.trim() : "",
     matches: {
       ...(schema && { type: schema.id, fieldColumns: new Map(fieldColumns) }),
       ...(nameColumn !== undefined && { nameColumn }),

@@ -63,6 +63,15 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
   core.answer("readAttachmentBytes", () => () => Promise.resolve(new Uint8Array(file)));
   render(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
   await press("Turn it into entries");
+  core.answer("mappingPropose", () => async () => ({
+    ok: true,
+    usage: { input_tokens: 1, output_tokens: 1, cache_read_tokens: 0, cache_creation_tokens: 0 },
+    model: "m",
+    proposal: { type: null, nameColumn: null, fieldColumns: {}, reasoning: "These could be anything." },
+  }));
+  await screen.findByLabelText("Each row becomes");
+  await press("Suggest matches");
+  screen.getByText(/found no entry type for these rows.+These could be anything\./);
   fireEvent.change(await screen.findByLabelText("Each row becomes"), { target: { value: "place" } });
   await press("Make 2 entries");
   expect((await screen.findByRole("status")).textContent).toContain("2 entries made.");

@@ -21,7 +21,8 @@ import { canFillField, csvRowsToStubs } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 type Outcome =
-  | { kind: "choosing" }
+  /** `note`: what the AI helper said of its last suggestion. */
+  | { kind: "choosing"; note?: string }
   | { kind: "matching" | "making" }
   | { kind: "problem"; message: string }
   | { kind: "made"; count: number; type: string };
@@ -77,6 +78,11 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
           />
         ))}
       </div>
+      {outcome.kind === "choosing" && outcome.note && (
+        <p className="hvk-note" role="status">
+          {outcome.note}
+        </p>
+      )}
       {outcome.kind === "problem" && (
         <SeverityNotice severity="warn" live>
           {outcome.message}
@@ -143,7 +149,12 @@ function useRowsToEntries(table: ParsedTable) {
       const before = proposed ? matchColumnsByName(proposed, table.columns) : now;
       return before && { ...before, ...reading.matches };
     });
-    setOutcome({ kind: "choosing" });
+    const whatItSaid = reading.reasoning && `The AI helper says: ${reading.reasoning}`;
+    const nothingFits = "The AI helper found no entry type for these rows. Choose one yourself.";
+    setOutcome({
+      kind: "choosing",
+      note: reading.matches.type === undefined ? `${nothingFits} ${whatItSaid}`.trim() : whatItSaid,
+    });
   }
 
   async function makeEntries(): Promise<void> {

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import type { TrashItem } from "../../../common/bin.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
@@ -208,6 +209,9 @@ function NothingFound({ onClear }: { onClear: () => void }) {
   );
 }
 
+/** They come back beside the world, so that nothing in it is replaced. */
+const isSyncCopy = ({ scope, kind }: TrashItem) => scope === "device" && kind === "entry";
+
 function Report({ restored, skipped, problems }: BinReport) {
   const [first] = restored;
   const entry = restored.length === 1 ? first?.files.find((file) => file.role === "entry") : undefined;
@@ -221,6 +225,8 @@ function Report({ restored, skipped, problems }: BinReport) {
               Open it
             </a>
           )}
+          {restored.some(isSyncCopy) &&
+            "The folder with your copies has been opened. What is in your world has not changed."}
         </SeverityNotice>
       )}
       {skipped.length > 0 && (
