@@ -19,7 +19,7 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
     "images/maps/the-tessmark.layers/layer-2.png": "the paint of a lost drawing",
     "maps/old.md": "---\nid: old\nname: An old chart\nimages:\n  - path: images/maps/old.svg\n---\n",
     "images/maps/old.svg":
-      '<svg xmlns="http://www.w3.org/2000/svg" width="800" height="500"><path d="M0 0h800v500H0z" fill="#358"/><circle cx="300" cy="250" r="180" fill="#dc9"/></svg>',
+      '<svg xmlns="http://www.w3.org/2000/svg" width="800" height="500"><path d="M0 0h800v500H0z" fill="#358"/><circle cx="300" cy="250" r="180" fill="#dc9"/><foreignObject width="9" height="9"><p xmlns="http://www.w3.org/1999/xhtml"/></foreignObject></svg>',
   });
   const exported = join(home.folder, "wall", "map.png");
   await using tavro = await launchTavro({ ...home, env: { DEVADIDOV_MAP_EXPORT_DEFAULT_PATH: exported } });
@@ -186,5 +186,14 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   await page.getByRole("navigation").getByRole("link", { name: /^Maps/ }).click();
   await page.getByRole("link", { name: /An old chart/ }).click();
   await press("Edit");
+  await page.getByRole("button", { name: "Export picture…" }).waitFor();
+  // From within the page, as so small a map is exported before a hand could stop it.
+  await page.evaluate(async () => {
+    for (const words of ["Export picture…", "Stop"]) {
+      [...document.querySelectorAll("button")].find(({ textContent }) => textContent === words)!.click();
+      await Promise.resolve();
+    }
+  });
+  await page.getByText("Stopped. No picture was written.").waitFor();
   expect(await exportedDifference("backed", () => press("Export picture…"))).toBeLessThan(0.01);
 }, 180_000);

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { lazy, Suspense, type ReactNode } from "react";
 
 import type { FrontMatter } from "../../common/entries.ts";
 import { useCalendarMath } from "../editing/dates/use-calendar-math.ts";
@@ -20,6 +20,10 @@ import { Feature } from "./classes/held-class.tsx";
 import { useClassContext } from "./classes/use-class-context.ts";
 import { buildRoleTreeRows, firstDayIn, orderTenures } from "./factions/role-tree.ts";
 import { roleLabel, useServiceGroups } from "./factions/service-section.tsx";
+
+const ReadGraph = lazy(async () => ({
+  default: (await import("../graphs/read-graph.tsx")).ReadGraph,
+}));
 
 /** What the editors made for one type write beside its fields, on the page that one reads. */
 export function DedicatedReadPanels({ entry }: { entry: LoadedEntry }) {
@@ -49,12 +53,28 @@ export function DedicatedReadPanels({ entry }: { entry: LoadedEntry }) {
     case "class":
       return <ClassLadder entry={shown} />;
     case "quest":
-      return <Objectives rows={shown["objectives"]} />;
+      return (
+        <>
+          <Objectives rows={shown["objectives"]} />
+          <Graph stored={shown["graph"]} />
+        </>
+      );
+    case "dialogue":
+      return <Graph stored={shown["graph"]} />;
     case "story-arc":
       return <QuestsInOrder rows={shown["quest_sequence"]} />;
     default:
       return null;
   }
+}
+
+function Graph({ stored }: { stored: unknown }) {
+  if (stored === undefined || stored === null) return null;
+  return (
+    <Suspense>
+      <ReadGraph stored={stored} />
+    </Suspense>
+  );
 }
 
 function Panel({ title, facts }: { title: string; facts: Parameters<typeof Facts>[0]["facts"] }) {

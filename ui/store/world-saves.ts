@@ -16,7 +16,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
-import { listOrNone } from "./rules/stored-values.ts";
+import { listOrNone, recordsIn } from "./rules/stored-values.ts";
 import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";
@@ -193,7 +193,11 @@ export function createSaveActions(store: StoreAccess): SaveActions {
           withFields(character, {
             faction_memberships: [
               ...rowsPointingElsewhere(character, "faction_memberships", "faction", factionId),
-              { faction: wikiLink(factionId), ...shared },
+              {
+                faction: wikiLink(factionId),
+                ...shared,
+                ...unknownKeys(character, "faction_memberships", "faction", factionId),
+              },
             ],
           }),
           stamp,
@@ -202,7 +206,11 @@ export function createSaveActions(store: StoreAccess): SaveActions {
           withFields(faction, {
             members: [
               ...rowsPointingElsewhere(faction, "members", "character", characterId),
-              { character: wikiLink(characterId), ...shared },
+              {
+                character: wikiLink(characterId),
+                ...shared,
+                ...unknownKeys(faction, "members", "character", characterId),
+              },
             ],
           }),
           stamp,
@@ -479,6 +487,15 @@ function withFields(row: LoadedEntry, fields: FrontMatter): LoadedEntry {
 
 function rowsPointingElsewhere(row: LoadedEntry, list: string, link: string, id: string): unknown[] {
   return listOrNone(row.entry[list]).filter((item) => linkIn(item, link) !== id);
+}
+
+const MEMBERSHIP_KEYS = ["role", "joined_year", "left_year", "rank", "notes"];
+
+/** What else the present membership holds, from another program or a newer Tavro, stays with it. */
+function unknownKeys(row: LoadedEntry, list: string, link: string, id: string): FrontMatter {
+  const present = recordsIn(row.entry[list]).find((item) => linkIn(item, link) === id) ?? {};
+  const known = new Set([link, ...MEMBERSHIP_KEYS]);
+  return Object.fromEntries(Object.entries(present).filter(([key]) => !known.has(key)));
 }
 
 function membershipFields({ joinedYear, leftYear, rank, notes }: MembershipDetails): FrontMatter {

@@ -1,7 +1,8 @@
-import type { ComponentType, ReactNode } from "react";
+import { useState, type ComponentType, type ReactNode } from "react";
 
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { ConditionEditor } from "../../graphs/expressions/condition-editor.tsx";
 import { ConsequenceList } from "../../graphs/expressions/consequence-editor.tsx";
 import { blankCondition } from "../../graphs/expressions/expression-words.ts";
@@ -11,9 +12,10 @@ import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, listOrNone, ownValue, recordsIn } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
-import { TextField } from "../../widgets/text-field.tsx";
+import { TextField, type TextFieldProps } from "../../widgets/text-field.tsx";
 import { RowMenu } from "../classes/class-lines.tsx";
 import { useDraftKey, useEditorWarnings } from "../frame/editor-context.ts";
+import { withObjectiveKey } from "./objective-key.ts";
 
 type Row = Record<string, unknown>;
 
@@ -86,6 +88,34 @@ const blankObjective = (rows: readonly Row[]) => ({
   description: "",
 });
 
+/** What the quest calls by the key follows it once the key is left: on the way, a half-typed one may be another's. */
+function ObjectiveKeyField(props: Pick<TextFieldProps, "value" | "onChange" | "warning">) {
+  const controller = useEditController();
+  const [before, setBefore] = useState<string | null>(null);
+  function settle(): void {
+    setBefore(null);
+    if (before === null) return;
+    for (const [key, value] of Object.entries(
+      withObjectiveKey(controller.draft, controller.id, before, props.value),
+    ))
+      controller.patch(key, value);
+  }
+  return (
+    <TextField
+      {...props}
+      label="Key"
+      hint="What markers and rewards call it."
+      voice={false}
+      onChange={(typed) => {
+        setBefore(before ?? props.value);
+        props.onChange(typed);
+      }}
+      onBlur={settle}
+      onKeyDown={({ key }) => key === "Enter" && settle()}
+    />
+  );
+}
+
 export function Objectives() {
   const warnings = useEditorWarnings();
   return (
@@ -100,7 +130,7 @@ export function Objectives() {
           <>
             <div className="graph-pair">
               <TextField label="What to do" {...text("description")} />
-              <TextField label="Key" hint="What markers and rewards call it." voice={false} {...text("id")} />
+              <ObjectiveKeyField {...text("id")} />
             </div>
             <ConditionEditor
               hasSubjects={false}

@@ -45,4 +45,7 @@ test("a broken graph opens, says what is wrong, and loses nothing at the next sa
   expect(loadFrontMatter(splitFrontMatter(await tavro.read("quests/toll.md")).block ?? "")).toMatchObject({
     graph: { nodes: [...nodes, { type: "dialogue-line" }], edges },
   });
+
+  act(() => useEntryModeStore.getState().setMode("read"));
+  expect((await screen.findByRole("region", { name: "Graph" })).textContent).toContain("(empty line)");
 });

@@ -5,10 +5,12 @@ import {
   addNode,
   changeNodeType,
   connect,
+  deleteEdge,
   deleteNode,
   layoutEntryGraph,
   moveNodes,
   setNodeData,
+  withDistinctEdges,
 } from "./graph-edits.ts";
 
 const position = { x: 0, y: 0 };
@@ -61,6 +63,15 @@ test("an output leads to one node, and nothing leads into a start", () => {
     stored: { edges: [TO_NEWER, { id: "in", target: "done", label: "at dusk" }, {}, {}] },
   });
   expect(connect(STORED, "ask", "a", "start")).toHaveProperty("reason");
+  expect(connect(STORED, "ask", "c", "done")).toMatchObject({
+    stored: { edges: [TO_NEWER, {}, {}, {}, { sourceHandle: "c", target: "done" }] },
+  });
+});
+
+test("of two connections with one id, one is deleted", () => {
+  const twice = { ...STORED, edges: [...STORED.edges, { id: "in", source: "ask", target: "done" }] };
+  expect(edgeIds(deleteEdge(withDistinctEdges(twice), "in"))).toEqual(["edge-1", "by-a", "by-b", "edge-2"]);
+  expect(withDistinctEdges(STORED)).toBe(STORED);
 });
 
 test.each([

@@ -43,6 +43,23 @@ function shownPlaces(nodes: readonly unknown[]): Map<string, number> {
   return places;
 }
 
+/** Two connections with one id would be drawn, chosen and deleted as one, so later ones get an id of their own. */
+export function withDistinctEdges(stored: unknown): unknown {
+  const { edges } = storedGraphLists(stored);
+  const ids = new Set<unknown>();
+  const distinct = edges.map((edge) => {
+    if (!isPlainRecord(edge)) return edge;
+    const id = ids.has(edge["id"])
+      ? freeId("edge", [...ids, ...recordsIn(edges).map((one) => one["id"])])
+      : edge["id"];
+    ids.add(id);
+    return id === edge["id"] ? edge : { ...edge, id };
+  });
+  return distinct.some((edge, place) => edge !== edges[place])
+    ? withLists(stored, { edges: distinct })
+    : stored;
+}
+
 function patchNodes(
   stored: unknown,
   patches: Iterable<readonly [string, (raw: Record<string, unknown>) => object]>,
@@ -144,8 +161,10 @@ export function connect(
     nodes.find(({ id }) => id === source)!,
     handle,
   );
+  // One that leads to a node of a newer Tavro is not seen, and stays.
+  const isShown = ({ target: at }: Record<string, unknown>) => nodes.some(({ id }) => id === at);
   const { edges } = storedGraphLists(stored);
-  const place = edges.findIndex((edge) => isPlainRecord(edge) && isOld(edge));
+  const place = edges.findIndex((edge) => isPlainRecord(edge) && isOld(edge) && isShown(edge));
   const old = edges[place];
   if (isPlainRecord(old))
     return { stored: withLists(stored, { edges: edges.with(place, { ...old, target }) }) };

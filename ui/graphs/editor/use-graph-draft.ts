@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 
 import { useEditController, useEditState, useIsReadOnly } from "../../editing/form/use-edit-controller.ts";
 import { salvageEntryGraph } from "../../store/rules/graphs/entry-graph.ts";
-import { connect, isEditableGraph } from "./graph-edits.ts";
+import { connect, isEditableGraph, withDistinctEdges } from "./graph-edits.ts";
 
 export type GraphDraft = ReturnType<typeof useGraphDraft>;
 
@@ -20,7 +20,8 @@ const isSame = (one: unknown, other: unknown) =>
 /** The graph in the draft of the entry that is being edited. */
 export function useGraphDraft() {
   const controller = useEditController();
-  const stored = useEditState(controller, (state) => state.draft["graph"]);
+  const held = useEditState(controller, (state) => state.draft["graph"]);
+  const stored = useMemo(() => withDistinctEdges(held), [held]);
   const { graph, warnings } = useMemo(() => salvageEntryGraph(stored), [stored]);
   const isReadOnly = useIsReadOnly(controller) || !isEditableGraph(stored);
   const [steps, setSteps] = useState<readonly UndoStep[]>([]);
@@ -30,7 +31,7 @@ export function useGraphDraft() {
   function edit(change: (stored: unknown) => object, name?: string): void {
     if (isReadOnly) return;
     const before = controller.draft["graph"];
-    const after = change(before);
+    const after = change(withDistinctEdges(before));
     controller.patch("graph", after);
     setRefusal(null);
     setSteps((now) => {
@@ -59,7 +60,7 @@ export function useGraphDraft() {
       setSteps(steps.slice(0, -1));
     },
     connect(source: string, handle: string | null, target: string): void {
-      const result = connect(controller.draft["graph"], source, handle, target);
+      const result = connect(withDistinctEdges(controller.draft["graph"]), source, handle, target);
       if ("reason" in result) setRefusal(result.reason);
       else edit(() => result.stored);
     },

@@ -29,6 +29,8 @@ export interface SimRun {
   said: EntryGraphNode | null;
   /** The variables that the person chose to leave without a value. */
   leftUnset: readonly string[];
+  /** It went on for long without anything to read or to answer. */
+  isCircling?: boolean;
 }
 
 export function startRun(graphId: string, state: SimState): SimRun {
@@ -65,6 +67,7 @@ export function stepRun(run: SimRun, world: RunWorld, choice?: string): SimRun {
   const record = node && buildReplayStep(replay.length + 1, state, input, last);
   return {
     ...run,
+    isCircling: false,
     last,
     state: last.state,
     graphId: record?.subgraph_target_id ?? record?.subgraph_resumed_id ?? graphId,
@@ -83,10 +86,10 @@ export function playRun(from: SimRun, world: RunWorld, choice?: string): SimRun 
     const hasStopped =
       run.last !== from.last && ["needs-choice", "terminal", "refused"].includes(run.last?.kind ?? "");
     const hasNextLine = run.said !== null && currentNode(run, world)?.type === "dialogue-line";
-    if (hasStopped || hasNextLine || variableToAsk(run, world)) break;
+    if (hasStopped || hasNextLine || variableToAsk(run, world)) return run;
     run = stepRun(run, world);
   }
-  return run;
+  return { ...run, isCircling: true };
 }
 
 /** The steps that reached a node. They know their graph, which matters: two graphs may use the same node ids. */

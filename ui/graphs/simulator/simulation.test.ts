@@ -120,12 +120,12 @@ test.each([
   expect(play(graphs).run.last).toMatchObject({ kind: "refused", reason });
 });
 
-test("a graph that goes round for ever gives the screen back", () => {
+test("a graph that goes round for ever gives the screen back, and says so", () => {
   const host = graphOf(
     { start: {}, consequence1: {}, consequence2: {} },
     "start>consequence1 consequence1>consequence2 consequence2>consequence1",
   );
-  expect(play({ host }).run.last?.kind).toBe("advance");
+  expect(play({ host }).run).toMatchObject({ last: { kind: "advance" }, isCircling: true });
 });
 
 test("a line behind a closed gate is not said, and a variable without a value is asked for", () => {

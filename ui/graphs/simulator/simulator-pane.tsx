@@ -101,6 +101,11 @@ export function SimulatorPane({ simulator, run, host, onSelect, findings }: Simu
             <p className="hvk-sim__said">“{spoken(textOrEmpty(said.data["text"]))}”</p>
           </div>
         )}
+        {run.isCircling && (
+          <SeverityNotice severity="warn">
+            The run went through many nodes without a line or a choice. The graph may lead round in a circle.
+          </SeverityNotice>
+        )}
         {last?.kind === "refused" && <SeverityNotice severity="warn">{REFUSALS[last.reason]}</SeverityNotice>}
         {asked ? (
           <ValueQuestion

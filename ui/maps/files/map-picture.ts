@@ -41,12 +41,32 @@ export function canvasOf({ width, height }: Size): CanvasRenderingContext2D {
 }
 
 export async function pngOf(canvas: HTMLCanvasElement): Promise<Uint8Array> {
-  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/png"));
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/png")).catch(
+    (error: unknown) => {
+      console.warn("[tavro] map picture not encoded", error);
+      return null;
+    },
+  );
   if (!blob) throw new Error("the picture could not be saved as PNG");
   return new Uint8Array(await blob.arrayBuffer());
 }
 
-export async function rasteriseSvg(text: string, width: number, height: number): Promise<Uint8Array> {
+/** For a picture that takes long. */
+export interface DrawingWatch {
+  /** How much is drawn, from 0 to 1. What then remains is to encode it. */
+  onDrawn?: (share: number) => void;
+  signal?: AbortSignal;
+}
+
+/** Drawn at a time, so that the window answers in between. */
+const PIXELS_AT_ONCE = 24_000_000;
+
+export async function rasteriseSvg(
+  text: string,
+  width: number,
+  height: number,
+  { onDrawn, signal }: DrawingWatch = {},
+): Promise<Uint8Array> {
   const address = URL.createObjectURL(new Blob([text], { type: "image/svg+xml;charset=utf-8" }));
   try {
     const picture = new Image();
@@ -55,8 +75,22 @@ export async function rasteriseSvg(text: string, width: number, height: number):
       throw new Error("the picture could not be drawn", { cause });
     });
     const context = canvasOf({ width, height });
-    context.drawImage(picture, 0, 0, width, height);
-    return await pngOf(context.canvas);
+    const band = Math.ceil(PIXELS_AT_ONCE / width);
+    for (let top = 0; top < height; top += band) {
+      if (top > 0) await new Promise((resolve) => setTimeout(resolve));
+      signal?.throwIfAborted();
+      context.save();
+      context.beginPath();
+      context.rect(0, top, width, band);
+      context.clip();
+      context.drawImage(picture, 0, 0, width, height);
+      context.restore();
+      onDrawn?.(Math.min(1, (top + band) / height));
+    }
+    const stopped = new Promise<never>((_, reject) =>
+      signal?.addEventListener("abort", () => reject(new Error("stopped"))),
+    );
+    return await Promise.race([pngOf(context.canvas), stopped]);
   } finally {
     URL.revokeObjectURL(address);
   }
@@ -77,12 +111,24 @@ function dataAddress(blob: Blob): Promise<string> {
   });
 }
 
+/** A canvas on which HTML was drawn cannot be read any more, and drawing programs leave some in their files. */
+function withoutHtml(svg: Uint8Array): Uint8Array {
+  const text = new TextDecoder().decode(svg);
+  if (!text.includes("foreignObject")) return svg;
+  const file = new DOMParser().parseFromString(text, "image/svg+xml");
+  // The list shrinks with each that goes.
+  const parts = file.getElementsByTagNameNS("*", "foreignObject");
+  while (parts[0]) parts[0].remove();
+  return new TextEncoder().encode(new XMLSerializer().serializeToString(file));
+}
+
 async function embeddedPicture(path: string | undefined): Promise<string | undefined> {
   if (path === undefined || !isWorldPath(path)) return undefined;
   const bytes = await bridge().readAttachmentBytes(path);
   // The browser tells the other kinds by their first bytes.
-  const type = /\.svg$/i.test(path) ? "image/svg+xml" : "image/png";
-  return bytes ? dataAddress(new Blob([bytes.slice()], { type })) : undefined;
+  const isSvg = /\.svg$/i.test(path);
+  const type = isSvg ? "image/svg+xml" : "image/png";
+  return bytes ? dataAddress(new Blob([(isSvg ? withoutHtml(bytes) : bytes).slice()], { type })) : undefined;
 }
 
 async function embeddedFonts(): Promise<string> {
@@ -110,6 +156,7 @@ export async function renderMapPng(
   drawing: MapDrawing,
   size: Size,
   { backingPath, paintHref, pins }: PictureParts,
+  watch?: DrawingWatch,
 ): Promise<Uint8Array> {
   const files = drawing.layers
     .flatMap(({ items }) => items)
@@ -131,5 +178,5 @@ export async function renderMapPng(
     pins,
     stampImageHref: (file) => hrefs.get(file),
   });
-  return rasteriseSvg(text, size.width, size.height);
+  return rasteriseSvg(text, size.width, size.height, watch);
 }

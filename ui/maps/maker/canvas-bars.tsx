@@ -44,13 +44,14 @@ export function FileBar({ pictures, isReadOnly }: { pictures: MapPictures; isRea
   const canUndo = useMapMakerStore(({ past, penDraft }) => past.length > 0 || penDraft !== null);
   const canRedo = useMapMakerStore(({ future }) => future.length > 0);
   const { pins } = useShownPins(useMapMakerStore((state) => state.pins));
+  const { exporting } = pictures;
   const exportButton = (onClick?: () => void) => (
     <Button
       look="quiet"
       size="small"
       icon="image-down"
-      busy={pictures.isExporting}
-      busyLabel="Exporting…"
+      busy={exporting !== null}
+      busyLabel={exporting?.stage}
       onClick={onClick}
     >
       Export picture…
@@ -95,6 +96,11 @@ export function FileBar({ pictures, isReadOnly }: { pictures: MapPictures; isRea
             { label: "Without pins…", icon: "map", onSelect: () => void pictures.exportPicture([]) },
           ]}
         />
+      )}
+      {exporting?.stop && (
+        <Button look="quiet" size="small" onClick={exporting.stop}>
+          Stop
+        </Button>
       )}
     </div>
   );

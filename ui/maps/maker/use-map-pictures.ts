@@ -18,6 +18,13 @@ import { useMapSession } from "./session-context.ts";
 const EXPORT_SCALE = 2;
 const EXPORT_EDGE = 12_000;
 
+interface Exporting {
+  /** What is being done. */
+  stage: string;
+  /** Gone once the picture is handed over to be saved. */
+  stop?: () => void;
+}
+
 export type MapPictures = ReturnType<typeof useMapPictures>;
 
 export function useMapPictures() {
@@ -27,11 +34,19 @@ export function useMapPictures() {
   const threshold = useSpoilerThreshold();
   const { spoken } = useEntryWords();
   const backing = useMemo(() => backingPictureOf({ images }, threshold), [images, threshold]);
-  const [isExporting, setExporting] = useState(false);
+  const [exporting, setExporting] = useState<Exporting | null>(null);
   const [outcome, setOutcome] = useState<string | null>(null);
   useEffect(() => {
-    const timer = outcome === null ? undefined : setTimeout(() => setOutcome(null), 6000);
-    return () => clearTimeout(timer);
+    if (outcome === null) return undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    // After a long export the person may be elsewhere: it goes a while after they are back.
+    const leaveSoon = () => (timer ??= setTimeout(() => setOutcome(null), 6000));
+    const signs = ["pointermove", "pointerdown", "keydown"];
+    for (const sign of signs) addEventListener(sign, leaveSoon);
+    return () => {
+      clearTimeout(timer);
+      for (const sign of signs) removeEventListener(sign, leaveSoon);
+    };
   }, [outcome]);
 
   async function importBackingImage(): Promise<void> {
@@ -51,24 +66,34 @@ export function useMapPictures() {
   }
 
   async function exportPicture(pins: readonly MapPin[]): Promise<void> {
-    setExporting(true);
+    const stopping = new AbortController();
+    const { signal } = stopping;
+    const show = (stage: string) => setExporting({ stage, stop: () => stopping.abort() });
+    setOutcome(null);
+    show("Drawing…");
     try {
       const { drawing, paintHref } = paints.embedded(editor.get());
       const size = heldSize(drawing, EXPORT_SCALE, EXPORT_EDGE);
-      const bytes = await renderMapPng(withoutItems(drawing, editor.get().hiddenItems), size, {
+      const parts = {
         backingPath: backing?.path,
         paintHref,
         pins: pins.map((pin) => ({ ...pin, label: spoken(pin.label) })),
+      };
+      const bytes = await renderMapPng(withoutItems(drawing, editor.get().hiddenItems), size, parts, {
+        signal,
+        onDrawn: (share) => show(share < 1 ? `Drawing… ${Math.round(share * 100)}%` : "Packing…"),
       });
+      setExporting({ stage: "Saving…" });
       const answer = await bridge().exportMapPicture(`${controller.draft.name || controller.id}.png`, bytes);
       if (answer.saved) setOutcome(`The picture is saved as ${answer.path}`);
       else if (answer.reason) throw new Error(answer.reason);
     } catch (error) {
-      void alertDialog(messageOf(error), { title: "The picture was not exported" });
+      if (signal.aborted) setOutcome("Stopped. No picture was written.");
+      else void alertDialog(messageOf(error), { title: "The picture was not exported" });
     } finally {
-      setExporting(false);
+      setExporting(null);
     }
   }
 
-  return { backing, importBackingImage, exportPicture, isExporting, outcome };
+  return { backing, importBackingImage, exportPicture, exporting, outcome };
 }

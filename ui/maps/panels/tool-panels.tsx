@@ -1,6 +1,7 @@
 /** What each tool lets one choose before it is used. */
-import { memo } from "react";
+import { memo, useMemo } from "react";
 
+import { alertDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { longColour, PAPER, PICTURE_STAMP } from "../drawing/drawing.ts";
@@ -14,8 +15,9 @@ import {
   type LinePreset,
 } from "../drawing/new-items.ts";
 import { importMapPicture } from "../files/import-picture.ts";
-import { naturalSize } from "../files/world-pictures.ts";
+import { naturalSize, pictureAddress } from "../files/world-pictures.ts";
 import { finishPenDraft } from "../gestures/pen.ts";
+import type { MapMakerState } from "../maker/map-editor.ts";
 import { useMapEditor, useMapMakerStore } from "../maker/session-context.ts";
 import { paintPath } from "../picture/paint-items.ts";
 import { shown } from "../picture/picture-view.tsx";
@@ -120,15 +122,33 @@ const StampArt = memo(function StampArt({ stamp }: { stamp: Stamp }) {
   );
 });
 
+/** The pictures that this map is stamped with, and the one in hand: none has to be imported twice. */
+function usePictureStamps(): MapMakerState["stamp"][] {
+  const layers = useMapMakerStore((state) => state.drawing.layers);
+  const inHand = useMapMakerStore((state) => state.stamp);
+  return useMemo(() => {
+    const placed = layers
+      .flatMap(({ items }) => items)
+      .flatMap((item) => (item.kind === "stamp" ? { id: item.stamp, aspect: item.width / item.height } : []));
+    const pictures = [...placed, inHand].filter(({ id }) => id.startsWith(PICTURE_STAMP));
+    return [...new Map(pictures.map((stamp) => [stamp.id, stamp])).values()];
+  }, [layers, inHand]);
+}
+
 export function StampPalette() {
   const editor = useMapEditor();
   const active = useMapMakerStore((state) => state.stamp.id);
   const tint = useMapMakerStore((state) => state.tint);
+  const pictures = usePictureStamps();
   async function choosePicture(): Promise<void> {
     const picture = await importMapPicture();
     if (!picture) return;
     const size = await naturalSize(picture.path);
-    editor.set({ stamp: { id: PICTURE_STAMP + picture.path, aspect: size ? size.width / size.height : 1 } });
+    if (!size)
+      return void alertDialog("The file is in your world now, but it is no picture to stamp with.", {
+        title: "This picture cannot be shown",
+      });
+    editor.set({ stamp: { id: PICTURE_STAMP + picture.path, aspect: size.width / size.height } });
   }
   return (
     <>
@@ -161,14 +181,32 @@ export function StampPalette() {
             </div>
           </div>
         ))}
+        {pictures.length > 0 && (
+          <div>
+            <h3 className="hvk-note">Your pictures</h3>
+            <div className="hvk-stamps">
+              {pictures.map((stamp) => {
+                const path = stamp.id.slice(PICTURE_STAMP.length);
+                const name = path.slice(path.lastIndexOf("/") + 1);
+                return (
+                  <button
+                    key={stamp.id}
+                    type="button"
+                    title={name}
+                    aria-label={name}
+                    aria-pressed={stamp.id === active}
+                    onClick={() => editor.set({ stamp })}
+                  >
+                    <img src={pictureAddress(path)} alt="" />
+                  </button>
+                );
+              })}
+            </div>
+          </div>
+        )}
         <p className="hvk-note">Click to place a stamp, or drag to size it.</p>
       </div>
-      <Button
-        size="small"
-        icon="image"
-        pressed={active.startsWith(PICTURE_STAMP)}
-        onClick={() => void choosePicture()}
-      >
+      <Button size="small" icon="image" onClick={() => void choosePicture()}>
         Stamp with a picture…
       </Button>
     </>
