@@ -38,7 +38,8 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   expect(line.y + line.height).toBeLessThan((await page.locator(".hvk-footbar").boundingBox())!.y);
   await page.setViewportSize({ width: 1200, height: 800 });
 
-  await page.keyboard.type("New ");
+  await page.keyboard.type(" And more.");
+  await expect.poll(() => body.innerText()).toContain("First words. And more.");
   const save = page.getByTestId("generic-entry-save");
   await save.press("Enter");
   await page.getByText("Saved ✓").waitFor();

@@ -65,6 +65,6 @@ test("whoever turns a long page to write goes on at the lines in sight", async (
   await page.keyboard.press("Control+e");
   await page.getByTestId("generic-entry-name").waitFor();
   expect(Math.abs((await heightOf("Day 41 ")) - before)).toBeLessThan(60);
-  await page.keyboard.type("At last, ");
-  await page.getByText(/^At last, Day 4[01] /).waitFor();
+  await page.keyboard.type(" At last.");
+  await page.getByText(/^Day 4[01] .* At last\.$/).waitFor();
 });

@@ -156,7 +156,9 @@ export function describePersistenceFailure(result: DescribablePersistenceResult)
   switch (result.status) {
     case "editor-stale": {
       const paths = result.stale.map(({ relativePath }) => relativePath).join(", ");
-      return `This entry changed on disk since you opened it (${paths}). Your edit has not been lost. Reload to see the current version, then reapply it.`;
+      // A save through the history does not always know which of its files it was.
+      const where = paths && ` (${paths})`;
+      return `This entry changed on disk since you opened it${where}. Your edit has not been lost. Reload to see the current version, then reapply it.`;
     }
     case "target-conflict":
     case "invalid-intent":

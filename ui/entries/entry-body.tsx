@@ -251,14 +251,15 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
   const target = reader.picture(id);
   if (!row || !target) {
     return (
-      <span
+      <a
         className="hvk-entry-link hvk-entry-link--broken"
+        href={`#/entries/${encodeURIComponent(id)}`}
         title={`Broken link: "${id}" does not resolve to an entry`}
         data-testid={`entry-read-body-broken-${id}`}
         data-broken="true"
       >
         ⚠ {display ?? id}
-      </span>
+      </a>
     );
   }
   if (!target.visible) return <HiddenLink />;

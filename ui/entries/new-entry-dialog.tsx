@@ -20,6 +20,8 @@ export interface NewEntryDialogProps {
   /** Asked for when it is not given. */
   type?: string | undefined;
   initialName?: string | undefined;
+  /** Stays when the name changes. */
+  initialId?: string | undefined;
   title?: string | undefined;
   onDismiss: () => void;
   /** What it throws is shown, and the dialog stays. */
@@ -33,6 +35,7 @@ const LONGEST_ID = 80;
 export function NewEntryDialog({
   type: givenType,
   initialName = "",
+  initialId,
   title,
   onDismiss,
   onConfirm,
@@ -42,7 +45,7 @@ export function NewEntryDialog({
   const [type, setType] = useState(givenType ?? "");
   const [name, setName] = useState(initialName);
   /** Follows the name until the person writes one. */
-  const [ownId, setOwnId] = useState<string | null>(null);
+  const [ownId, setOwnId] = useState<string | null>(initialId ?? null);
 
   const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
   const id = ownId ?? (suggested && freeEntryId(entries, type, suggested));
@@ -84,7 +87,7 @@ export function NewEntryDialog({
         label="File name"
         value={id}
         onChange={(text) => setOwnId(text === "" ? null : text)}
-        hint={type && id ? `Saved as ${entryPathFor(type, id)}` : "Follows the name."}
+        hint={type && id ? `Saved as ${entryPathFor(type, id)}` : ownId === null && "Follows the name."}
         error={idProblem}
         voice={false}
         autoComplete="off"

@@ -6,6 +6,8 @@ import type { ScreenHandlers } from "./close-guard.ts";
 export interface NewEntryRequest {
   type?: string | undefined;
   name?: string | undefined;
+  /** The file name, where links name the entry already. */
+  id?: string | undefined;
 }
 
 interface UiState {

@@ -77,6 +77,23 @@ test("a new entry begins with the defaults of its type", async () => {
   expect(await tavro.read("ships/gull.md")).toContain("afloat: true\nrig: ketch\n");
 });
 
+test("an entry that was linked before it was written is made from its link, under the name that links use", async () => {
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": `${file("name: Ann")}Her brother is [[tomas-varn|Tomas Varn]].` },
+    route: "/entries/ann",
+  });
+  const link = await screen.findByTestId("entry-read-body-broken-tomas-varn");
+  await tavro.go(link.getAttribute("href")!.slice(1));
+  fireEvent.click(await screen.findByTestId("entry-missing-make"));
+  const name = await screen.findByTestId<HTMLInputElement>("new-entry-name");
+  expect(name.value).toBe("Tomas Varn");
+  fireEvent.change(name, { target: { value: "Tomas the Lost" } });
+  fireEvent.change(screen.getByTestId("new-entry-type"), { target: { value: "character" } });
+  fireEvent.click(screen.getByTestId("new-entry-confirm"));
+  await screen.findByTestId("generic-entry-save");
+  expect(await tavro.read("characters/tomas-varn.md")).toContain("name: Tomas the Lost");
+});
+
 test("the form shows an entry's picture at its top, and offers one to an entry without", async () => {
   await using tavro = await pageOnCore({
     files: {

@@ -17,13 +17,16 @@ import { newScene } from "../store/scene-pieces.ts";
 import { mintUid } from "../store/uids.ts";
 import { addScene, movedInList, removeSection, sceneFromTemplate, starterTemplates } from "./deck-edits.ts";
 import { sceneDeckView, type DeckRow } from "./deck-view.ts";
-import { editDeck } from "./use-scene.ts";
+import { chooseItem, editDeck } from "./use-scene.ts";
 
 function start(scene: CampaignScene): void {
   editDeck((deck) => {
     const sectionUid = deck.scenes.find(({ scene_uid }) => scene_uid === deck.selectedSceneUid)?.sectionUid;
     return addScene(deck, withOptional(scene, "sectionUid", sectionUid));
   });
+  // "Words to read aloud" wants its words next.
+  const unwritten = scene.items.find((item) => item.kind === "text" && item.text === "");
+  if (unwritten) chooseItem(unwritten.uid);
 }
 
 export const startBlankScene = (): void => start(newScene({ title: "" }));

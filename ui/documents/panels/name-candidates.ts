@@ -15,7 +15,7 @@ export interface NameCandidate {
 const MOST_CANDIDATES = 12;
 /** Capitalised in every text, and no names. */
 const NO_NAME =
-  /^(?:I['’]\p{L}+|\p{L}+(?:n['’]t|['’](?:re|ll|ve|d|m))|Mrs|Miss|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day)$/u;
+  /^(?:I['’]\p{L}+|\p{L}+(?:n['’]t|['’](?:re|ll|ve|d|m))|Mrs|Miss|(?:No|Any|Some|Every)(?:body|one|thing)|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day)$/u;
 
 const covered = (text: string) => text.replace(/[^\n]/g, MASK);
 

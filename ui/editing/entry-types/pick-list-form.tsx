@@ -33,6 +33,7 @@ export function PickListForm({ opened, onSaved, onGone }: PickListFormProps) {
         <TextField
           label="Name"
           placeholder="Biomes"
+          autoFocus={opened.list === null}
           value={form.name}
           onChange={(name) => change({ name })}
           data-testid="pick-list-name"

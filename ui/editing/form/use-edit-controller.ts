@@ -1,3 +1,4 @@
+import type { TiptapEditorHTMLElement } from "@tiptap/core";
 import { createContext, useContext, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { useStore } from "zustand";
@@ -16,6 +17,9 @@ import {
   type EditState,
   type EntryEditController,
 } from "./edit-controller.ts";
+
+/** On an entry's page and on the desk. */
+const TEXT_OF_ENTRY = ":is(.editing-body, .hvk-desk__page) [contenteditable]";
 
 /**
  * The controller of the entry that a screen edits. The screen is drawn anew for another entry: give it a `key`. It
@@ -55,9 +59,22 @@ export function useEntryEditController(
   );
   useEffect(() => {
     const request = isWanted && useEditorRecoveryStore.getState().takeRestoreRequest(controller.draftKey);
-    if (request) void controller.restoreKeptDraft(request.loadedAs);
+    if (request) void restoreAndWriteOn(controller, request.loadedAs);
   }, [controller, isWanted]);
   return controller;
+}
+
+/** Who comes back after a crash writes on behind the last words, and not at the button that brought those back. */
+async function restoreAndWriteOn(controller: EntryEditController, loadedAs: LoadedEntry): Promise<void> {
+  const editor = document.querySelector<TiptapEditorHTMLElement>(TEXT_OF_ENTRY)?.editor;
+  const saved = editor?.state.doc;
+  await controller.restoreKeptDraft(loadedAs);
+  // The text is drawn first.
+  setTimeout(() => {
+    if (!editor || !saved || editor.isDestroyed) return;
+    const changed = saved.content.findDiffEnd(editor.state.doc.content);
+    if (changed) editor.chain().setTextSelection(changed.b).focus().run();
+  });
 }
 
 /** Some fields take over what was typed when they are left. A save from the keyboard must not leave it behind. */

@@ -1,6 +1,7 @@
 import { useId } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
@@ -77,16 +78,24 @@ export function RecordRows({ listKey, label, columns, addLabel, isOrdered }: Rec
         );
       })}
       <div id={adding} className="editors-add-line">
-        <LinkPicker
-          // Empty again for the next one.
-          key={rows.length}
-          inline
-          label={addLabel}
-          placeholder={`${addLabel}…`}
-          types={[link.target_type]}
-          value={null}
-          onChange={(entry) => entry && setStored([...rows, { [link.id]: wikiLink(entry.id) }])}
-        />
+        <OfferedEntries
+          field={link}
+          allEntryTypes={allEntryTypes}
+          onLink={(target) => setStored([...rows, { [link.id]: wikiLink(target) }])}
+        >
+          {(choose) => (
+            <LinkPicker
+              // Empty again for the next one.
+              key={rows.length}
+              inline
+              label={addLabel}
+              placeholder={`${addLabel}…`}
+              types={[link.target_type]}
+              value={null}
+              onChange={(entry) => entry && choose(entry.id)}
+            />
+          )}
+        </OfferedEntries>
       </div>
     </Field>
   );

@@ -27,6 +27,7 @@ export function EntryGraphEditor() {
   const { entryId, graph, warnings, isReadOnly } = draft;
   const graphs = useWorldGraphs(entryId, graph);
   const canvas = useRef<GraphCanvasHandle>(null);
+  const inspected = useRef<HTMLDivElement>(null);
   const simulator = useSimulator(entryId, graphs, (id) => canvas.current?.show(id));
   const { run } = simulator;
   const [selection, setSelection] = useState<GraphSelection | null>(null);
@@ -59,7 +60,13 @@ export function EntryGraphEditor() {
     const added = addNode(draft.stored, type, canvas.current?.centre() ?? { x: 0, y: 0 });
     draft.edit(() => added.stored);
     setSelection({ kind: "node", id: added.id });
-    requestAnimationFrame(() => canvas.current?.show(added.id));
+    requestAnimationFrame(() => {
+      canvas.current?.show(added.id);
+      // A node is added to be written: left on the button, each space between the words would add another.
+      inspected.current
+        ?.querySelector<HTMLElement>("[contenteditable=true], input[type=text]:not([role=combobox])")
+        ?.focus();
+    });
   }
   function layOut(only?: ReadonlySet<string>) {
     draft.edit((stored) => moveNodes(stored, layoutEntryGraph(graph, {}, only)));
@@ -146,7 +153,7 @@ export function EntryGraphEditor() {
               {draft.refusal}
             </SeverityNotice>
           )}
-          <div className="graph-inspected" inert={isReadOnly}>
+          <div ref={inspected} className="graph-inspected" inert={isReadOnly}>
             {node && (
               <NodeInspector
                 key={node.id}

@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import { useNavigate } from "react-router";
 
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
@@ -147,6 +148,7 @@ export function NodeForm({ node: { type, data }, onChange, cycleWarning }: NodeF
 }
 
 function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options: unknown[]) => void }) {
+  const list = useRef<HTMLElement>(null);
   if (!isBlank(value) && !Array.isArray(value)) {
     return <KeptValue label="Options" value={value} onClear={() => onChange([])} />;
   }
@@ -155,8 +157,16 @@ function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options
     "opt",
     recordsIn(options).map(({ id }) => id),
   );
+  const add = () => {
+    onChange([...options, { id: newId, label: `Option ${options.length + 1}` }]);
+    // React draws the option first. Its own words take the place of the suggested ones.
+    setTimeout(() => {
+      const labels = list.current?.querySelectorAll<HTMLInputElement>(".graph-option input");
+      labels?.item(labels.length - 1).select();
+    });
+  };
   return (
-    <section className="hvk-stack graph-branch">
+    <section ref={list} className="hvk-stack graph-branch">
       {options.map((option, place) => {
         const name = `Option ${place + 1}`;
         const remove = () => onChange(options.toSpliced(place, 1));
@@ -180,10 +190,7 @@ function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options
           </div>
         );
       })}
-      <Button
-        size="small"
-        onClick={() => onChange([...options, { id: newId, label: `Option ${options.length + 1}` }])}
-      >
+      <Button size="small" onClick={add}>
         + Add option
       </Button>
     </section>

@@ -1,14 +1,20 @@
+import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { useEntryExcerpt } from "../../entries/entry-excerpt.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import { useEntryWords } from "../../graphs/editor/entry-words.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useEntry } from "../../store/world-store.ts";
+import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { entryAddress } from "../pins/pin-popup.tsx";
 import { linksOf, storedLinks, type Linked } from "../pins/shown-pins.ts";
+
+/** Every entry is offered; one that is made here begins as a place. */
+const MOSTLY_PLACES = { source_mode: "types" as const, target_types: ["place"] };
 
 export interface LinkedEntriesProps {
   linked: Linked;
@@ -19,16 +25,25 @@ export interface LinkedEntriesProps {
 /** The entries that a pin or a region stands for, each with its picture and first words. */
 export function LinkedEntries({ linked, onChange }: LinkedEntriesProps) {
   const ids = linksOf(linked);
+  const types = useSchemasStore((state) => state.schemas).map(({ id }) => id);
+  const link = (id: string) => {
+    const added = findEntryById(useDoverodizStore.getState().entries, id);
+    onChange(storedLinks([...ids, id]), added?.entry.name);
+  };
   return (
     <div className="hvk-stack">
-      <LinkPicker
-        key={ids.length}
-        label="Linked entries"
-        placeholder="Find an entry"
-        value={null}
-        excludedIds={ids}
-        onChange={(entry) => entry && onChange(storedLinks([...ids, entry.id]), entry.name)}
-      />
+      <OfferedEntries field={MOSTLY_PLACES} allEntryTypes={types} onLink={link}>
+        {(choose) => (
+          <LinkPicker
+            key={ids.length}
+            label="Linked entries"
+            placeholder="Find an entry"
+            value={null}
+            excludedIds={ids}
+            onChange={(entry) => entry && choose(entry.id)}
+          />
+        )}
+      </OfferedEntries>
       {ids.map((id) => (
         <LinkedEntry
           key={id}

@@ -18,9 +18,8 @@ import { useEntryModeStore, useUnsavedEntriesStore } from "../../store/editing-s
 import { deskRoute } from "../../store/entry-route.ts";
 import { rowKey } from "../../store/loaded-entry.ts";
 import { useEntry } from "../../store/world-store.ts";
-import { EmptyState } from "../../widgets/empty-state.tsx";
-import { Page } from "../../widgets/page.tsx";
 import { dispatchEditor } from "./dispatch-editor.tsx";
+import { EntryMissing } from "./entry-missing.tsx";
 import { useTurnedPage } from "./turned-page.ts";
 
 /** One entry of the world, for reading or for writing. */
@@ -76,22 +75,5 @@ export function EntryPage() {
         )}
       </EntryPageReveal>
     </PictureMakerProvider>
-  );
-}
-
-function EntryMissing({ id }: { id: string }) {
-  return (
-    <Page>
-      <EmptyState
-        icon="search"
-        title="This entry is not here"
-        body={
-          <>
-            {`No entry of this world has the file name “${id}”. It may have been renamed or moved to the Bin. `}
-            <a href="#/browser">Look in the library</a>
-          </>
-        }
-      />
-    </Page>
   );
 }

@@ -1,5 +1,6 @@
 /** What goes on when an entry's page is turned from reading to writing or back: the same lines, and hands on the text. */
-import type { TiptapEditorHTMLElement } from "@tiptap/core";
+import type { Editor, TiptapEditorHTMLElement } from "@tiptap/core";
+import { Selection } from "@tiptap/pm/state";
 import { useEffect, useLayoutEffect, useRef } from "react";
 
 import { useEntryModeStore, type EntryMode } from "../../store/editing-stores.ts";
@@ -21,17 +22,32 @@ interface Place {
   top: number;
 }
 
+interface CaretPlace {
+  /** The paragraph that stood first in the view; null when the page stood at its top. */
+  paragraph: Element | null;
+  /** Whoever has the last line in sight goes on writing there. */
+  atEnd: boolean;
+}
+
 export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode): void {
   const key = entry && rowKey(entry);
   const isBlank = entry?.body.trim() === "";
   const before = useRef({ key, shown });
   const place = useRef<Place | null>(null);
-  const caret = useRef<{ paragraph: Element | null } | null>(null);
+  const sawEnd = useRef(false);
+  const caret = useRef<CaretPlace | null>(null);
   const world = useDoverodizStore((state) => state.path);
   const draftKey = entry ? recoveryDraftKey(world ?? "", entry.type, entry.entry.id) : "";
   const isHeld = useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey));
   // The store tells it while the old side of the page is still there.
-  useEffect(() => useEntryModeStore.subscribe(() => void (place.current = placeInSight())), []);
+  useEffect(
+    () =>
+      useEntryModeStore.subscribe(() => {
+        place.current = placeInSight();
+        sawEnd.current = isEndInSight();
+      }),
+    [],
+  );
 
   useLayoutEffect(() => {
     const isTurned = before.current.key === key && before.current.shown !== shown;
@@ -39,14 +55,14 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
     const paragraph = isTurned && place.current ? scrollTo(place.current) : null;
     place.current = null;
     // An entry that one only comes upon keeps its hands off the keyboard: there, keys mean moving about.
-    caret.current = shown === "edit" && (isTurned || isBlank) ? { paragraph } : null;
+    caret.current = shown === "edit" && (isTurned || isBlank) ? { paragraph, atEnd: sawEnd.current } : null;
   }, [key, shown, isBlank]);
 
   // While kept changes are looked for or offered, the form takes neither letters nor the caret. The store is asked
   // itself, for the banner may have begun to look since this was drawn.
   useLayoutEffect(() => {
     if (!caret.current || useEditorRecoveryStore.getState().waiting.has(draftKey)) return;
-    takeCaretTo(caret.current.paragraph);
+    takeCaretTo(caret.current);
     caret.current = null;
   }, [key, shown, isBlank, draftKey, isHeld]);
 }
@@ -71,6 +87,12 @@ function placeInSight(): Place | null {
   };
 }
 
+function isEndInSight(): boolean {
+  const text = document.querySelector(READ_TEXT);
+  const view = text?.closest(".hvk-scroll");
+  return Boolean(text && view && text.getBoundingClientRect().bottom <= view.getBoundingClientRect().bottom);
+}
+
 function scrollTo(place: Place): Element | null {
   const text = document.querySelector(`${READ_TEXT}, ${WRITTEN_TEXT}`);
   const view = text?.closest(".hvk-scroll");
@@ -80,11 +102,11 @@ function scrollTo(place: Place): Element | null {
   return paragraph;
 }
 
-function takeCaretTo(paragraph: Element | null): void {
+function takeCaretTo({ paragraph, atEnd }: CaretPlace): void {
   // Someone who writes already is left in peace.
   if (document.activeElement?.closest(".editing-form")) return;
   const editor = document.querySelector<TiptapEditorHTMLElement>(WRITTEN_TEXT)?.editor;
-  if (paragraph) editor?.commands.setTextSelection(editor.view.posAtDOM(paragraph, 0));
+  if (editor) editor.commands.setTextSelection(positionToWriteAt(editor, { paragraph, atEnd }));
   // Does not scroll: the page stays as it was left, unless the caret would stand where nobody sees it.
   editor?.view.focus();
   const line = paragraph ?? editor?.view.dom.firstElementChild;
@@ -92,4 +114,13 @@ function takeCaretTo(paragraph: Element | null): void {
   if (line && view && line.getBoundingClientRect().top > view.bottom - LINE_HEIGHT) {
     line.closest(".hvk-scroll")?.scrollBy(0, line.getBoundingClientRect().top - view.top - view.height * 0.6);
   }
+}
+
+/** Behind the words of a paragraph, never before them: what is typed at once goes on from what stands there. */
+function positionToWriteAt({ state: { doc }, view }: Editor, { paragraph, atEnd }: CaretPlace): number {
+  if (paragraph && !atEnd) return doc.resolve(view.posAtDOM(paragraph, 0)).end();
+  const text = atEnd
+    ? Selection.findFrom(doc.resolve(doc.content.size), -1, true)
+    : Selection.findFrom(doc.resolve(0), 1, true);
+  return text?.$from.end() ?? 0;
 }

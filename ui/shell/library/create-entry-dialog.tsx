@@ -11,13 +11,15 @@ import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.
 export interface CreateEntryDialogProps {
   type?: string | undefined;
   name?: string | undefined;
+  /** The file name that links name it by already. */
+  id?: string | undefined;
   /** The new entry begins with all that this one holds. */
   copyOf?: LoadedEntry | undefined;
   onClose: () => void;
 }
 
 /** Asks for a new entry's name, makes the entry, and goes there to write it. */
-export function CreateEntryDialog({ type, name, copyOf, onClose }: CreateEntryDialogProps) {
+export function CreateEntryDialog({ type, name, id: linkedId, copyOf, onClose }: CreateEntryDialogProps) {
   const navigate = useNavigate();
   const createEntry = useDoverodizStore((world) => world.createEntry);
 
@@ -29,14 +31,17 @@ export function CreateEntryDialog({ type, name, copyOf, onClose }: CreateEntryDi
           ...defaultFieldsOf(schemaOf(useSchemasStore.getState().schemas, chosenType)),
         };
     await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
-    onClose();
     useEntryModeStore.getState().setMode("edit");
-    void navigate(entryRoute(id, chosenType));
+    // In one step with the closing: between the two, the keys would go into the page that is left.
+    const arrived = navigate(entryRoute(id, chosenType), { flushSync: true });
+    onClose();
+    await arrived;
   }
 
   return (
     <NewEntryDialog
       type={copyOf?.type ?? type}
+      initialId={linkedId}
       initialName={copyOf ? `${copyOf.entry.name} (copy)` : name}
       title={copyOf && `Copy of ${copyOf.entry.name}`}
       onDismiss={onClose}

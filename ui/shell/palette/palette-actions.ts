@@ -3,6 +3,7 @@ import { chooseWorld } from "../frame/frame-world.ts";
 import type { PaletteAction } from "./palette-items.ts";
 import type { Screen } from "../../services/screen.ts";
 import { SCREENS } from "../routes.tsx";
+import { SETTINGS_TOPICS, settingsTopicRoute, type SettingsTopicId } from "../settings/settings-topics.ts";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { toggleFocusMode } from "../frame/shortcuts.ts";
 import { type SidebarRow, SIDEBAR_ROWS } from "../frame/sidebar-rows.ts";
@@ -68,10 +69,34 @@ export function paletteActions(
       icon,
       label,
       meta: keys && keysText(keys),
+      alsoCalled: ALSO_CALLED[to],
       run: () => navigate(to),
+    })),
+    ...SETTINGS_TOPICS.map(({ id, label }): PaletteAction => ({
+      kind: "action",
+      group: "Navigate",
+      icon: "settings",
+      label: `Settings: ${label}`,
+      alsoCalled: SETTINGS_WORDS[id],
+      run: () => navigate(settingsTopicRoute(id)),
     })),
   ];
 }
+
+const ALSO_CALLED: Readonly<Record<string, readonly string[]>> = {
+  "/trash": ["deleted", "restore", "trash", "undelete"],
+  "/random-tables": ["dice", "roll"],
+  "/schemas": ["fields", "templates"],
+  "/export": ["backup", "pdf", "print"],
+};
+
+const SETTINGS_WORDS: Readonly<Record<SettingsTopicId, readonly string[]>> = {
+  appearance: ["theme", "colours", "colors", "dark mode", "light mode"],
+  accessibility: ["font", "larger text", "line height", "motion", "text size", "typeface", "zoom"],
+  writing: ["dictation", "dictionary", "language", "microphone", "spelling", "voice"],
+  world: ["genre", "git", "history", "revision history", "spoilers", "template", "versions", "world history"],
+  account: [],
+};
 
 /** Every screen and tab that needs no id, with or without a row in the sidebar. */
 function places(screens: readonly Screen[]): Pick<SidebarRow, "to" | "label" | "icon" | "keys">[] {

@@ -34,6 +34,14 @@ test("finds an entry by its other names, and by a misspelt one", () => {
   expect(find(entries, "merowhythe")).toEqual([["Entries", "Merrowhythe"]]);
 });
 
+test("finds a place by what people look for there, before names that only resemble the word", () => {
+  const settings = { ...action("Settings: Appearance", "Navigate"), alsoCalled: ["dark mode", "theme"] };
+  const places = [action("Calendar", "Navigate"), settings];
+  expect(groupPaletteHits([row("The empty bay")], places, "Theme")[0]?.items).toEqual([settings]);
+  expect(groupPaletteHits([], places, "dark")[0]?.items[0]).toBe(settings);
+  expect(groupPaletteHits([row("Theme")], places, "theme")[0]?.name).toBe("Entries");
+});
+
 test("offers what takes up any text last, however well its words fit", () => {
   const taker: PaletteAction = { ...action("New entry called “merowhythe”", "Actions"), always: true };
   const groups = groupPaletteHits([row("Merrowhythe")], [taker], "merowhythe");

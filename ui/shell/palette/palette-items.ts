@@ -20,6 +20,8 @@ export interface PaletteAction {
   /** Keys that do the same. */
   meta?: string | undefined;
   group: "Actions" | "Navigate";
+  /** In small letters: what people look for there, or what other programs call it. */
+  alsoCalled?: readonly string[] | undefined;
   /** Takes up whatever was typed, so it is offered for every text, after all that fits. */
   always?: true;
   run: () => void;
@@ -58,7 +60,7 @@ export function groupPaletteHits(
   const entryHits = searchNames(entries, query);
   const named = actions.filter(({ always }) => !always);
   const takers = actions.filter(({ always }) => always).map((item): PaletteHit => ({ item, score: 1 }));
-  const actionHits = [...hitsOf(named, query, { ...options, keys: ["label"] }), ...takers];
+  const actionHits = [...searchActions(named, query), ...takers];
   const groups = [
     { name: "Entries", hits: entryHits },
     { name: "Actions", hits: actionHits.filter(({ item }) => isIn(item, "Actions")) },
@@ -71,6 +73,23 @@ export function groupPaletteHits(
       return Math.abs(difference) <= SAME_SCORE ? 0 : difference;
     })
     .map(({ name, hits }) => ({ name, items: hits.map(({ item }) => item) }));
+}
+
+/** Behind a label that is the very word, and before all that only resembles it. */
+const OTHER_WORD_SCORE = 0.05;
+
+function searchActions(actions: readonly PaletteAction[], query: string): PaletteHit[] {
+  const scores = new Map(
+    hitsOf(actions, query, { ...options, keys: ["label"] }).map(({ item, score }) => [item, score]),
+  );
+  const wanted = query.trim().toLowerCase();
+  for (const action of actions) {
+    if (wanted.length < 3 || !action.alsoCalled?.some((word) => word.startsWith(wanted))) continue;
+    scores.set(action, Math.min(scores.get(action) ?? 1, OTHER_WORD_SCORE));
+  }
+  return [...scores]
+    .map(([item, score]) => ({ item, score }))
+    .toSorted((one, other) => one.score - other.score);
 }
 
 const isIn = (item: PaletteItem, group: PaletteAction["group"]): boolean =>

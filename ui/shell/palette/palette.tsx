@@ -8,6 +8,7 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { hasLeaveGuard } from "../../services/close-guard.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { visitedEntry } from "../../entries/way-back.ts";
 import { useDevelopmentScreens } from "../development/development-screens.ts";
@@ -37,7 +38,8 @@ export function CommandPalette() {
               return true;
             }}
             finalFocus={() => {
-              if (!hasGone.current) return true;
+              // Unsaved work brings a question first, and whoever stays goes on where they wrote.
+              if (!hasGone.current || hasLeaveGuard()) return true;
               // Handed over, it would be the first button in there that gets the focus.
               document.getElementById("main")?.focus({ preventScroll: true });
               return false;

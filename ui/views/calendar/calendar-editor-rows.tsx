@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { useRef, type KeyboardEvent, type ReactNode } from "react";
 
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -30,13 +30,24 @@ export interface EditorRowsProps<Row extends object> {
 /** A short list of things to name, count and put in order. */
 export function EditorRows<Row extends object>(props: EditorRowsProps<Row>) {
   const { noun, rows, columns, blank, onChange, problemOf, template, footer } = props;
+  const list = useRef<HTMLDivElement>(null);
+  const add = (at: number) => {
+    onChange(rows.toSpliced(at, 0, blank));
+    // React draws the new row first.
+    setTimeout(() => list.current?.querySelectorAll("[role=group]")[at]?.querySelector("input")?.focus());
+  };
+  const onKeyDown = (event: KeyboardEvent, index: number) => {
+    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    add(index + 1);
+  };
   const swap = (index: number, other: number) => {
     const next = [...rows];
     [next[index], next[other]] = [rows[other]!, rows[index]!];
     onChange(next);
   };
   return (
-    <div className="hvk-rows" style={{ ["--columns" as string]: template }}>
+    <div ref={list} className="hvk-rows" style={{ ["--columns" as string]: template }}>
       {rows.length > 0 && (
         <div className="hvk-rows__head" aria-hidden>
           {columns.map(({ key, label }) => (
@@ -60,6 +71,7 @@ export function EditorRows<Row extends object>(props: EditorRowsProps<Row>) {
                 placeholder={placeholder}
                 value={String(row[key])}
                 onChange={(text) => onChange(rows.with(index, { ...row, [key]: text }))}
+                onKeyDown={(event) => onKeyDown(event, index)}
               />
             );
           })}
@@ -88,7 +100,7 @@ export function EditorRows<Row extends object>(props: EditorRowsProps<Row>) {
         </div>
       ))}
       <div className="hvk-actions">
-        <Button look="quiet" size="small" onClick={() => onChange([...rows, blank])}>
+        <Button look="quiet" size="small" onClick={() => add(rows.length)}>
           <Icon name="plus" size={15} />
           Add a {noun}
         </Button>

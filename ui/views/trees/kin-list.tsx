@@ -3,6 +3,7 @@ import { useState } from "react";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -16,6 +17,8 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { KIN_RELATION_OPTIONS, kinEdgeOf, type KinEdge } from "./kin.ts";
 import { roleOfOther } from "./kin-words.ts";
 import { useEntrySave } from "./tree-entries.ts";
+
+const CHARACTERS = { source_mode: "types" as const, target_types: ["character"] };
 
 /** Records on a character what another one is to it; the save adds the other side. */
 function withKin(row: LoadedEntry, personId: string, type: string): LoadedEntry {
@@ -84,14 +87,18 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
           })}
         </ul>
       )}
-      <LinkPicker
-        label="Add a connection"
-        types={["character"]}
-        excludedIds={[id]}
-        value={personId}
-        onChange={(entry) => setPersonId(entry?.id ?? null)}
-        data-testid="kin-person"
-      />
+      <OfferedEntries field={CHARACTERS} allEntryTypes={CHARACTERS.target_types} onLink={setPersonId}>
+        {(choose) => (
+          <LinkPicker
+            label="Add a connection"
+            types={CHARACTERS.target_types}
+            excludedIds={[id]}
+            value={personId}
+            onChange={(entry) => (entry ? choose(entry.id) : setPersonId(null))}
+            data-testid="kin-person"
+          />
+        )}
+      </OfferedEntries>
       {personId !== null && (
         <>
           <SelectField

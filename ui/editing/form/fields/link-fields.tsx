@@ -140,7 +140,7 @@ const TO_MAKE = "+";
  * What a link field offers: the few entries that it may name, or else all, and after those the name as typed, to make
  * an entry of it. A world begins empty, and its first characters want a species that nobody has written yet.
  */
-function OfferedEntries(props: {
+export function OfferedEntries(props: {
   field: LinkRules;
   allEntryTypes: readonly string[];
   onLink: (id: string) => void;
