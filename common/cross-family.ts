@@ -144,6 +144,14 @@ export type PageCrossFamilyMember =
   | OneFileLifecycleMember
   | ListItemLifecycleMember;
 
+export interface CrossFamilySaveRequest {
+  /** What the person did, for the history of the world. */
+  intent: string;
+  /** The part of the application that asks. */
+  subsystem: string;
+  members: readonly PageCrossFamilyMember[];
+}
+
 // ---- What is answered --------------------------------------------------------------------------------------
 
 /** What became of one member. */

@@ -1,4 +1,4 @@
-// Both sides have it; the libraries that this room may use do not know it.
+// Both sides have it; the type libraries of `common/` do not know it.
 declare const TextDecoder: new (
   encoding: string,
   options?: { fatal: boolean },

@@ -38,7 +38,7 @@ const MARKED = MARK + "m";
 
 const HEADER_BYTES = 4;
 
-// Both sides have these; the libraries that this room may use do not know them.
+// Both sides have these; the type libraries of `common/` do not know them.
 declare const TextEncoder: new () => { encode(text: string): Uint8Array };
 declare const TextDecoder: new () => { decode(bytes: Uint8Array): string };
 const textEncoder = new TextEncoder();

@@ -56,7 +56,7 @@ export function isTextList(value: unknown): value is string[] {
 }
 
 /** What a record itself holds under a key. A key may be a stranger's, and a name that every object has. */
-export function own<Value>(
+export function ownValue<Value>(
   record: Readonly<Record<string, Value>> | undefined,
   key: string,
 ): Value | undefined {

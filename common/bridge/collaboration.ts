@@ -2,6 +2,7 @@ import type {
   AuthorizationAnswer,
   ChangeReviewAnswer,
   CoupledSaveResult,
+  EchoedMember,
   PlanPreviewAnswer,
   ProposalFilePreview,
   RejectionAnswer,
@@ -30,7 +31,8 @@ import type { VerdictLookupResult } from "../collab/verdicts.ts";
 import { ask, listener, request, reshapedRequest } from "./kinds.ts";
 
 type RejectedObject = { changesetUid: string; objectUid: string; fields: readonly string[] | undefined };
-type CoupledSave = { intent: unknown; authorization: unknown; members: unknown };
+type EchoedMembers = readonly EchoedMember[] | undefined;
+type CoupledSave = { intent: string; authorization: string; members: EchoedMembers };
 type OwnRole = LifecycleOutcome<{ role: WorldRole }>;
 type Departure = { wasRole: WorldRole; invitationsWithdrawn: number };
 
@@ -71,7 +73,7 @@ export const collaborationMembers = {
   discardSubmissionOutboxItem: request<[changesetUid: string], DiscardAnswer>("collab:discardOutboxItem"),
   returnUnsentProposal: request<[changesetUid: string], ReturnedProposal>("collab:returnOutboxItem"),
   saveCoupledEntries: reshapedRequest<
-    [intent: unknown, authorization: unknown, members: unknown],
+    [intent: string, authorization: string, members: EchoedMembers],
     [save: CoupledSave],
     CoupledSaveResult
   >("entries:saveCoupled", (intent, authorization, members) => [{ intent, authorization, members }]),

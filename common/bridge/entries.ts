@@ -1,6 +1,7 @@
 import type { AssetImportRequest, AssetImportResult, AssetManifestState, ImportedFile } from "../assets.ts";
 import type {
   CrossFamilySaveAnswer,
+  CrossFamilySaveRequest,
   EntryRenameFollowUpRequest,
   RenameFollowUpReport,
 } from "../cross-family.ts";
@@ -51,7 +52,9 @@ export const entryMembers = {
   >("entries:save"),
   saveEntryIntent: request<[request: EntryIntentRequest], EntryIntentResult>("entries:saveIntent"),
   entryExists: request<[type: string, id: string], boolean>("entries:exists"),
-  crossFamilySaveIntent: request<[request: unknown], CrossFamilySaveAnswer>("crossFamily:saveIntent"),
+  crossFamilySaveIntent: request<[request: CrossFamilySaveRequest], CrossFamilySaveAnswer>(
+    "crossFamily:saveIntent",
+  ),
   /** Asked once the rename itself has landed. */
   entryRenameFollowUp: request<[renamed: EntryRenameFollowUpRequest], RenameFollowUpReport>(
     "entryRename:followUp",

@@ -1,3 +1,4 @@
+import type { FrontMatter } from "../entries.ts";
 import type {
   AcceptWordRequest,
   AcceptWordResult,
@@ -16,6 +17,7 @@ import type {
   WordRegenerationResult,
 } from "../languages/translator.ts";
 import type { VocabularyEntry, VocabularyIndexEntry, WordSaveAnswer } from "../languages/vocabulary.ts";
+import type { ByteToken } from "../persistence.ts";
 import { ask, request, reshapedRequest } from "./kinds.ts";
 
 export const languageMembers = {
@@ -25,7 +27,7 @@ export const languageMembers = {
     "languages:loadVocabularyEntry",
   ),
   saveVocabularyEntry: request<
-    [languageId: string, wordId: string, frontmatter: Record<string, unknown>, body: string, token: string],
+    [languageId: string, wordId: string, frontmatter: FrontMatter, body: string, token: ByteToken],
     WordSaveAnswer
   >("languages:saveVocabularyEntry"),
 

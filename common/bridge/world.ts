@@ -1,4 +1,4 @@
-import type { SpoilerThreshold } from "../settings.ts";
+import type { CustomTheme, SpoilerThreshold } from "../settings.ts";
 import type {
   TrashChangeScope,
   TrashEmptyAnswer,
@@ -74,7 +74,7 @@ export const worldMembers = {
   purgeTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashPurgeAnswer>(
     "trash:purge",
   ),
-  trashTheme: request<[theme: unknown], { ok: true; itemId: string } | { ok: false }>("trash:theme"),
+  trashTheme: request<[theme: CustomTheme], { ok: true; itemId: string } | { ok: false }>("trash:theme"),
   emptyTrash: ask<TrashEmptyAnswer>("trash:empty"),
   onTrashChanged: narrowedListener<TrashChangeScope>("trash:changed", (scope) =>
     scope === "device" || scope === "world-switch" ? scope : "world",

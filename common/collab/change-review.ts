@@ -1,6 +1,7 @@
 // The Change Inbox as the page sees it, and the answers of the channels through which the owner decides. The page
 // names a change; what is offered, what travels together and what is written, the core alone works out.
 
+import type { FrontMatter } from "../entries.ts";
 import type { ByteToken } from "../persistence.ts";
 import type { ProposalBinary } from "./proposals.ts";
 import type { WorldRole } from "./roles.ts";
@@ -241,6 +242,16 @@ export interface AcceptanceLineage {
   /** It had landed before, and nothing was written now. */
   replayed: boolean;
   members: { objectUid: string; baseFingerprint: string; base: BaseResolution }[];
+}
+
+/** What the caller believes it is writing. It is compared, and never written. */
+export interface EchoedMember {
+  objectUid: string;
+  type: string;
+  id: string;
+  frontmatter: FrontMatter;
+  body: string;
+  expectedByteHash: ByteToken;
 }
 
 export interface CoupledSaveSuccess {

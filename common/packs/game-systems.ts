@@ -4,7 +4,7 @@
  */
 import type { FrontMatter } from "../entries.ts";
 import type { Schema, SchemaFieldDef } from "../schemas.ts";
-import { hasText, isFilledText, isMapping, isText, own } from "../unknown-values.ts";
+import { hasText, isFilledText, isMapping, isText, ownValue } from "../unknown-values.ts";
 import {
   type FieldVisibilityState,
   type PackFieldVisibility,
@@ -79,7 +79,7 @@ export function groupVisibility(
   group: string,
   profile: string,
 ): FieldVisibilityState {
-  return own(own(visibility, group), profile) ?? (group === profile ? "on" : "off");
+  return ownValue(ownValue(visibility, group), profile) ?? (group === profile ? "on" : "off");
 }
 
 /** The support level of each of the pack's systems, measured in the world that the entries come from. */
@@ -92,13 +92,13 @@ export function supportFor(
 ): Record<string, GameSystemSupport> {
   const measure = (system: string): GameSystemSupport => {
     const isOrdinary = system === worldSystem;
-    const fieldsByType = isOrdinary ? statisticsFieldsByType(worldSchemas) : own(otherSystems, system);
+    const fieldsByType = isOrdinary ? statisticsFieldsByType(worldSchemas) : ownValue(otherSystems, system);
     let [of, complete, hasAny] = [0, 0, false];
     for (const { type, frontmatter } of entries) {
-      const fields = own(fieldsByType, type) ?? [];
+      const fields = ownValue(fieldsByType, type) ?? [];
       if (fields.length === 0) continue;
       const values = isOrdinary ? frontmatter : sectionsOf(frontmatter).get(system);
-      const written = fields.filter(({ id }) => isWrittenValue(own(values, id))).length;
+      const written = fields.filter(({ id }) => isWrittenValue(ownValue(values, id))).length;
       of += 1;
       if (written === fields.length) complete += 1;
       hasAny ||= written > 0;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 
 import { describe, expect, test } from "vitest";
 
-import { type AuthorizationAnswer, pairKey } from "../../common/collab/change-review.ts";
+import { type AuthorizationAnswer, type EchoedMember, pairKey } from "../../common/collab/change-review.ts";
 import type { ProposedChangeSet, ProposedObject } from "../../common/collab/proposals.ts";
 import { turnHistoryOn } from "../../test/history-on.ts";
 import { hostedOnOneComputer, type HostedWorldOptions } from "../../test/hosted-world.ts";
@@ -320,8 +320,8 @@ test("nobody but the owner can accept, and nothing but what was authorised, what
     if (!answer.ok) throw new Error(answer.reason);
     return answer.authorization;
   };
-  const save = (token: unknown, members?: unknown) =>
-    owner.bridge.saveCoupledEntries("Accept", token, members);
+  const save = (token: string, members?: object[]) =>
+    owner.bridge.saveCoupledEntries("Accept", token, members as EchoedMember[] | undefined);
 
   await collaborator.bridge.loadChangeReview();
   expect(
@@ -369,7 +369,8 @@ test("an outage is never an empty inbox, spends no decision and loses no verdict
   const set = deliver([change]);
   await load();
   const minted = await owner.bridge.authorizeSingle(set, change.objectUid);
-  const save = () => owner.bridge.saveCoupledEntries("Accept", minted.ok && minted.authorization, undefined);
+  const save = () =>
+    owner.bridge.saveCoupledEntries("Accept", minted.ok ? minted.authorization : "", undefined);
 
   for (const fault of [
     { kind: "refuse", status: 503 },
@@ -471,7 +472,7 @@ test("without a service the inbox shows examples, which are never written and ne
 
   const minted = await bridge.authorizeSingle("demo-summary-ford", "ford");
   expect(
-    await bridge.saveCoupledEntries("Accept", minted.ok && minted.authorization, undefined),
+    await bridge.saveCoupledEntries("Accept", minted.ok ? minted.authorization : "", undefined),
   ).toMatchObject({ status: "not-owner" });
   expect(await bridge.rejectReviewedObject("demo-coupled-ford", "ford")).toMatchObject({
     members: ["ford", "mill", "pond"],

@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 
 import { yamlCompat } from "../../common/yaml.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 
 export const OBJECT_UID_FIELD = "object_uid";
 
@@ -27,7 +28,7 @@ export function isValidObjectUid(value: unknown): value is string {
 }
 
 export function objectUidState(frontMatter: Readonly<Record<string, unknown>>): ObjectUidState {
-  const value = ownObjectUid(frontMatter);
+  const value = ownValue(frontMatter, OBJECT_UID_FIELD);
   if (value === undefined || value === null) return "absent";
   return isValidObjectUid(value) ? "valid" : "malformed";
 }
@@ -46,12 +47,8 @@ export function resolveObjectUidForWrite(existing: ExistingRecordIdentity): Obje
 export function existingRecordIdentity(raw: string | null): ExistingRecordIdentity {
   if (raw === null) return { present: false };
   const record = parseMapping(raw);
-  const value = record ? ownObjectUid(record) : salvageObjectUid(raw);
+  const value = record ? ownValue(record, OBJECT_UID_FIELD) : salvageObjectUid(raw);
   return value === undefined || value === null ? { present: true } : { present: true, value };
-}
-
-function ownObjectUid(record: Readonly<Record<string, unknown>>): unknown {
-  return Object.hasOwn(record, OBJECT_UID_FIELD) ? record[OBJECT_UID_FIELD] : undefined;
 }
 
 function parseMapping(raw: string): Record<string, unknown> | null {

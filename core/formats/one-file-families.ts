@@ -5,6 +5,7 @@
 import type { OneFileObjectAddress, OneFileObjectKind } from "../../common/one-file.ts";
 import { serializeMarkdown } from "./entry-file-format.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 import {
   CALENDAR_CANONICAL_DOMAIN,
   ENUM_LIST_CANONICAL_DOMAIN,
@@ -61,7 +62,7 @@ const FAMILIES: Record<OneFileObjectKind, OneFileObjectFamily> = {
 };
 
 export function oneFileObjectFamily(kind: OneFileObjectKind): OneFileObjectFamily {
-  const family = Object.hasOwn(FAMILIES, kind) ? FAMILIES[kind] : undefined;
+  const family = ownValue(FAMILIES, kind);
   if (!family) {
     throw new Error(
       `'${kind}' has no one-file family: entries have their own executor, and nothing else has a routing rule`,

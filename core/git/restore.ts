@@ -5,7 +5,7 @@
  */
 import type { GitRestoreRefusal, GitRestoreResult } from "../../common/git.ts";
 import type { ByteToken, PersistenceStatus } from "../../common/persistence.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { messageOf, ownValue } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import type { CrossFamilyIntent } from "../saving/cross-family-types.ts";
@@ -217,14 +217,14 @@ export async function classifyGitRestoreTarget(
   const file = toRepoPath(relativePath);
   const segments = file.split("/");
   const [folder = "", fileName = ""] = segments;
-  const type = Object.hasOwn(folderToType, folder) ? folderToType[folder] : undefined;
+  const type = ownValue(folderToType, folder);
   const id = fileName.endsWith(".md") ? fileName.slice(0, -".md".length) : "";
   if (segments.length === 2 && type !== undefined && id !== "" && !/[\s/\\]/.test(id)) {
-    const ownFolder = Object.hasOwn(typeToFolder, type) ? typeToFolder[type] : undefined;
+    const ownFolder = ownValue(typeToFolder, type);
     if (`${ownFolder}/${id}.md` === file) return { ok: true, type, id, relativePath: file };
   }
 
-  const known = Object.hasOwn(NON_ENTRY_TOPS, folder) ? NON_ENTRY_TOPS[folder] : undefined;
+  const known = ownValue(NON_ENTRY_TOPS, folder);
   const what = known ?? (segments.length === 1 ? "a file at the world root" : "not an Entry");
   return refused("unsupported-target", `${file} is ${what}; restoring from history restores Entries only`);
 }

@@ -14,7 +14,7 @@ import type {
   TemplateSwitchPlan,
   TemplateSwitchRefusal,
 } from "../../common/template-switch.ts";
-import { messageOf } from "../../common/unknown-values.ts";
+import { messageOf, ownValue } from "../../common/unknown-values.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
@@ -70,8 +70,7 @@ async function switchUnhealed(
       "The world changed since this preview was made. Look at the changes again before switching. Nothing was changed.",
     );
   }
-  const choiceFor = (id: string): TemplateSwitchChoice | undefined =>
-    Object.hasOwn(choices, id) ? choices[id] : undefined;
+  const choiceFor = (id: string): TemplateSwitchChoice | undefined => ownValue(choices, id);
   const undecided = typesToDecide(preview).filter(({ id }) => choiceFor(id) === undefined);
   if (undecided.length > 0) {
     const names = undecided.map(({ name }) => name).join(", ");

@@ -1,7 +1,7 @@
 // The rules for records that a file keeps in a list. Screens get a record with nothing but its own fields, in the order
 // in which they are written, or none at all.
 
-import { isFilledText, isMapping } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping, ownValue } from "../../common/unknown-values.ts";
 
 type Rule = (value: unknown) => boolean;
 
@@ -19,7 +19,7 @@ export function readRecord<Item>(value: unknown, rules: RecordRules<Item>): Item
   if (!isMapping(value)) return null;
   const record: Record<string, unknown> = {};
   for (const [field, rule] of Object.entries<Rule | OptionalRule>(rules)) {
-    const held = Object.hasOwn(value, field) ? value[field] : undefined;
+    const held = ownValue(value, field);
     const isOptional = typeof rule === "object";
     if (isOptional && held === undefined) continue;
     if (!(isOptional ? rule.optional : rule)(held)) return null;

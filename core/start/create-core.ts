@@ -67,10 +67,10 @@ export interface Core {
   readonly start: () => Promise<void>;
 }
 
-/** What holds where no feature says otherwise. */
-const WITHOUT_FEATURES: Provided = {
+/** What holds until the features have started. A link may be opened as early as that. */
+const BEFORE_FEATURES: Provided = {
   readLocalAccountId: async () => null,
-  handleAuthLink: () => console.warn("[halvek] a sign-in link was ignored: no account service is configured"),
+  handleAuthLink: () => console.warn("[halvek] a sign-in link was ignored: it came before Tavro had started"),
   handleDiscordLink: () => false,
   serveCatalogueArt: () => ({ status: 404 }),
   decideOwner: noOwnerService,
@@ -109,7 +109,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
   const openEntryLinks = createOpenEntryLinks();
   const invitationLinks = createInvitationLinks();
 
-  const provided = { ...WITHOUT_FEATURES };
+  const provided = { ...BEFORE_FEATURES };
   const bringForward = () => bringWindowForward(windows.all());
   const dispatchHalvekDeepLink = createDeepLinkDispatcher(
     {

@@ -1,3 +1,5 @@
+import { ownValue } from "../../common/unknown-values.ts";
+
 export interface GridPlace {
   /** The current item; -1 for none. */
   place: number;
@@ -20,7 +22,7 @@ export function nextPlace(key: string, { place, count, columns, rowsInView }: Gr
     Home: -Infinity,
     End: Infinity,
   };
-  const step = Object.hasOwn(steps, key) ? steps[key] : undefined;
+  const step = ownValue(steps, key);
   if (step === undefined || count === 0) return null;
   if (place < 0) return 0;
   const wanted = place + step;

@@ -15,6 +15,7 @@ import { humanizeLabel } from "../widgets/labels.ts";
 import { LinkButton } from "../widgets/link-button.tsx";
 import { LockIcon } from "../widgets/lock-icon.tsx";
 import { ProgressBar } from "../widgets/progress-bar.tsx";
+import { StoppableProgress } from "../widgets/stoppable-progress.tsx";
 import { RadioList } from "../widgets/radio-list.tsx";
 import { Range } from "../widgets/range.tsx";
 import { ReportProblem } from "../widgets/report-problem.tsx";
@@ -425,6 +426,13 @@ function Waiting() {
   return (
     <Specimen title="Progress">
       <ProgressBar value={0.62} label="Download progress" />
+      <StoppableProgress
+        doing="Copying the files to the backup folder…"
+        label="Migration"
+        done={0.4}
+        isPastStopping={false}
+        onStop={() => undefined}
+      />
       <Spinner>Reading your world…</Spinner>
       <Skeleton />
     </Specimen>

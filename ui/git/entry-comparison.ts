@@ -1,6 +1,7 @@
 /** What has changed in an entry since an earlier version, as a reader is told it. */
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 import { readingText } from "../editing/read-view/reading-text.ts";
 import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
 import { isPlainRecord } from "../store/rules/plain-record.ts";
@@ -12,7 +13,7 @@ import {
   stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../store/rules/spoilers.ts";
-import { asText, ownValue } from "../store/rules/stored-values.ts";
+import { asText } from "../store/rules/stored-values.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { compareTexts, isSameText, type ComparedParagraph } from "./text-comparison.ts";
 

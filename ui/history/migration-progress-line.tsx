@@ -1,6 +1,5 @@
 import type { MigrationProgress } from "../../common/identity.ts";
-import { Button } from "../widgets/button.tsx";
-import { ProgressBar } from "../widgets/progress-bar.tsx";
+import { StoppableProgress } from "../widgets/stoppable-progress.tsx";
 import { stopMigration, useMigrationProgress } from "./migration-progress.ts";
 
 const STEPS: Readonly<Record<MigrationProgress["step"], string>> = {
@@ -14,16 +13,14 @@ export function MigrationProgressLine() {
   const { progress } = useMigrationProgress();
   if (!progress) return null;
   return (
-    <div className="history-progress" data-testid="migration-progress">
-      <p className="hvk-text" role="status">
-        {STEPS[progress.step]}
-      </p>
-      <Button size="small" disabled={progress.step === "finishing"} onClick={stopMigration}>
-        Stop
-      </Button>
-      {"total" in progress && (
-        <ProgressBar label={STEPS[progress.step]} value={progress.done / progress.total} />
-      )}
+    <div data-testid="migration-progress">
+      <StoppableProgress
+        doing={STEPS[progress.step]}
+        label={STEPS[progress.step]}
+        done={"total" in progress ? progress.done / progress.total : undefined}
+        isPastStopping={progress.step === "finishing"}
+        onStop={stopMigration}
+      />
     </div>
   );
 }

@@ -4,7 +4,7 @@ import type { RelationshipImportSummary } from "../../common/packs/import.ts";
 import { counted } from "../store/rules/display-words.ts";
 import type { MarketplacePack } from "./model/marketplace-model.ts";
 import type { DownloadFailure, InstallAnswer } from "./model/marketplace-state.ts";
-import { own } from "../../common/unknown-values.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 
 export const countedEntries = (count: number): string => counted(count, "entry", "entries");
 
@@ -62,7 +62,7 @@ export function supportLines(
 ): SupportLine[] {
   const lines = systems.flatMap((key) => {
     const name = names.get(key);
-    return name === undefined ? [] : { key, muted: false, ...supportWords(name, own(support, key)) };
+    return name === undefined ? [] : { key, muted: false, ...supportWords(name, ownValue(support, key)) };
   });
   if (lines.length === 0) return [];
   return [{ key: "", mark: "●", text: "Storytelling: every entry", muted: false }, ...lines];
@@ -126,7 +126,7 @@ const UNINSTALL_REFUSALS: Readonly<Record<string, string>> = {
 };
 
 export function uninstallRefusal(reason: string): string {
-  return own(UNINSTALL_REFUSALS, reason) ?? "The pack could not be uninstalled.";
+  return ownValue(UNINSTALL_REFUSALS, reason) ?? "The pack could not be uninstalled.";
 }
 
 /** Such as "3 entries and 1 picture"; empty when there is nothing. */

@@ -15,10 +15,10 @@ import { useInAppLinks } from "./app-links.ts";
 import type { AppRouter } from "./app-router.ts";
 import { ChangeFolderView } from "./worlds/change-folder.tsx";
 import { useWindowCloseGuard } from "../services/close-guard.ts";
-import { alertDialog, confirmDialog, DialogHost } from "../services/dialogs.tsx";
+import { DialogHost } from "../services/dialogs.tsx";
 import { chooseWorld } from "./frame/frame-world.ts";
 import { NewWorldDialogHost } from "./worlds/new-world-dialog.tsx";
-import { useNotificationStore } from "../services/notifications.ts";
+import { goOnWithoutTheSave, goOnWithoutTheTypes, openAgain } from "./worlds/open-anyway.ts";
 import { ToastHost } from "../services/notifications-toasts.tsx";
 import { DesktopErrorScreen, StartingScreen, WorldLoadingScreen } from "./start-screens.tsx";
 import { WaitingLinkNotice } from "./waiting-link-notice.tsx";
@@ -138,55 +138,6 @@ function useIsLong(isOn: boolean, delay: number): boolean {
     };
   }, [isOn, delay]);
   return isOn && (isLong || delay === 0);
-}
-
-/** From the beginning: the core itself may not have come to the world yet. */
-async function openAgain(): Promise<void> {
-  const { path, loadInto } = useDoverodizStore.getState();
-  if (path !== null) await loadInto(path, { activate: true });
-}
-
-/** Leaves every file as it is, so it asks only to say so. */
-async function goOnWithoutTheSave(): Promise<void> {
-  const { path } = useDoverodizStore.getState();
-  if (path === null) return;
-  const isWanted = await confirmDialog(
-    "Your files stay exactly as they are now. What the unfinished save had still to write is not lost either: Tavro keeps it beside them, in files with “other-version” in their names.",
-    { title: "Go on without the unfinished save?", okLabel: "Go on" },
-  );
-  if (!isWanted) return;
-  try {
-    const answer = await bridge().setInterruptedSavesAside(path);
-    if (!answer.ok) return await alertDialog(answer.reason, { title: "The save was not set aside" });
-    if (answer.keptFiles.length > 0) {
-      const message = `What the unfinished save had still to write is kept in ${answer.keptFiles.join(", ")}.`;
-      useNotificationStore.getState().push({ kind: "problem", message });
-    }
-    await openAgain();
-  } catch (error) {
-    await alertDialog(messageOf(error), { title: "The save was not set aside" });
-  }
-}
-
-/** Every text stays, so it asks only to say what will be missing. */
-async function goOnWithoutTheTypes(): Promise<void> {
-  const { path, unreadableTypes } = useDoverodizStore.getState();
-  if (path === null) return;
-  const isWanted = await confirmDialog(
-    `Your entries stay exactly as they are. Tavro keeps ${unreadableTypes.join(", ")} beside the others, with “unreadable” in the name. Types that Tavro brings along get their usual fields again; entries of a type of your own are not shown until its file is mended.`,
-    { title: "Open the world anyway?", okLabel: "Open the world" },
-  );
-  if (!isWanted) return;
-  const title = "The files were not set aside";
-  try {
-    const answer = await bridge().schemasSetUnreadableAside(path);
-    if (!answer.ok) return await alertDialog(answer.reason, { title });
-    const message = `What could not be read is kept in ${answer.keptFiles.join(", ")}.`;
-    if (answer.keptFiles.length > 0) useNotificationStore.getState().push({ kind: "problem", message });
-    await openAgain();
-  } catch (error) {
-    await alertDialog(messageOf(error), { title });
-  }
 }
 
 function WorldErrorScreen() {

@@ -23,8 +23,8 @@ test("the calendar that a world counted by counts again once it is back, unless 
   }
   await store().chooseActive("tides");
   const { calendar, draft } = store().openDraft("tides")!;
-  const removal = calendarRemoval(calendar, draft).authored.find(({ trashItem }) => trashItem);
-  const item = removal!["trashItem"] as TrashItem;
+  const removal = calendarRemoval(calendar, draft).authored.find((member) => "trashItem" in member);
+  const item = (removal as { trashItem?: unknown }).trashItem as TrashItem;
 
   await store().chooseActive("moons");
   await takeCalendarBack(item);

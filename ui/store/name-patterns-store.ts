@@ -2,8 +2,8 @@ import { dequal } from "dequal";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import type { NamePatterns, NamePatternStep } from "../../common/world-settings.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { ownValue } from "./rules/stored-values.ts";
 import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
 import { createWorldData } from "./world-data.ts";
 

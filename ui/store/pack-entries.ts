@@ -8,9 +8,8 @@ import {
   type PackRegistryAction,
   type PackRegistryRow,
 } from "../../common/studio/registry.ts";
-import { hasText } from "../../common/unknown-values.ts";
+import { hasText, ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { ownValue } from "./rules/stored-values.ts";
 import { fetchSingletonWithToken } from "./singleton-reads.ts";
 import type { ForeignMember } from "./world-state.ts";
 

@@ -6,6 +6,7 @@ import type { TrashItem, TrashItemKind } from "../../common/bin.ts";
 import { MAX_TOMBSTONE_EXTRA_BYTES, type TrashItemHint } from "../../common/cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
@@ -25,7 +26,6 @@ import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.t
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
 import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
-import { ownValue } from "./rules/stored-values.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";

@@ -1,5 +1,6 @@
-import type { PersistenceStatus, UserDerivation, ByteToken, ProducedBy } from "../../common/persistence.ts";
+import type { PersistenceStatus, ByteToken } from "../../common/persistence.ts";
 import type { TrashRestoreAnswer, TrashScope } from "../../common/bin.ts";
+import type { PageCrossFamilyMember } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { PackEntryRef } from "../../common/studio/registry.ts";
 import type { Backlink } from "./backlinks.ts";
@@ -42,15 +43,7 @@ export interface SaveRefusal extends Error {
 }
 
 /** A change outside the entries that a screen saves together with entries. */
-export interface ForeignMember {
-  family: string;
-  expected: ByteToken;
-  derivation: UserDerivation;
-  /** For a generated member: the index of the earlier authored member that caused it. */
-  causedByIndex?: number;
-  producedBy?: Exclude<ProducedBy, "historical">;
-  [field: string]: unknown;
-}
+export type ForeignMember = PageCrossFamilyMember;
 
 export interface CrossFamilyResult {
   family: string;

@@ -248,7 +248,8 @@ test("what a save leaves to be done is told, and the save counts", async () => {
 
 test("entries saved with something else follow from it, unless the person edited them too", async () => {
   await openWorld({ entries: [ann] });
-  const authored = [{ family: "singleton", expected: "absent", derivation: "authored" }] as const;
+  const action = { family: "variables" } as const;
+  const authored = [{ family: "singleton", action, expected: "absent", derivation: "authored" }] as const;
   const derivations = async (extra: object): Promise<unknown[]> => {
     await world().persistCrossFamily({
       intent: "Change it",
@@ -284,7 +285,13 @@ test("a rename takes the links along and leaves one entry under the new name", a
 
 test("a membership is written on both sides, in place of the one before", async () => {
   await openWorld({
-    entries: [ann, { type: "faction", fields: { id: "guild", members: [{ character: "[[bob]]" }] } }],
+    entries: [
+      ann,
+      {
+        type: "faction",
+        fields: { id: "guild", members: [{ character: "[[ann]]", oath: "salt" }, { character: "[[bob]]" }] },
+      },
+    ],
   });
   await world().setFactionMembership("ann", "guild", "novice", { joinedYear: 1201 });
   await world().setFactionMembership("ann", "guild", " master ", { notes: "" });
@@ -293,7 +300,7 @@ test("a membership is written on both sides, in place of the one before", async 
   ]);
   expect(core.file("faction", "guild")!.frontmatter["members"]).toEqual([
     { character: "[[bob]]" },
-    { character: "[[ann]]", role: "master" },
+    { character: "[[ann]]", role: "master", oath: "salt" },
   ]);
   await world().removeFactionMembership("ann", "guild");
   expect(core.file("faction", "guild")!.frontmatter["members"]).toEqual([{ character: "[[bob]]" }]);

@@ -1,5 +1,5 @@
 /** Which questions may be asked of a subject now, and which comes next. */
-import { isFiniteNumber, ownValue, textsIn, isEmptyValue } from "../store/rules/stored-values.ts";
+import { isFiniteNumber, textsIn, isEmptyValue } from "../store/rules/stored-values.ts";
 import {
   DEPTHS,
   type QuestionCategory,
@@ -8,6 +8,7 @@ import {
   type QuestionLibrary,
   type WorldBuilderQuestion,
 } from "../../common/world-builder/question.ts";
+import { ownValue } from "../../common/unknown-values.ts";
 import {
   emptyThread,
   entrySubject,

@@ -12,6 +12,7 @@ import type {
   AcceptancePlanMember,
   CoupledSaveResult,
   CoupledSaveSuccess,
+  EchoedMember,
 } from "../../../common/collab/change-review.ts";
 import { hasText, isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
@@ -44,16 +45,6 @@ const FORBIDDEN = [
 
 /** The next opening of the world may still finish these. */
 const UNSETTLED_STATUSES = ["interrupted-recoverable", "interrupted-write"];
-
-/** What the caller believes it is writing. It is compared, and never written. */
-interface EchoedMember {
-  objectUid: string;
-  type: string;
-  id: string;
-  frontmatter: Record<string, unknown>;
-  body: string;
-  expectedByteHash: string;
-}
 
 export async function prepareAndSaveCoupled(
   request: unknown,

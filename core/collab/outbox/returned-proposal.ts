@@ -3,7 +3,7 @@ import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type { DraftEntry, ReturnedProposal } from "../../../common/collab/submission.ts";
-import { isFilledText, isMapping, isText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { activeWorldRoot } from "../../world/world-lease.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
 import { worldUidFor } from "../session/world-uid.ts";
@@ -42,11 +42,9 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
   const { entryType, entryId, base, proposed } = object;
   if (!isFilledText(entryType) || !isFilledText(entryId) || !isState(proposed)) return null;
   const before = isState(base) ? base : { frontmatter: { id: entryId, entry_type: entryType }, body: null };
-  const own = (fields: Record<string, unknown>, key: string) =>
-    Object.hasOwn(fields, key) ? fields[key] : undefined;
   const keys = new Set([...Object.keys(before.frontmatter), ...Object.keys(proposed.frontmatter)]);
   const changed = [...keys].flatMap((key) => {
-    const [old, now] = [before, proposed].map(({ frontmatter }) => own(frontmatter, key));
+    const [old, now] = [before, proposed].map(({ frontmatter }) => ownValue<unknown>(frontmatter, key));
     return JSON.stringify(old) === JSON.stringify(now) ? [] : [[key, withDaysRestored(now) ?? null] as const];
   });
   const needed = referencedBinaryIds(proposed);

@@ -23,7 +23,7 @@ import type { UncheckedManifest } from "../../../common/packs/manifest.ts";
 import { CURRENT_HALVEK_SCHEMA_VERSION, isWholeNumberFrom } from "../../../common/packs/vocabulary.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isMapping, messageOf, own } from "../../../common/unknown-values.ts";
+import { isMapping, messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { parseRelationshipEdgeYaml } from "../../formats/relationship-edge-format.ts";
 import { RELATIONSHIP_TYPES_FILENAME, RELATIONSHIPS_FOLDER_NAME } from "../../formats/relationship-names.ts";
 import { folderMapsOf, type SchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
@@ -193,7 +193,7 @@ async function readContent(zip: PackZip, { folderToType }: SchemaFolderMaps) {
     if (index % FILES_IN_A_PORTION === 0) await othersHadTheirTurn();
     // No world lists a hidden file, so one would land as an entry that nobody can see or remove.
     const [, folder = "", id] = /^([^/]+)\/([^/.][^/]*)\.md$/.exec(name) ?? [];
-    const type = folder === RELATIONSHIPS_FOLDER_NAME ? undefined : own(folderToType, folder);
+    const type = folder === RELATIONSHIPS_FOLDER_NAME ? undefined : ownValue(folderToType, folder);
     if (name.startsWith(PICTURES_PREFIX)) image_paths.push(name);
     else if (isEdgeFile(name)) relationships.push(await readEdge(zip, name));
     else if (id !== undefined && type !== undefined) {
@@ -244,9 +244,9 @@ async function mapArchiveEntriesToWorld(
   const fieldsByType =
     carried.length > 0 || hidden === undefined
       ? statisticsFieldsByType(carried)
-      : own(await systemStatFields([hidden]), hidden);
+      : ownValue(await systemStatFields([hidden]), hidden);
   return entries.map((entry) => ({
     ...entry,
-    frontmatter: mapEntryToWorld(entry.frontmatter, mapping, own(fieldsByType, entry.entry_type) ?? []),
+    frontmatter: mapEntryToWorld(entry.frontmatter, mapping, ownValue(fieldsByType, entry.entry_type) ?? []),
   }));
 }

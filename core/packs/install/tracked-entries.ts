@@ -1,7 +1,7 @@
 /** What the world holds now at the places where a pack's record says that its entries are. */
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
-import { messageOf, own } from "../../../common/unknown-values.ts";
+import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
@@ -20,7 +20,7 @@ export function withFoldersFor(types: readonly { entry_type: string }[], typeToF
 }
 
 export function slotPath(typeToFolder: FolderMap, type: string, id: string): string {
-  return `${own(typeToFolder, type) ?? type}/${id}.md`;
+  return `${ownValue(typeToFolder, type) ?? type}/${id}.md`;
 }
 
 export async function readLocalEntry(

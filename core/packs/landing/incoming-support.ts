@@ -35,7 +35,7 @@ import {
   type SupportObjectFormat,
 } from "../format/support-files.ts";
 import { AUTHORED, type Cause, tokenOf } from "./pack-members.ts";
-import { own } from "../../../common/unknown-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 
 /** Null when the archive carries no support files. Throws when a file of the world is there and cannot be read. */
 export async function planPackSupport(root: string, archive: LoadedArchive): Promise<PackSupportPlan | null> {
@@ -92,10 +92,10 @@ export async function supportMembers(
   for (const { value, fingerprint } of support.schemas) {
     // A type takes over every entry in its folder and shows no other. So one whose folder is another type's stays out,
     // and one that replaces the world's keeps that one's folder.
-    const folder = own(folders.typeToFolder, value.id);
+    const folder = ownValue(folders.typeToFolder, value.id);
     if (folder === undefined) continue;
     const schema = { value: { ...value, folder }, fingerprint };
-    plan.schemas.push(await compare(SCHEMA_FILES, schema, own(choices.schemas, value.id)));
+    plan.schemas.push(await compare(SCHEMA_FILES, schema, ownValue(choices.schemas, value.id)));
   }
   if (support.calendar) {
     const row = await compare(CALENDAR_FILES, support.calendar, choices.calendar);

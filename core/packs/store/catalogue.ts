@@ -8,7 +8,7 @@ import type {
 } from "../../../common/packs/catalogue.ts";
 import type { GameSystemSupport } from "../../../common/packs/game-systems.ts";
 import { isTemplateId, isWholeNumberFrom } from "../../../common/packs/vocabulary.ts";
-import { isMapping, isOneOf, isText, own } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, isText, ownValue } from "../../../common/unknown-values.ts";
 import { hostedJson } from "../../base/hosted-call.ts";
 import { catalogueArtRef } from "./cover-art.ts";
 import { resolveCommerceEndpoint, STORE_TIMEOUT_MS } from "./store-endpoint.ts";
@@ -88,7 +88,7 @@ function packOf(row: Row): CataloguePack | null {
 function supportOf(sent: unknown, systems: readonly string[]): Record<string, GameSystemSupport> {
   const support: Record<string, GameSystemSupport> = {};
   for (const id of systems) {
-    const record = isMapping(sent) ? own(sent, id) : undefined;
+    const record = isMapping(sent) ? ownValue(sent, id) : undefined;
     if (!isMapping(record)) continue;
     const { level, complete, of } = record;
     if (!isOneOf(["full", "partial", "none"] as const, level) || !isWholeNumberFrom(0, complete)) continue;

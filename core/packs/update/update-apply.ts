@@ -21,7 +21,7 @@ import {
   type PackUpdatePlan,
 } from "../../../common/packs/update.ts";
 import { isValidPackUid, isValidPackVersion } from "../../../common/packs/vocabulary.ts";
-import { isMapping, isOneOf, messageOf, own } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { worldWritePreview } from "../../disk/lineage-fence.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import { assetManifestRelativePath } from "../../formats/asset-manifest.ts";
@@ -102,11 +102,11 @@ function unresolved(
   answers: { entries: Answers; images: Answers },
 ): string[] {
   const openEntries = entries.filter(({ key, classification, blocking }) => {
-    const answer = own(answers.entries, key);
+    const answer = ownValue(answers.entries, key);
     const allowed: readonly EntryDisposition[] = DISPOSITIONS_ALLOWED[classification];
     return answer === undefined ? blocking : !isOneOf(allowed, answer);
   });
-  const openImages = images.filter(({ file, blocking }) => blocking && !own(answers.images, file));
+  const openImages = images.filter(({ file, blocking }) => blocking && !ownValue(answers.images, file));
   return [...openEntries.map(({ key }) => key), ...openImages.map(({ file }) => `image:${file}`)];
 }
 

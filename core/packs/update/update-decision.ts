@@ -16,7 +16,7 @@ import type {
   PackUpdateOutcome,
 } from "../../../common/packs/update.ts";
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
-import { hasText, own } from "../../../common/unknown-values.ts";
+import { hasText, ownValue } from "../../../common/unknown-values.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { entrySlotOccupancy } from "../../disk/world-file-access.ts";
@@ -182,7 +182,7 @@ async function decideEntries(
   for (const { item, tracked, incoming } of compareEntries(target, facts)) {
     const { key, entry_type, classification } = item;
     const effects = EFFECTS[classification];
-    const effect = effects[own(dispositions.entries, key) ?? "unanswered"] ?? effects.unanswered;
+    const effect = effects[ownValue(dispositions.entries, key) ?? "unanswered"] ?? effects.unanswered;
     const present = tracked?.local.state === "present" ? tracked.local : undefined;
     const expected = present?.token ?? ABSENT;
 
@@ -253,7 +253,7 @@ async function decidePictures(
 ): Promise<IncomingPictures> {
   const requests = comparePictures(target, facts).flatMap(({ file, classification, blocking }) => {
     const isWritten = blocking
-      ? own(dispositions.images, file) === "take-update"
+      ? ownValue(dispositions.images, file) === "take-update"
       : classification === "new" || classification === "safe-image-update";
     return isWritten ? { archivePath: PICTURES_PREFIX + file, mayReplace: classification !== "new" } : [];
   });

@@ -3,6 +3,7 @@
  * erases it. The record stays either way.
  */
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { oneFileObjectPath } from "../../formats/one-file-address.ts";
 import {
   alreadySettled,
@@ -32,7 +33,7 @@ import {
   UNTOUCHED,
 } from "./entry-bin-plan.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
-import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
+import { splitRelativePath } from "../../formats/entry-file-format.ts";
 import { hasGitSegment } from "../../disk/real-place.ts";
 
 export interface ReturnMember {
@@ -146,7 +147,7 @@ function planPurge(kept: KeptObject, context: BinContext): LifecyclePlanning {
   const folder = activePath.split("/")[0]!;
   return planOf(kept, "purge", context, {
     objectUid: stored?.record.object_uid ?? null,
-    entryType: typeOfRecord(stored?.record) ?? lookUp(context.folderToType, folder) ?? "",
+    entryType: typeOfRecord(stored?.record) ?? ownValue(context.folderToType, folder) ?? "",
     activeBefore: UNTOUCHED,
     activeAfter: UNTOUCHED,
     activeAfterBytes: "",
@@ -222,7 +223,7 @@ function typeAtItsPlace(
     );
   }
   const folder = activePath.split("/")[0]!;
-  const type = lookUp(folderToType, folder) ?? lookUp(restoringFolders, folder);
+  const type = ownValue(folderToType, folder) ?? ownValue(restoringFolders, folder);
   if (type !== undefined && (!record || record.entry_type === type)) return { ok: true, type };
   return refuse(
     "invalid-intent",
@@ -276,9 +277,4 @@ function planOf(
       ],
     },
   };
-}
-
-/** Folder names are the user's, and may be names that every object has, such as `constructor`. */
-function lookUp(map: FolderMap, key: string): string | undefined {
-  return Object.hasOwn(map, key) ? map[key] : undefined;
 }

@@ -9,6 +9,7 @@ import { join } from "node:path";
 import type { TrashItem, TrashItemFile, TrashItemKind } from "../../../common/bin.ts";
 import type { WorldTrashKind } from "../../../common/cross-family.ts";
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { identityOf } from "./entry-bin-plan.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
@@ -196,7 +197,7 @@ async function legacyRow(
   if (text === null) return null;
   const removed = await stat(full).catch(() => null);
   const name = identityOf(text).name ?? id;
-  const type = Object.hasOwn(folderToType, folder) ? folderToType[folder] : undefined;
+  const type = ownValue(folderToType, folder);
   const item = {
     id: `${LEGACY}${path}`,
     kind: "entry",
@@ -230,7 +231,7 @@ async function interimRow(
     const place = role === "entry" ? splitRelativePath(path) : null;
     if (!place) return { path, role: "file" };
     const { folder, id } = place;
-    const type = Object.hasOwn(folderToType, folder) ? folderToType[folder] : undefined;
+    const type = ownValue(folderToType, folder);
     if (type === undefined && !broughtBack.has(folder)) typeMissing = true;
     return { path, role: "entry", type: type ?? storedType ?? folder, id, name: id };
   });

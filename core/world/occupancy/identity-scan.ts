@@ -13,7 +13,7 @@ import {
   type ObjectIdentityState,
   type ScanProblem,
 } from "../../../common/identity.ts";
-import { codeOrMessage, isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { codeOrMessage, isMapping, messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { type FolderMap } from "../../formats/entry-file-format.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
@@ -164,7 +164,7 @@ function judgeYaml(text: string): Judgement {
 }
 
 function judgeUid(data: Readonly<Record<string, unknown>>): Judgement {
-  const objectUid = Object.hasOwn(data, OBJECT_UID_FIELD) ? data[OBJECT_UID_FIELD] : undefined;
+  const objectUid = ownValue(data, OBJECT_UID_FIELD);
   if (objectUid === undefined || objectUid === null) return { state: "missing" };
   // A copy: what was cut from a text keeps that whole text in memory, for as long as the index keeps the uid.
   const kept: unknown = structuredClone(objectUid);

@@ -4,7 +4,7 @@ import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
-import { ProgressBar } from "../../widgets/progress-bar.tsx";
+import { StoppableProgress } from "../../widgets/stoppable-progress.tsx";
 import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
 import { askToDeleteSyncedCopy, stopSync, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
@@ -69,15 +69,13 @@ function OpenWorldSyncCard() {
 function Progress() {
   const progress = useSyncStore((sync) => sync.progress);
   return (
-    <div className="account-sync-progress">
-      <p className="hvk-text" role="status">
-        {progressText(progress)}
-      </p>
-      <Button size="small" disabled={progress?.step === "saving"} onClick={stopSync}>
-        Stop
-      </Button>
-      {progress && "total" in progress && <ProgressBar label="Sync" value={progress.done / progress.total} />}
-    </div>
+    <StoppableProgress
+      doing={progressText(progress)}
+      label="Sync"
+      done={progress && "total" in progress ? progress.done / progress.total : undefined}
+      isPastStopping={progress?.step === "saving"}
+      onStop={stopSync}
+    />
   );
 }
 

@@ -1,7 +1,7 @@
 /** Lays proposed values onto the fields of a type. A value that fits none is kept aside, never dropped. */
 import { type FactSupport, SUPPORT_RANK } from "../../../common/ai/proposals/extraction.ts";
 import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../../common/schemas.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { mergeExcerpts } from "../extraction/consolidation.ts";
 import type { Excerpt } from "../extraction/extraction-run.ts";

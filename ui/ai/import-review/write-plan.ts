@@ -1,8 +1,8 @@
 /** Decides what a review writes: only what is ticked. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { createEntityMatcher, type Matchable } from "./entity-matcher.ts";
 import type { ReviewField } from "./field-mapping.ts";

@@ -5,8 +5,9 @@
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
-import { ownValue, withDateAsText } from "../../store/rules/stored-values.ts";
+import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, type WikiLink } from "../../store/rules/wiki-links.ts";
 import { textForAudience, withoutPassages } from "./audience-tags.ts";
 import { isReached, reachOf, type Viewer } from "./object-reach.ts";

@@ -11,8 +11,8 @@ import {
 import type { SharedMedia } from "../../../common/campaign/shared-payload.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { rankOf, SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
-import { isOneOf } from "../../../common/unknown-values.ts";
-import { ownValue, textOrEmpty, wordsIn } from "../../store/rules/stored-values.ts";
+import { isOneOf, ownValue } from "../../../common/unknown-values.ts";
+import { textOrEmpty, wordsIn } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { detailKeys, type SourceInput } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";

@@ -1,9 +1,9 @@
 import { useState } from "react";
 
 import { playerAudience } from "../../../common/campaign/audiences.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { Avatar } from "../../widgets/avatar.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";

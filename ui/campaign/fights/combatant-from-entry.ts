@@ -1,8 +1,8 @@
 /** A combatant made from an entry of the world takes its numbers from the fields that the game system names. */
 import type { EncounterMapping } from "../../../common/schemas.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { asText, ownValue } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { entryLabel, objectUidOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { PreparedCombatant } from "../store/encounter-record.ts";

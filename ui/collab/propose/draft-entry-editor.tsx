@@ -1,10 +1,10 @@
 import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { textOf } from "../../editing/form/stored-shapes.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

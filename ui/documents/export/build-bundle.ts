@@ -2,6 +2,7 @@
 import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   entryFieldsForThreshold,
@@ -10,7 +11,7 @@ import {
   spoilerVisible,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
-import { asText, isNonEmptyText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 
@@ -100,12 +101,12 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
 export function picturePathsOf(frontmatter: FrontMatter): string[] {
   return recordsIn(frontmatter["images"])
     .map((picture) => picture["path"])
-    .filter(isNonEmptyText);
+    .filter(isFilledText);
 }
 
 function ownPictures({ frontmatter }: BundleEntry): string[] {
   const { drawing } = frontmatter;
-  if (!isNonEmptyText(drawing)) return picturePathsOf(frontmatter);
+  if (!isFilledText(drawing)) return picturePathsOf(frontmatter);
   return [...picturePathsOf(frontmatter), ...mapFilesOf(drawing)];
 }
 
@@ -113,11 +114,11 @@ function linkedAssetFiles(rows: readonly LoadedEntry[], entries: readonly Bundle
   const files = new Map<string, string>();
   for (const [index, { type, entry }] of rows.entries()) {
     const file = entries[index]!.frontmatter["file_path"];
-    if (type === "asset" && isNonEmptyText(file)) files.set(entry.id, file);
+    if (type === "asset" && isFilledText(file)) files.set(entry.id, file);
   }
   if (files.size === 0) return [];
   return entries
-    .flatMap(({ frontmatter, body }) => [body, ...Object.values(frontmatter).filter(isNonEmptyText)])
+    .flatMap(({ frontmatter, body }) => [body, ...Object.values(frontmatter).filter(isFilledText)])
     .flatMap((text) => extractWikiLinks(text))
     .flatMap(({ id }) => files.get(id) ?? []);
 }

@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 
+import { isFilledText } from "../../../common/unknown-values.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
@@ -71,7 +71,7 @@ interface FilterFieldsProps {
 function FilterFields({ filter, disabled, onChange }: FilterFieldsProps) {
   const entries = useVisibleEntries();
   const worlds = useMemo(() => {
-    const named = entries.map(({ entry }) => entry["world"]).filter(isNonEmptyText);
+    const named = entries.map(({ entry }) => entry["world"]).filter(isFilledText);
     return [...new Set(named)]
       .filter((world) => world !== "all")
       .toSorted((one, other) => one.localeCompare(other));

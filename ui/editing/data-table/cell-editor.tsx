@@ -1,9 +1,10 @@
 import { useImperativeHandle, useMemo, useRef, useState, type KeyboardEvent, type Ref } from "react";
 
+import { ownValue } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { asText, ownValue } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";

@@ -2,9 +2,9 @@
 import { dequal } from "dequal";
 
 import type { ByteToken } from "../../../common/persistence.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { shownDateValue } from "../dates/date-text.ts";

@@ -1,5 +1,5 @@
+import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { entryForThreshold, HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";

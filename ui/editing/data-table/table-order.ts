@@ -1,7 +1,8 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
-import { asText, ownValue } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
 import type { TableField } from "./table-fields.ts";
 

@@ -4,6 +4,7 @@ import { useNavigate, useParams } from "react-router";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -75,7 +76,7 @@ function EntryTypeEditor({ opened }: { opened: OpenedEntryType }) {
   const navigate = useNavigate();
   const [isLeaving, setLeaving] = useState(false);
   const editing = useEntryTypeEditor(opened, () => setLeaving(true));
-  const { draft, isDirty, save, discard, classesToRemove } = editing;
+  const { draft, status, isDirty, save, discard, classesToRemove } = editing;
   useWindowCloseGuard(isDirty, { canSave: true, save, discard });
   // One step later, so that the guard already knows that nothing is unsaved.
   useEffect(() => {
@@ -101,7 +102,13 @@ function EntryTypeEditor({ opened }: { opened: OpenedEntryType }) {
                 }}
               />
             </header>
-            <ChangedElsewhere editing={editing} />
+            {status.kind === "error" && status.isChangedElsewhere && (
+              <ChangedElsewhere
+                what="This entry type"
+                onShowSaved={() => void editing.showSaved()}
+                onKeepMine={() => void editing.keepMine()}
+              />
+            )}
             <Fields editing={editing} />
             <StatGrids editing={editing} />
           </div>
@@ -109,29 +116,6 @@ function EntryTypeEditor({ opened }: { opened: OpenedEntryType }) {
       </Page>
       {classesToRemove && <ClassesRemovalDialog editing={editing} removal={classesToRemove} />}
     </>
-  );
-}
-
-function ChangedElsewhere({ editing }: { editing: EntryTypeEditing }) {
-  const { status } = editing;
-  if (status.kind !== "error" || !status.isChangedElsewhere) return null;
-  return (
-    <SeverityNotice
-      severity="danger"
-      live
-      actions={
-        <>
-          <Button size="small" onClick={() => void editing.showSaved()}>
-            Show the saved type
-          </Button>
-          <Button size="small" onClick={() => void editing.keepMine()}>
-            Keep mine
-          </Button>
-        </>
-      }
-    >
-      This entry type was changed elsewhere since you opened it.
-    </SeverityNotice>
   );
 }
 

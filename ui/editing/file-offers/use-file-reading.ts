@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { isFilledText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import type { FileReading } from "./parsed-table.ts";
 
 type ReadingState<Content> =
@@ -12,7 +12,7 @@ type ReadingState<Content> =
 /** The file that an entry stands for; its path where it has one, else only its name. */
 export function entryFileName({ entry }: LoadedEntry): string {
   const { file_path: path, filename } = entry;
-  return isNonEmptyText(path) ? path : isNonEmptyText(filename) ? filename : "";
+  return isFilledText(path) ? path : isFilledText(filename) ? filename : "";
 }
 
 /** Reads an entry's file when the person asks for it, and keeps what was read or why it was not. */
@@ -25,7 +25,7 @@ export function useFileReading<Content>(
 
   async function start(): Promise<void> {
     const path = entry["file_path"];
-    if (!isNonEmptyText(path)) return setState({ kind: "idle", problem: notFound });
+    if (!isFilledText(path)) return setState({ kind: "idle", problem: notFound });
     setState({ kind: "reading" });
     try {
       const reading = await read(path);

@@ -1,6 +1,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { asText, ownValue } from "../../store/rules/stored-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";

@@ -1,9 +1,9 @@
 import { useState } from "react";
 
+import { ownValue } from "../../../common/unknown-values.ts";
 import { entryPicture } from "../../entries/entry-picture.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

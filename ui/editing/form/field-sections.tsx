@@ -2,7 +2,7 @@ import { useMemo, type KeyboardEvent, type ReactNode } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { SchemaFieldDef, SchemaStatGrid } from "../../../common/schemas.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { layOutFields } from "./field-layout.ts";
 import { FieldSlot, type PatchKey } from "./field-slot.tsx";

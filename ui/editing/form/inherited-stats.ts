@@ -1,7 +1,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { STAT_BLOCK_GROUP } from "./field-layout.ts";
 import { isBlank, linkedId } from "./stored-shapes.ts";
 

@@ -2,10 +2,10 @@ import { useId, useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
-import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
@@ -80,7 +80,7 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
   const record: Record<string, unknown> = isPlainRecord(picture) ? picture : { path: textOf(picture) ?? "" };
   const written = textOf(record["path"]) ?? "";
   const uid = record["asset_uid"];
-  const path = resolveImageRefPath(assets, { path: written, ...(isNonEmptyText(uid) && { asset_uid: uid }) });
+  const path = resolveImageRefPath(assets, { path: written, ...(isFilledText(uid) && { asset_uid: uid }) });
   const name = path.split("/").at(-1) ?? path;
   return (
     <li className="editing-picture">

@@ -1,12 +1,13 @@
 import { useCallback, useMemo } from "react";
 
 import type { RelationshipEdge } from "../../../common/relationships.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { isNonEmptyText, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
@@ -131,8 +132,8 @@ function EdgeGroup({ title, edges, entryId, isReadOnly }: EdgeGroupProps) {
 }
 
 function KinRow({ row }: { row: Record<string, unknown> }) {
-  const person = isNonEmptyText(row["person"]) ? linkedId(row["person"]) : "";
-  const customLabel = isNonEmptyText(row["label"]) ? row["label"] : null;
+  const person = isFilledText(row["person"]) ? linkedId(row["person"]) : "";
+  const customLabel = isFilledText(row["label"]) ? row["label"] : null;
   return (
     <li className="editing-relation">
       <span>

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { Button } from "../../widgets/button.tsx";
 import { factsInSight } from "./field-layout.ts";

@@ -1,7 +1,7 @@
 import { memo, useId } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { DateField } from "../dates/date-field.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";

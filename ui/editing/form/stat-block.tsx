@@ -2,7 +2,7 @@ import { memo, useId } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { NumberField as NumberFieldDef, SchemaFieldDef } from "../../../common/schemas.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { readNumber } from "./fields/number-field.tsx";

@@ -1,6 +1,6 @@
 import { worldAssetAddressFor } from "../../../common/asset-url.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { AssetEmbed } from "../assets/asset-embed.tsx";
 import { assetKindOfPath } from "../assets/asset-kinds.ts";
 import { needsOtherProgram, OpenAssetButton } from "../assets/open-asset-button.tsx";
@@ -8,7 +8,7 @@ import { needsOtherProgram, OpenAssetButton } from "../assets/open-asset-button.
 /** The file that an entry stands for, to look at or play in the page, or to open outside it. */
 export function AssetFile({ entry: { entry } }: { entry: LoadedEntry }) {
   const path = entry["file_path"];
-  if (!isNonEmptyText(path)) return null;
+  if (!isFilledText(path)) return null;
   const kind = assetKindOfPath(path);
   if (needsOtherProgram(kind)) {
     return (

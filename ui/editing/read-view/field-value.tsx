@@ -1,9 +1,10 @@
 import { Fragment, type ReactNode } from "react";
 
 import type { NumberField, SchemaFieldDef } from "../../../common/schemas.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { spoilerVisible } from "../../store/rules/spoilers.ts";
-import { asText, isFiniteNumber, isNonEmptyText } from "../../store/rules/stored-values.ts";
+import { asText, isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
@@ -57,7 +58,7 @@ export function LinkToEntry({ id, label }: LinkToEntryProps) {
   if (row && !spoilerVisible(row.entry["spoiler_level"], threshold)) return <HiddenEntry />;
   return (
     <a className="hvk-entry-link" href={entryAddress(id)} data-entry-type={row?.type}>
-      {label ?? (isNonEmptyText(row?.entry.name) ? row.entry.name : id)}
+      {label ?? (isFilledText(row?.entry.name) ? row.entry.name : id)}
     </a>
   );
 }

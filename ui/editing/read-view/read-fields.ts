@@ -1,6 +1,7 @@
 /** Sorts an entry's fields into the places of its page. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { DataTableField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
 import {
   fieldSpoilerLevel,
   fieldVisible,
@@ -8,7 +9,6 @@ import {
   type SpoilerLevel,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
-import { isNonEmptyText, ownValue } from "../../store/rules/stored-values.ts";
 import { layOutFields, STAT_BLOCK_GROUP } from "../form/field-layout.ts";
 
 /** One short field, shown beside the text. */
@@ -89,7 +89,7 @@ function longTextOf(
   threshold: SpoilerThreshold,
 ): LongTextRow | null {
   const text = ownValue(entry, field.id);
-  if (field.type !== "long_text" || !isNonEmptyText(text)) return null;
+  if (field.type !== "long_text" || !isFilledText(text)) return null;
   return {
     field,
     text,

@@ -1,11 +1,12 @@
 /** The pictures of an entry's page that do not stand in its text. */
 import { resolveImageRefPath, type AssetRecord, type ImageRef } from "../../../common/assets.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { fieldVisible, spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { isNonEmptyText, listOrNone, ownValue } from "../../store/rules/stored-values.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { assetKindOfPath, isImageKind } from "../assets/asset-kinds.ts";
 
@@ -47,7 +48,7 @@ export function pagePictures(row: LoadedEntry, sources: PictureSources): PagePic
   });
   const listed = listOrNone(row.entry["images"]).flatMap((image) => {
     if (!isImageRef(image) || !spoilerVisible(image["spoiler_level"], threshold)) return [];
-    const caption = isNonEmptyText(image["caption"]) ? image["caption"] : "";
+    const caption = isFilledText(image["caption"]) ? image["caption"] : "";
     return isPicture(image.path)
       ? { path: resolveImageRefPath(assets, image), alt: caption || row.entry.name, caption }
       : [];
@@ -60,17 +61,17 @@ export function pagePictures(row: LoadedEntry, sources: PictureSources): PagePic
 
 function pictureOfAsset({ entry }: LoadedEntry): PagePicture | null {
   const { file_path: path, alt_text: alt, caption } = entry;
-  if (!isNonEmptyText(path) || !isPicture(path)) return null;
+  if (!isFilledText(path) || !isPicture(path)) return null;
   return {
     path,
-    alt: isNonEmptyText(alt) ? alt : entry.name,
-    caption: isNonEmptyText(caption) ? caption : "",
+    alt: isFilledText(alt) ? alt : entry.name,
+    caption: isFilledText(caption) ? caption : "",
   };
 }
 
 const isPicture = (path: string): boolean => isImageKind(assetKindOfPath(path));
 
 function isImageRef(value: unknown): value is ImageRef & Record<string, unknown> {
-  if (!isPlainRecord(value) || !isNonEmptyText(value["path"])) return false;
+  if (!isPlainRecord(value) || !isFilledText(value["path"])) return false;
   return value["asset_uid"] === undefined || typeof value["asset_uid"] === "string";
 }

@@ -1,6 +1,6 @@
 import type { DataTableField } from "../../../common/schemas.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { Table } from "../../widgets/table.tsx";
 import { formatReadValue, HiddenBySpoilerFilter } from "./field-value.tsx";
 import type { TableOfEntry } from "./read-fields.ts";

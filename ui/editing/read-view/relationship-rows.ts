@@ -1,9 +1,10 @@
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { groupEntryEdges } from "../form/edge-groups.ts";
 
@@ -27,7 +28,7 @@ export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSour
   const { entries, edges, types } = sources;
   const nameOf = (id: string): string => {
     const name = findEntryById(entries, id)?.entry.name;
-    return isNonEmptyText(name) ? name : id;
+    return isFilledText(name) ? name : id;
   };
   const entryId = row.entry.id;
   const { outgoing, incoming, symmetric } = groupEntryEdges(edges, entryId);

@@ -80,7 +80,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
     worldFiles: changes,
     worldFilesLeftAlone: leftAlone,
     generated: [
-      ...plan.edgeEdits.map(({ after }) => ({
+      ...plan.edgeEdits.map(({ after }): ForeignMember => ({
         family: "one-file",
         writer: "edge",
         address: { kind: "edge", id: after.id },
@@ -88,7 +88,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
         expected: edges.tokens[after.id] ?? UNREAD,
         ...caused,
       })),
-      ...plan.entryTypeEdits.map(({ after }) => ({
+      ...plan.entryTypeEdits.map(({ after }): ForeignMember => ({
         family: "one-file",
         writer: "schema",
         address: { kind: "schema", id: after.id },
@@ -96,7 +96,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
         expected: schemas.tokens[after.id] ?? UNREAD,
         ...caused,
       })),
-      ...changes.map(({ action, expected }) => ({
+      ...changes.map(({ action, expected }): ForeignMember => ({
         family: "singleton",
         action,
         expected: expected || UNREAD,

@@ -3,8 +3,8 @@
  * reference is only rewritten when it surely means the renamed one; one that could mean either is counted and left.
  */
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 
 export interface RenameContext {
@@ -132,7 +132,7 @@ function bareReferencesOf(
   const isComparison = kind === undefined && [from, to, field].every((part) => typeof part === "string");
   if (kind === "relationship-mutate" || isComparison) Object.assign(keys, { from: null, to: null });
   if (targetEntry !== undefined) {
-    keys["targetEntry"] = [isNonEmptyText(targetEntryType) ? targetEntryType : "quest"];
+    keys["targetEntry"] = [isFilledText(targetEntryType) ? targetEntryType : "quest"];
   }
   return keys;
 }

@@ -1,3 +1,4 @@
+import { ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
@@ -8,7 +9,6 @@ import {
   stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 

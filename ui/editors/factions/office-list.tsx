@@ -1,6 +1,7 @@
 import { useMemo, useState, type CSSProperties, type ReactNode } from "react";
 
 import { mintRoleId } from "../../../common/organisation-ids.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { AssetRoleThumbnail } from "../../editing/assets/asset-role-thumbnail.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { linkedId, textOf } from "../../editing/form/stored-shapes.ts";
@@ -8,7 +9,7 @@ import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { counted } from "../../store/rules/display-words.ts";
 import { type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
-import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -186,7 +187,7 @@ export function OfficeList({ isEditable, treeHref }: { isEditable: boolean; tree
 function OfficeLine({ role, children }: { role: FactionRole; children: ReactNode }) {
   return (
     <div className="editors-line">
-      {isNonEmptyText(role.image_asset) && <AssetRoleThumbnail link={role.image_asset} />}
+      {isFilledText(role.image_asset) && <AssetRoleThumbnail link={role.image_asset} />}
       <b>{officeTitle(role)}</b>
       <Period start={role.active_from} end={role.active_to} />
       <span className="editors-line__end">{children}</span>

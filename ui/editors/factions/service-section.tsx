@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { AssetRoleThumbnail } from "../../editing/assets/asset-role-thumbnail.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { textOf } from "../../editing/form/stored-shapes.ts";
@@ -10,7 +10,6 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { displayWords } from "../../store/rules/display-words.ts";
 import { readFactionRoles, type FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { isNonEmptyText } from "../../store/rules/stored-values.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import {
@@ -83,7 +82,7 @@ export function ServiceSection() {
           <ul className="editors-lines faction-holders">
             {group.rows.map((row, position) => (
               <li key={position} className="editors-line">
-                {isNonEmptyText(row.role?.image_asset) && <AssetRoleThumbnail link={row.role.image_asset} />}
+                {isFilledText(row.role?.image_asset) && <AssetRoleThumbnail link={row.role.image_asset} />}
                 <b>{roleLabel(row)}</b>
                 <Period start={row.tenure.start} end={row.tenure.end} />
                 <span className="hvk-note hvk-clip">{textOf(row.tenure.notes)}</span>

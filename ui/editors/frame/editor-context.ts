@@ -2,9 +2,9 @@
 import { createContext, useCallback, useContext } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import type { Coverage } from "./editor-layout.ts";
 
 export interface EditorSetting {

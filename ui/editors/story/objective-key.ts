@@ -1,7 +1,8 @@
 import type { FrontMatter } from "../../../common/entries.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { ownValue, recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
 
 /**
  * The fields of a quest that change when one of its objectives, already renamed in `objectives`, had another key: its

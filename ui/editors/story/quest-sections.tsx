@@ -1,5 +1,6 @@
 import { useState, type ComponentType, type ReactNode } from "react";
 
+import { ownValue } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
@@ -9,7 +10,7 @@ import { blankCondition } from "../../graphs/expressions/expression-words.ts";
 import { freeId } from "../../graphs/editor/free-id.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { asText, listOrNone, ownValue, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { TextField, type TextFieldProps } from "../../widgets/text-field.tsx";

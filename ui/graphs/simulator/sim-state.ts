@@ -7,7 +7,7 @@ import {
   type ValueExpression,
 } from "../../store/rules/graphs/expressions.ts";
 import type { MembershipOperator } from "../../store/rules/graphs/graph-words.ts";
-import { own } from "../../../common/unknown-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 
 export interface SimState extends Pick<SimPreset, "values" | "relationships"> {
   currentNodeId: string | null;
@@ -54,15 +54,15 @@ export function readVariable(
     return null;
   }
   const scope = variable.scope === "global" ? null : SUBJECT_SCOPES[variable.scope];
-  const held = scope ? own(values[scope.values], subjects[scope.subject] ?? "") : values.global;
-  return own(held, name) ?? variable.default ?? null;
+  const held = scope ? ownValue(values[scope.values], subjects[scope.subject] ?? "") : values.global;
+  return ownValue(held, name) ?? variable.default ?? null;
 }
 
 function evaluateOperand(operand: ValueExpression, state: SimState, context: EvalContext): unknown {
   if ("literal" in operand) return operand.literal;
   if ("var" in operand) return readVariable(operand.var, state, context);
   const { from, to, field } = operand.relationship;
-  return own(state.relationships, `${from}::${to}`)?.[field] ?? (field === "score" ? 0 : null);
+  return ownValue(state.relationships, `${from}::${to}`)?.[field] ?? (field === "score" ? 0 : null);
 }
 
 export function isEqualValue(one: unknown, other: unknown): boolean {
@@ -113,7 +113,7 @@ export function withValue(
     return { ...state, values: { ...values, global: { ...values.global, [name]: value } } };
   const { subject, values: key } = SUBJECT_SCOPES[scope];
   const id = subjects[subject] ?? "";
-  const bySubject = { ...values[key], [id]: { ...own(values[key], id), [name]: value } };
+  const bySubject = { ...values[key], [id]: { ...ownValue(values[key], id), [name]: value } };
   return { ...state, values: { ...values, [key]: bySubject } };
 }
 
@@ -142,7 +142,7 @@ function applyToVariable(
 
 function applyRelationshipMutate(state: SimState, change: ConsequenceOf<"relationship-mutate">): SimState {
   const key = `${change.from}::${change.to}`;
-  const before = own(state.relationships, key) ?? { type: "unknown", score: 0 };
+  const before = ownValue(state.relationships, key) ?? { type: "unknown", score: 0 };
   const { type = before.type, score = before.score, notes = before.notes } = change;
   const after =
     change.op === "set"

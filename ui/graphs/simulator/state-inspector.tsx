@@ -8,7 +8,7 @@ import { valueText } from "../expressions/expression-words.ts";
 import { Fold, NodeRow } from "./sim-rows.tsx";
 import { computeCoverage, trailOf, type SimRun } from "./sim-run.ts";
 import { isEqualValue, SUBJECT_SCOPES, type EvalContext, type SimState } from "./sim-state.ts";
-import { own } from "../../../common/unknown-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 
 export interface SimStateInspectorProps {
   run: SimRun;
@@ -36,7 +36,7 @@ function variableRows(
 ) {
   type Values = Readonly<Record<string, unknown>> | undefined;
   function row(key: string, name: string, ...held: [Values, Values]) {
-    const [value, before] = held.map((values) => own(values, name) ?? variables.get(name)?.default);
+    const [value, before] = held.map((values) => ownValue(values, name) ?? variables.get(name)?.default);
     return { key, value, before, isChanged: !isEqualValue(value, before) };
   }
   if (scope === "global") {
@@ -50,7 +50,7 @@ function variableRows(
   return keysOf(now, before)
     .toSorted()
     .flatMap((id) => {
-      const held = [own(now, id), own(before, id)] as const;
+      const held = [ownValue(now, id), ownValue(before, id)] as const;
       return keysOf(...held)
         .toSorted()
         .map((name) => row(`${id}.${name}`, name, ...held));

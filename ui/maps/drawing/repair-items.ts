@@ -1,6 +1,7 @@
 /** One stored item of a known kind: mended where that is possible, else dropped with a warning. */
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { isFiniteNumber, isNonEmptyText, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { isFiniteNumber, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import {
   clamp,
   colourOr,
@@ -70,7 +71,7 @@ const readShape: ItemReader = (raw, id, warn) => {
 
 const readStamp: ItemReader = (raw, id, warn) => {
   const { stamp } = raw;
-  if (!isNonEmptyText(stamp)) return warn(`(tag "${id}") is a stamp with no art named, dropped`);
+  if (!isFilledText(stamp)) return warn(`(tag "${id}") is a stamp with no art named, dropped`);
   if (!hasPosition(raw)) return warn("has no position, dropped");
   const tint = colourOr(raw["tint"], undefined);
   if (!tint && (raw["tint"] ?? null) !== null)
@@ -130,7 +131,7 @@ const readRegion: ItemReader = (raw, id, warn) => {
   const points = pointsIn(raw["points"]);
   if (points.length < 3)
     return warn(`(tag "${id}") is a region with fewer than three usable points, dropped`);
-  const links = listOrNone(raw["linked_entries"]).filter(isNonEmptyText);
+  const links = listOrNone(raw["linked_entries"]).filter(isFilledText);
   const shapes = datedOutlines(raw["shapes"], (problem) => warn(`(tag "${id}") ${problem}`));
   return {
     ...frameOf(raw, id),

@@ -7,7 +7,7 @@ import type {
   PackUpdatePlan,
 } from "../../../common/packs/update.ts";
 import type { UpdateReviewCounts } from "../model/marketplace-model.ts";
-import { own } from "../../../common/unknown-values.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 
 export interface UpdateDecisionItem {
   id: string;
@@ -148,6 +148,7 @@ const REFUSALS: Readonly<Record<string, string>> = {
 
 export function updateRefusal(reason: string): string {
   return (
-    own(REFUSALS, reason) ?? "The update could not proceed. Nothing was written beyond what was restored."
+    ownValue(REFUSALS, reason) ??
+    "The update could not proceed. Nothing was written beyond what was restored."
   );
 }

@@ -4,12 +4,13 @@
  */
 
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { salvageEntryGraph } from "./graphs/entry-graph.ts";
 import type { EntryGraphNode } from "./graphs/entry-graph.ts";
 import { salvageMapPins } from "./map-pins.ts";
 import { isPlainRecord } from "./plain-record.ts";
 import { readPlanner } from "./graphs/planner-graph.ts";
-import { isNonEmptyText, listOrNone } from "./stored-values.ts";
+import { listOrNone } from "./stored-values.ts";
 
 /** The part of a loaded entry that is read here. */
 export interface ReadableEntry {
@@ -70,7 +71,7 @@ function nodeTexts({ id, type, data }: EntryGraphNode): TextField[] {
       return textsUnder(path, data, ["text", "speaker"]);
     case "choice":
       return listOrNone(data["options"]).flatMap((option) => {
-        if (!isPlainRecord(option) || !isNonEmptyText(option["id"])) return [];
+        if (!isPlainRecord(option) || !isFilledText(option["id"])) return [];
         return textsUnder(`${path}.options.${option["id"]}`, option, ["label"]);
       });
     case "quest-marker":
@@ -85,6 +86,6 @@ function nodeTexts({ id, type, data }: EntryGraphNode): TextField[] {
 function textsUnder(path: string, record: object, keys: readonly string[]): TextField[] {
   return keys.flatMap((key) => {
     const text = (record as Record<string, unknown>)[key];
-    return isNonEmptyText(text) ? [{ field: `${path}.${key}`, text }] : [];
+    return isFilledText(text) ? [{ field: `${path}.${key}`, text }] : [];
   });
 }

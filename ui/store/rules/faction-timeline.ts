@@ -5,11 +5,12 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { resolveDateValue, unreadableDateMessage } from "./calendar.ts";
 import type { DateResolution, ResolvedDate } from "./calendar.ts";
 import type { EntryWarning } from "./entry-warning.ts";
 import { isPlainRecord } from "./plain-record.ts";
-import { isNonEmptyText, listOrNone, recordsIn, textOrEmpty } from "./stored-values.ts";
+import { listOrNone, recordsIn, textOrEmpty } from "./stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
 
 /** One office of a faction. */
@@ -315,8 +316,7 @@ export function organisationProblems(
     );
     checkOrganisationSpan(path, label, from, to, limits);
   };
-  const titleOf = (title: unknown) =>
-    isNonEmptyText(title) ? `the office “${title}”` : "an untitled office";
+  const titleOf = (title: unknown) => (isFilledText(title) ? `the office “${title}”` : "an untitled office");
   const titles = new Map<unknown, unknown>();
   listOrNone(faction["roles"]).forEach((role, index) => {
     if (!isPlainRecord(role)) return;

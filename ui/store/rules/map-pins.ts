@@ -1,7 +1,8 @@
 /** The points that a map entry marks on its picture, and how stored ones are read. */
 
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { isPlainRecord } from "./plain-record.ts";
-import { asText, isFiniteNumber, isNonEmptyText, kindOf, listOrNone } from "./stored-values.ts";
+import { asText, isFiniteNumber, kindOf, listOrNone } from "./stored-values.ts";
 
 /** Maps hold these words: a new icon joins the list, and none leaves it. */
 export const MAP_PIN_ICONS = [
@@ -80,7 +81,7 @@ export function salvageMapPin(
   const label = raw["label"] ?? "";
   const linkedEntry = raw["linked_entry"] ?? "";
   const linkedEntries = raw["linked_entries"] ?? undefined;
-  if (!isNonEmptyText(id)) return warn("missing valid id, dropped");
+  if (!isFilledText(id)) return warn("missing valid id, dropped");
   if (keptIds.has(id)) return warn(`id "${id}" duplicates an earlier pin, dropped (first wins)`);
 
   const named = `(id "${id}")`;
@@ -109,9 +110,9 @@ export function salvageMapPin(
     icon,
     ...(hasList ? normaliseMapLinks(linkedEntry, linkedEntries) : { linked_entry: linkedEntry }),
     position: inside,
-    ...(isNonEmptyText(notes) && { notes }),
-    ...(isNonEmptyText(color) && { color }),
-    ...(isNonEmptyText(icon_image) && { icon_image }),
+    ...(isFilledText(notes) && { notes }),
+    ...(isFilledText(color) && { color }),
+    ...(isFilledText(icon_image) && { icon_image }),
   };
 }
 
@@ -124,7 +125,7 @@ function normaliseMapLinks(
   linkedEntry: string,
   linkedEntries: readonly unknown[],
 ): { linked_entry: string; linked_entries?: string[] } {
-  const others = linkedEntries.filter(isNonEmptyText);
+  const others = linkedEntries.filter(isFilledText);
   return {
     linked_entry: linkedEntry || (others[0] ?? ""),
     ...(others.length > 0 && { linked_entries: others }),

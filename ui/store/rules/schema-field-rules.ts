@@ -3,12 +3,13 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { LinkField, LinkListField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
 import { frontmatterLinkIds } from "./wiki-links.ts";
 import { displayWords } from "./display-words.ts";
 import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";
 import { isPlainRecord } from "./plain-record.ts";
-import { isNonEmptyText, listOrNone, ownValue, textsIn } from "./stored-values.ts";
+import { listOrNone, textsIn } from "./stored-values.ts";
 
 type IdToType = ReadonlyMap<string, string> | undefined;
 
@@ -119,7 +120,7 @@ export function checkPickListFields(
   for (const field of schema.fields) {
     if (field.type !== "enum" && field.type !== "enum_list") continue;
     const value = ownValue(entry, field.id);
-    const values = field.type === "enum" ? [value].filter(isNonEmptyText) : textsIn(value);
+    const values = field.type === "enum" ? [value].filter(isFilledText) : textsIn(value);
     if (values.length === 0) continue;
     const list = field.source ? lists.get(field.source) : undefined;
     if (!list) {

@@ -1,10 +1,6 @@
 /** Small questions about values that come from a user's file and may be anything. */
 import { isPlainRecord } from "./plain-record.ts";
 
-export function isNonEmptyText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
-}
-
 export function isFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value);
 }
@@ -49,11 +45,6 @@ export function wordsIn(value: unknown): string[] {
 /** The mappings of a list; what else stands in it is left out. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
   return listOrNone(value).filter(isPlainRecord);
-}
-
-/** What stands under a key that the user chose, which may be the name of something every object has. */
-export function ownValue(record: Readonly<Record<string, unknown>>, key: string): unknown {
-  return Object.hasOwn(record, key) ? record[key] : undefined;
 }
 
 /** Whether a field has nothing in it. */

@@ -6,6 +6,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
 import { checkDateField } from "./calendar.ts";
@@ -21,7 +22,7 @@ import { checkPlanner } from "./graphs/planner-rules.ts";
 import { checkQuest, checkQuestExpressions } from "./graphs/quest-rules.ts";
 import { checkPickListFields, checkSchemaFields } from "./schema-field-rules.ts";
 import { SPOILER_LEVELS } from "./spoilers.ts";
-import { asText, isNonEmptyText, listOrNone } from "./stored-values.ts";
+import { asText, listOrNone } from "./stored-values.ts";
 
 /** What the rules may know beside the entry. Without it, the rules that need it are left out. */
 export interface EntryValidationOptions {
@@ -92,14 +93,14 @@ const OBJECT_UID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{
 
 function checkIdentity(entry: FrontMatter, filenameId: string | undefined, report: ReportFinding): void {
   const { id, name, object_uid, spoiler_level } = entry;
-  if (!isNonEmptyText(id)) {
+  if (!isFilledText(id)) {
     const message = "This entry has no file name in its details. Add one so other entries can link to it.";
     report("id", "required-field", message);
   } else if (filenameId !== undefined && filenameId !== id) {
     const message = `The name this entry gives itself ("${id}") does not match its file name ("${filenameId}"). Rename one so they match.`;
     report("id", "id-mismatch", message);
   }
-  if (!isNonEmptyText(name)) report("name", "required-field", "This entry needs a name.");
+  if (!isFilledText(name)) report("name", "required-field", "This entry needs a name.");
   if (object_uid !== undefined && object_uid !== null && !OBJECT_UID.test(asText(object_uid))) {
     const message =
       "The entry's identity line is present but is not a valid identifier. Tavro has left it exactly as written rather than replacing it, because a bad identity can mean two entries are claiming to be the same object. Restore the original value or remove the field.";
@@ -135,7 +136,7 @@ function checkAliases(aliases: unknown, report: ReportFinding): void {
 function checkEventType(entry: FrontMatter, eventTypeIds: ReadonlySet<string>, report: ReportFinding): void {
   const { type } = entry;
   // A placeholder is told to be one already; its details are still to come.
-  if (!isNonEmptyText(type) || eventTypeIds.has(type) || entry["needs_followup"] === true) return;
+  if (!isFilledText(type) || eventTypeIds.has(type) || entry["needs_followup"] === true) return;
   const message = `Event type "${type}" is not in your event types list. Pick a type from the list, or add "${type}" on the Event types page.`;
   report("type", "event-type-unknown", message);
 }
@@ -165,7 +166,7 @@ function checkFiles(
 ): void {
   if (doverodizRoot === undefined || !fileExistsSync || !joinPath) return;
   function checkFile(field: string, path: unknown): void {
-    if (!isNonEmptyText(path) || fileExistsSync!(joinPath!(doverodizRoot!, path))) return;
+    if (!isFilledText(path) || fileExistsSync!(joinPath!(doverodizRoot!, path))) return;
     report(field, "file-missing", `The file "${path}" is not in the world folder.`);
   }
   if (entry["entry_type"] === "asset") checkFile("file_path", entry["file_path"]);

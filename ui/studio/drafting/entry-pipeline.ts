@@ -9,11 +9,11 @@ import {
 } from "../../../common/ai/proposals/model-json.ts";
 import type { LibraryDigestEntry } from "../../../common/ai/proposals/studio-calls.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { hasText, isOneOf, shown, textsOf } from "../../../common/unknown-values.ts";
+import { hasText, isOneOf, ownValue, shown, textsOf } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { levenshteinSimilarity } from "../../store/rules/naming/naming.ts";
-import { ownValue, textOrEmpty, textsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { textOrEmpty, textsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { isAiWritable } from "../shared/field-groups.ts";
 import { BODY, nameOfRow } from "../shared/studio-entries.ts";

@@ -1,9 +1,8 @@
 /** How the studio sorts an entry's fields, and writes edits back into it. */
 import { SYSTEM_STATS_KEY, type SystemStatFields } from "../../../common/packs/game-systems.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { canFillField } from "../../editing/file-offers/csv-to-stubs.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { BODY, type EntryContent, fieldValueOf } from "./studio-entries.ts";

@@ -1,6 +1,7 @@
 /** What the owner has chosen and typed for a pack's first listing. It lasts until the world is closed. */
 import { create } from "zustand";
 
+import { ownValue } from "../../../common/unknown-values.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 
 export const LISTING_CATEGORIES = ["Starter sets", "Mythology", "Creatures", "Cultures", "History", "Places"];
@@ -20,7 +21,7 @@ export function listingDraftOf(
   packId: string,
   drafts = useListingDrafts.getState(),
 ): Partial<ListingForm> | undefined {
-  return Object.hasOwn(drafts, packId) ? drafts[packId] : undefined;
+  return ownValue(drafts, packId);
 }
 
 export function setListingDraft(packId: string, part: Partial<ListingForm>): void {

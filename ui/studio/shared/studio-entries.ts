@@ -2,11 +2,10 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
-import { hasText, isMapping } from "../../../common/unknown-values.ts";
+import { hasText, isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { IDS_TAKEN_BY_ROUTES } from "../studio-routes.ts";

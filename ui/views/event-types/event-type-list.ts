@@ -3,7 +3,7 @@
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import type { CrossFamilySave } from "../../store/world-state.ts";
+import type { CrossFamilySave, ForeignMember } from "../../store/world-state.ts";
 
 /** The key of a new type, which events refer to and which stays when the name changes. */
 export function eventTypeKeyFromName(name: string, inUse: readonly string[]): string {
@@ -75,13 +75,13 @@ export function saveWithDropped(
         expected: token,
         derivation: "authored",
       },
-      ...dropped.map(({ id }) => ({
+      ...dropped.map(({ id }): ForeignMember => ({
         family: "list-item-lifecycle",
         action: "trash",
         list: "event-types",
         id,
         expected: token,
-        derivation: "generated" as const,
+        derivation: "generated",
         causedByIndex: 0,
       })),
     ],

@@ -2,7 +2,8 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList, EnumListValue } from "../../../common/one-file.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
-import { isNonEmptyText, ownValue, recordsIn } from "../../store/rules/stored-values.ts";
+import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
+import { recordsIn } from "../../store/rules/stored-values.ts";
 import { rollValues, weightedDraw, type RandomSource } from "./weighted-draw.ts";
 
 /** One kind of name that a culture has, such as its family names. */
@@ -25,7 +26,7 @@ export const CULTURE_NAMES_KEY = "name_lists";
 
 export function readCultureNameTypes(frontmatter: FrontMatter): CultureNameType[] {
   return recordsIn(ownValue(frontmatter, CULTURE_NAMES_KEY)).flatMap(({ label, list }) =>
-    isNonEmptyText(label) ? [{ label, list: isNonEmptyText(list) ? list : "" }] : [],
+    isFilledText(label) ? [{ label, list: isFilledText(list) ? list : "" }] : [],
   );
 }
 

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { useSearchParams } from "react-router";
 
+import { ownValue } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
@@ -85,7 +86,7 @@ function NamesOf({ subject }: { subject: LoadedEntry }) {
         key={sources.map(({ culture, label }) => `${culture}/${label}`).join()}
         sources={sources}
         culture={{ id, name: name || id }}
-        remembered={Object.hasOwn(patterns, id) ? patterns[id] : undefined}
+        remembered={ownValue(patterns, id)}
         onUse={subject.type === "character" ? (chosen) => void giveName(subject, chosen) : undefined}
       />
       {cultures.map((row) => (

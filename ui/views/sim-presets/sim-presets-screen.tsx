@@ -2,7 +2,7 @@ import { useId, useState } from "react";
 
 import type { SimPreset } from "../../../common/world-settings.ts";
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
-import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
+import { confirmDialog } from "../../services/dialogs.tsx";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { messageOf, useReadAnew } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -17,6 +17,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { ReadOnlyNotice } from "../read-only-notice.tsx";
+import { removeOrExplain } from "../remove-or-explain.ts";
 import { NEW_PRESET, parsePresetPayload, presetDraftOf, type SimPresetDraft } from "./preset-draft.ts";
 
 /** Named states of the world from which a simulation can start. */
@@ -108,13 +109,8 @@ function PresetRow(props: { preset: SimPreset; isOpen: boolean; onEdit: () => vo
   const remove = async () => {
     const words = { title: "Delete preset", okLabel: "Delete it", cancelLabel: "Keep", danger: true };
     if (!(await confirmDialog(`Delete “${name}”? It does not go to the Bin.`, words))) return;
-    let problem = "it was changed elsewhere meanwhile. The list shows what is saved now.";
-    try {
-      if (await useSimPresetsStore.getState().remove(preset)) return onDeleted();
-    } catch (error) {
-      problem = messageOf(error);
-    }
-    await alertDialog(`Nothing was deleted: ${problem}`, { title: "Still here" });
+    const isGone = await removeOrExplain("deleted", () => useSimPresetsStore.getState().remove(preset));
+    if (isGone) onDeleted();
   };
   return (
     <div className="variables-item">

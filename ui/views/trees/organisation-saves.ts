@@ -3,6 +3,7 @@ import { dequal } from "dequal";
 
 import { mintTenureId } from "../../../common/organisation-ids.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isFilledText } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import {
   readFactionRoles,
@@ -10,7 +11,7 @@ import {
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
-import { isNonEmptyText, listOrNone } from "../../store/rules/stored-values.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import {
   addFactionTenure,
@@ -64,7 +65,7 @@ export function editedOrganisation(faction: FrontMatter, edit: OrganisationEdit)
     };
   };
   return {
-    ...list("roles", (row) => isPlainRecord(row) && isNonEmptyText(row["id"])),
+    ...list("roles", (row) => isPlainRecord(row) && isFilledText(row["id"])),
     ...list("tenures", isPlainRecord),
   };
 }

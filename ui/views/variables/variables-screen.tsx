@@ -3,12 +3,11 @@ import { useState } from "react";
 import { dequal } from "dequal";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
-import { alertDialog } from "../../services/dialogs.tsx";
 import { checkVariableTargetTypes } from "../../store/rules/graphs/expression-checks.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { changeOneThing } from "../../store/singleton-reads.ts";
-import { messageOf, useLoaded, useReadAnew } from "../../store/world-data.ts";
+import { useLoaded, useReadAnew } from "../../store/world-data.ts";
 import type { CrossFamilySave } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -18,6 +17,7 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { ReadOnlyNotice } from "../read-only-notice.tsx";
+import { removeOrExplain } from "../remove-or-explain.ts";
 import { defaultText, NEW_VARIABLE, type VariableDraft } from "./variable-draft.ts";
 import { VariableEditor } from "./variable-editor.tsx";
 
@@ -149,24 +149,18 @@ function VariableRow(props: {
 }
 
 /** Without a question: the frame offers to undo whatever goes to the Bin. */
-async function moveVariableToBin(name: string): Promise<boolean> {
+function moveVariableToBin(name: string): Promise<boolean> {
   const store = useVariablesStore.getState;
   const find = () => store().variables.find((one) => one.name === name);
   const shown = find();
-  let problem = "it was changed elsewhere meanwhile. The list shows what is saved now.";
-  try {
-    const isMoved = await changeOneThing({
+  return removeOrExplain("moved to the Bin", () =>
+    changeOneThing({
       family: "variables",
       held: store,
       isAsOpened: () => dequal(find(), shown),
       save: (expected) => useDoverodizStore.getState().persistCrossFamily(removalOf(name, expected)),
-    });
-    if (isMoved) return true;
-  } catch (error) {
-    problem = messageOf(error);
-  }
-  await alertDialog(`Nothing was moved to the Bin: ${problem}`, { title: "Still here" });
-  return false;
+    }),
+  );
 }
 
 const removalOf = (name: string, expected: ByteToken): CrossFamilySave => ({

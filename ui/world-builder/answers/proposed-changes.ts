@@ -3,9 +3,10 @@ import { dequal } from "dequal";
 
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { ownValue, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import type { Surroundings } from "../offers.ts";
 import type {
   AnswerValue,

@@ -1,10 +1,10 @@
 /** The list of proposed changes: its words, its ticks, and the save that the ticked ones make. */
 import { dequal } from "dequal";
 
+import { ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryPathFor } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { ownValue } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
 import { isSameEntry } from "../session/session.ts";

@@ -2,7 +2,7 @@
 import { useId, type ReactNode } from "react";
 
 import { entryRoute } from "../../store/entry-route.ts";
-import { ownValue, textsIn } from "../../store/rules/stored-values.ts";
+import { textsIn } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
@@ -12,6 +12,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { displayFieldValue, optionLabel } from "../answers/answer-values.ts";
 import { isDevelopable } from "../library/field-questions.ts";
 import { CATEGORIES, type QuestionCategory } from "../../../common/world-builder/question.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { THEMES, type QuestionRow, type Surroundings } from "../offers.ts";
 import { questionApplies } from "../question-engine.ts";
 import { isSameSubject, subjectLabel, type NamedEntry } from "../session/session.ts";

@@ -1,7 +1,7 @@
 import { Fragment, useId, type ReactNode } from "react";
 
 import type { DataTableField as DataTableFieldDef, SchemaFieldDef } from "../../../../common/schemas.ts";
-import { ownValue } from "../../../store/rules/stored-values.ts";
+import { ownValue } from "../../../../common/unknown-values.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
 import type { TableRow } from "../stored-shapes.ts";

@@ -36,6 +36,7 @@ import {
 } from "./class-evaluation.ts";
 import type { ClassEvaluation } from "./class-evaluation.ts";
 import { mintHexId } from "../../../../common/hex-ids.ts";
+import { ownValue } from "../../../../common/unknown-values.ts";
 import { displayWords } from "../display-words.ts";
 import { enumValueKey, sameEnumValue } from "../pick-lists.ts";
 import { isPlainRecord } from "../plain-record.ts";
@@ -322,7 +323,7 @@ export function setTotalLevelShown(character: FrontMatter, shown: boolean): Fron
 /** Enters the value a stat starts from; null or undefined goes back to what the classes give. */
 export function setOwnStatValue(character: FrontMatter, key: string, value: unknown): FrontMatter {
   const own = isPlainRecord(character["class_stats"]) ? character["class_stats"] : {};
-  if ((Object.hasOwn(own, key) ? own[key] : undefined) === (value ?? undefined)) return character;
+  if (ownValue(own, key) === (value ?? undefined)) return character;
   return withKey(
     character,
     "class_stats",

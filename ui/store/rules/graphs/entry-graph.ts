@@ -3,11 +3,12 @@
  * are in `graph-words.ts`, the rules for its connections in `graph-connections.ts`.
  */
 
+import { isFilledText } from "../../../../common/unknown-values.ts";
 import type { ConditionExpression } from "./expressions.ts";
 import { GRAPH_NODE_TYPES } from "./graph-words.ts";
 import type { EntryGraphNodeType } from "./graph-words.ts";
 import { isPlainRecord } from "../plain-record.ts";
-import { asText, isFiniteNumber, isNonEmptyText, kindOf } from "../stored-values.ts";
+import { asText, isFiniteNumber, kindOf } from "../stored-values.ts";
 
 export interface EntryGraphNode {
   id: string;
@@ -110,7 +111,7 @@ export function storedGraphLists(
 function readNode(raw: unknown, keptIds: ReadonlySet<string>): EntryGraphNode | string {
   if (!isPlainRecord(raw)) return " is not an object, dropped";
   const { id, position, data } = raw;
-  if (!isNonEmptyText(id)) return " missing valid id, dropped";
+  if (!isFilledText(id)) return " missing valid id, dropped";
   if (keptIds.has(id)) return ` id "${id}" duplicates an earlier node, dropped (first wins)`;
   const type = GRAPH_NODE_TYPES.find((known) => known === raw["type"]);
   if (!type) return ` type "${asText(raw["type"])}" is not one of ${GRAPH_NODE_TYPES.join(" / ")}, dropped`;
@@ -127,17 +128,17 @@ function readNode(raw: unknown, keptIds: ReadonlySet<string>): EntryGraphNode | 
 function readEdge(raw: unknown, nodeIds: ReadonlySet<string>): EntryGraphEdge | string {
   if (!isPlainRecord(raw)) return " is not an object, dropped";
   const { id, source, target, sourceHandle, targetHandle, label } = raw;
-  if (!isNonEmptyText(id)) return " missing valid id, dropped";
-  if (!isNonEmptyText(source)) return " missing valid source, dropped";
+  if (!isFilledText(id)) return " missing valid id, dropped";
+  if (!isFilledText(source)) return " missing valid source, dropped";
   if (!nodeIds.has(source)) return ` source "${source}" does not match any salvaged node, dropped`;
-  if (!isNonEmptyText(target)) return " missing valid target, dropped";
+  if (!isFilledText(target)) return " missing valid target, dropped";
   if (!nodeIds.has(target)) return ` target "${target}" does not match any salvaged node, dropped`;
   return {
     id,
     source,
     target,
-    ...(isNonEmptyText(sourceHandle) && { sourceHandle }),
-    ...(isNonEmptyText(targetHandle) && { targetHandle }),
-    ...(isNonEmptyText(label) && { label }),
+    ...(isFilledText(sourceHandle) && { sourceHandle }),
+    ...(isFilledText(targetHandle) && { targetHandle }),
+    ...(isFilledText(label) && { label }),
   };
 }

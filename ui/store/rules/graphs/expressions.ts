@@ -3,6 +3,7 @@
  * conditions and consequences, and the walk over them.
  */
 
+import { isFilledText } from "../../../../common/unknown-values.ts";
 import {
   ADJUST_OPERATORS,
   COMPARISON_OPERATORS,
@@ -20,7 +21,6 @@ import type {
   RelationshipField,
 } from "./graph-words.ts";
 import { isPlainRecord } from "../plain-record.ts";
-import { isNonEmptyText } from "../stored-values.ts";
 
 export type LiteralItem = boolean | number | string;
 export type LiteralValue = LiteralItem | LiteralItem[];
@@ -83,7 +83,7 @@ export type ExpressionPath = readonly (string | number)[];
 export function isValueExpression(value: unknown): value is ValueExpression {
   if (!isPlainRecord(value)) return false;
   if (Object.hasOwn(value, "literal")) return isLiteralValue(value["literal"]);
-  if (Object.hasOwn(value, "var")) return isNonEmptyText(value["var"]);
+  if (Object.hasOwn(value, "var")) return isFilledText(value["var"]);
   const relationship = value["relationship"];
   return (
     isPlainRecord(relationship) &&
@@ -117,22 +117,22 @@ export function isConsequence(value: unknown): value is Consequence {
   if (!isPlainRecord(value)) return false;
   switch (value["kind"]) {
     case "set-variable":
-      return isNonEmptyText(value["variable"]) && isValueExpression(value["value"]);
+      return isFilledText(value["variable"]) && isValueExpression(value["value"]);
     case "adjust-variable":
       return (
-        isNonEmptyText(value["variable"]) &&
+        isFilledText(value["variable"]) &&
         isOneOf(ADJUST_OPERATORS, value["op"]) &&
         isValueExpression(value["by"])
       );
     case "quest-state": {
       const { quest, state, objective } = value;
-      if (!isNonEmptyText(quest) || !isOneOf(QUEST_STATES, state)) return false;
-      return state === "complete-objective" ? isNonEmptyText(objective) : isAbsentOr("string", objective);
+      if (!isFilledText(quest) || !isOneOf(QUEST_STATES, state)) return false;
+      return state === "complete-objective" ? isFilledText(objective) : isAbsentOr("string", objective);
     }
     case "tag-mutate": {
       const { entry, op, tags } = value;
       return (
-        isNonEmptyText(entry) &&
+        isFilledText(entry) &&
         (op === "add" || op === "remove") &&
         Array.isArray(tags) &&
         tags.every((tag) => typeof tag === "string")
@@ -141,8 +141,8 @@ export function isConsequence(value: unknown): value is Consequence {
     case "relationship-mutate": {
       const { from, to, op, type, score, notes } = value;
       return (
-        isNonEmptyText(from) &&
-        isNonEmptyText(to) &&
+        isFilledText(from) &&
+        isFilledText(to) &&
         (op === "set" || op === "adjust") &&
         isAbsentOr("string", type) &&
         isAbsentOr("number", score) &&

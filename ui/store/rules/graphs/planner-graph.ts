@@ -1,10 +1,11 @@
 /** A narrative planner's beats and the lines between them: how they are read from an entry and written back. */
 
+import { isFilledText } from "../../../../common/unknown-values.ts";
 import { storedGraphLists } from "./entry-graph.ts";
 import { isPlainRecord } from "../plain-record.ts";
 import { canNameBeat, readPlannerBody, writePlannerBody } from "./planner-body.ts";
 import type { PlannerBody } from "./planner-body.ts";
-import { isFiniteNumber, isNonEmptyText, listOrNone } from "../stored-values.ts";
+import { isFiniteNumber, listOrNone } from "../stored-values.ts";
 
 export const PLANNER_NODE_TYPE = "narrative-beat";
 
@@ -62,7 +63,7 @@ function readNodes(
   warnings: string[],
 ): PlannerNode[] {
   const taken = new Set(idsOfTexts);
-  for (const raw of stored) if (isPlainRecord(raw) && isNonEmptyText(raw["id"])) taken.add(raw["id"]);
+  for (const raw of stored) if (isPlainRecord(raw) && isFilledText(raw["id"])) taken.add(raw["id"]);
   const kept = new Set<string>();
   return stored.flatMap((raw, index) => {
     const node = `graph.nodes[${index}]`;
@@ -71,8 +72,8 @@ function readNodes(
       return [];
     }
     let id = raw["id"];
-    if (!isNonEmptyText(id) || kept.has(id)) {
-      const problem = isNonEmptyText(id) ? `id "${id}" duplicates an earlier node` : "missing valid id";
+    if (!isFilledText(id) || kept.has(id)) {
+      const problem = isFilledText(id) ? `id "${id}" duplicates an earlier node` : "missing valid id";
       id = takeBeatId(taken);
       warnings.push(`${node} ${problem}, given a new one`);
     }
@@ -83,7 +84,7 @@ function readNodes(
     if (!placed) warnings.push(`${node} missing valid position, moved to the origin`);
     return {
       id: id as string,
-      type: isNonEmptyText(raw["type"]) ? raw["type"] : PLANNER_NODE_TYPE,
+      type: isFilledText(raw["type"]) ? raw["type"] : PLANNER_NODE_TYPE,
       position: placed ? { x, y } : { x: 0, y: 0 },
       data: plannerNodeData(isPlainRecord(raw["data"]) ? raw["data"] : {}),
     };
@@ -93,12 +94,12 @@ function readNodes(
 /** The data a planner stores of a beat; everything else is left out. */
 function plannerNodeData(data: { readonly [Key in keyof PlannerNodeData]?: unknown }): PlannerNodeData {
   const { title, image_asset, note, needs_work, collapsed } = data;
-  const entry_refs = listOrNone(data.entry_refs).filter(isNonEmptyText);
+  const entry_refs = listOrNone(data.entry_refs).filter(isFilledText);
   return {
     title: typeof title === "string" ? title : "",
-    ...(isNonEmptyText(image_asset) && { image_asset }),
+    ...(isFilledText(image_asset) && { image_asset }),
     ...(entry_refs.length > 0 && { entry_refs }),
-    ...(isNonEmptyText(note) && { note }),
+    ...(isFilledText(note) && { note }),
     ...(typeof needs_work === "boolean" && { needs_work }),
     ...(typeof collapsed === "boolean" && { collapsed }),
   };
@@ -117,12 +118,12 @@ export function salvagePlannerEdge(
   }
   if (!isPlainRecord(raw)) return drop("is not an object");
   const { id, source, target, label } = raw;
-  if (!isNonEmptyText(id)) return drop("missing valid id");
-  if (!isNonEmptyText(source)) return drop(`(id "${id}") missing source`);
-  if (!isNonEmptyText(target)) return drop(`(id "${id}") missing target`);
+  if (!isFilledText(id)) return drop("missing valid id");
+  if (!isFilledText(source)) return drop(`(id "${id}") missing source`);
+  if (!isFilledText(target)) return drop(`(id "${id}") missing target`);
   if (!keptNodeIds.has(source)) return drop(`(id "${id}") source "${source}" does not match a valid node`);
   if (!keptNodeIds.has(target)) return drop(`(id "${id}") target "${target}" does not match a valid node`);
-  return { id, source, target, ...(isNonEmptyText(label) && { label }) };
+  return { id, source, target, ...(isFilledText(label) && { label }) };
 }
 
 /** The front matter's `graph` and the entry's body. A beat whose id the body cannot hold is stored under a new one. */

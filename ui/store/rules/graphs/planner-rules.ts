@@ -1,10 +1,10 @@
 /** What is unfinished in a narrative planner. */
 
+import { isFilledText } from "../../../../common/unknown-values.ts";
 import { storedGraphLists } from "./entry-graph.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { isPlainRecord } from "../plain-record.ts";
 import { readPlannerBody } from "./planner-body.ts";
-import { isNonEmptyText } from "../stored-values.ts";
 
 export function checkPlanner(storedGraph: unknown, body: string, report: ReportFinding): void {
   const { nodes, edges } = storedGraphLists(storedGraph);
@@ -21,7 +21,7 @@ export function checkPlanner(storedGraph: unknown, body: string, report: ReportF
     if (title === "" && !(typeof id === "string" && texts.has(id))) {
       report(`${field}.data.title`, "narrative-empty-node", "A beat has no title or text yet.", "info");
     }
-    if (!isNonEmptyText(id)) return;
+    if (!isFilledText(id)) return;
     if (seen.has(id)) {
       const message = "Two beats share the same key. Delete one and add it again.";
       report(`${field}.id`, "narrative-duplicate-node-id", message, "info");

@@ -1,12 +1,13 @@
 /** The rules for what a quest carries beside its graph. */
 
 import type { FrontMatter } from "../../../../common/entries.ts";
+import { isFilledText } from "../../../../common/unknown-values.ts";
 import { displayWords } from "../display-words.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { expressionReporter } from "./expression-findings.ts";
 import type { DeclaredVariable } from "./expression-checks.ts";
 import { isPlainRecord } from "../plain-record.ts";
-import { asText, isNonEmptyText, listOrNone } from "../stored-values.ts";
+import { asText, listOrNone } from "../stored-values.ts";
 
 const STATUSES = ["not-started", "available", "in-progress", "complete", "failed"];
 const DIFFICULTIES = ["trivial", "easy", "medium", "hard", "epic", "variable"];
@@ -18,7 +19,7 @@ export function checkQuest(quest: FrontMatter, report: ReportFinding): void {
   listOrNone(quest["objectives"]).forEach((objective, index) => {
     if (!isPlainRecord(objective)) return;
     const { id: key, description } = objective;
-    if (isNonEmptyText(key)) {
+    if (isFilledText(key)) {
       const field = `objectives[${index}].id`;
       if (!/^[a-z][a-z\d_-]*$/.test(key)) {
         const message = `Objective key "${key}" must start with a lowercase letter and use only lowercase letters, digits, hyphens and underscores.`;

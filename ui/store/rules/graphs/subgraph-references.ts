@@ -1,10 +1,10 @@
 /** Graphs that enter the graphs of other entries, and whether they lead back to themselves. */
 
 import type { FrontMatter } from "../../../../common/entries.ts";
+import { isFilledText } from "../../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
 import { storedGraphLists } from "./entry-graph.ts";
 import { isPlainRecord } from "../plain-record.ts";
-import { isNonEmptyText } from "../stored-values.ts";
 
 /** The entries whose graphs this entry's graph enters, in the order of its nodes. */
 export function subgraphTargets(entry: FrontMatter): string[] {
@@ -12,7 +12,7 @@ export function subgraphTargets(entry: FrontMatter): string[] {
     if (!isPlainRecord(node) || node["type"] !== "subgraph-reference" || !isPlainRecord(node["data"]))
       return [];
     const target = node["data"]["targetEntry"];
-    return isNonEmptyText(target) ? [wikiLinkTarget(target) ?? target] : [];
+    return isFilledText(target) ? [wikiLinkTarget(target) ?? target] : [];
   });
 }
 

@@ -10,6 +10,7 @@ import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { counted } from "../../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
+import type { ForeignMember } from "../../../store/world-state.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";
 import { withGameSystems } from "../../shared/archetypes.ts";
 import { IDENTITY_KEYS, type StatisticsProfile } from "../../shared/field-groups.ts";
@@ -122,13 +123,13 @@ async function saveWithType(
 ): Promise<void> {
   const { schema, token } = await readEntryType(removal.type);
   const data = { ...schema, object_uid: undefined, ...change(schema) };
-  const member = {
+  const member: ForeignMember = {
     family: "one-file",
     writer: "schema",
     address: { kind: "schema", id: schema.id },
     data,
     expected: token,
-    derivation: "authored" as const,
+    derivation: "authored",
   };
   const authored = removal.outside === 0 ? [member] : [];
   if (authored.length + entryEdits.length === 0) return;
