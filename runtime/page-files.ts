@@ -20,6 +20,9 @@ const CONTENT_TYPES: Record<string, string> = {
   ".wasm": "application/wasm",
 };
 
+/** The end of a name that the build makes from the file's content, as in `chunk-7XJU65Q3.js`. */
+const NAMED_BY_CONTENT = /-[0-9A-Z]{8}\.\w+$/;
+
 /** Answers a file; false, and no answer yet, when there is none. */
 export async function serveFile(
   file: string,
@@ -30,9 +33,10 @@ export async function serveFile(
   const found = await stat(file).catch(() => undefined);
   if (!found?.isFile()) return false;
   // The browser asks each time whether the file is still the same. Thus it keeps the compiled scripts,
-  // and a new build shows at once.
+  // and a new build shows at once. The page's many parts it need not ask for: a changed one has another name.
+  const lifetime = NAMED_BY_CONTENT.test(file) ? "max-age=31536000, immutable" : "no-cache";
   const tag = `"${found.mtimeMs.toString(36)}-${found.size.toString(36)}"`;
-  const common = { "Cache-Control": "no-cache", ETag: tag, ...headers };
+  const common = { "Cache-Control": lifetime, ETag: tag, ...headers };
   if (request.headers["if-none-match"] === tag) {
     response.writeHead(304, common).end();
     return true;

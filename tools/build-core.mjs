@@ -3,6 +3,7 @@
  *   main.js      what Node is started with: runs the next one
  *   core.js      the core, with every package that it imports at the top of a module, as one function
  *   core.cache   what the engine makes of that text; another version of Node refuses it and reads the text instead
+ * The text holds no letter beyond ASCII, so that it need not be decoded, which would take as long as all else it does.
  * A package that is loaded by `import()` stays in node_modules, and costs nothing until it is used.
  */
 import { build } from "esbuild";
@@ -18,7 +19,7 @@ const { Script } = require("node:vm");
 
 const filename = join(__dirname, "core.js");
 const cachedData = readFileSync(join(__dirname, "core.cache"));
-const core = new Script(readFileSync(filename, "utf8"), { filename, cachedData }).runInThisContext();
+const core = new Script(readFileSync(filename, "latin1"), { filename, cachedData }).runInThisContext();
 core(require, pathToFileURL(filename).href, (name) => import(name));
 `;
 
@@ -40,6 +41,14 @@ const importThroughLoader = {
   },
 };
 
+/** The bundler has escaped all strings; what is left stands in patterns, where an escape means the same, and in notes. */
+function inAscii(text) {
+  const [raw] = /String\.raw`[^`]*[^\0-\x7f]/.exec(text) ?? [];
+  if (raw)
+    throw new Error(`Raw text cannot hold letters beyond ASCII in the core; use a plain string: ${raw}`);
+  return text.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`);
+}
+
 /** `options` are those that all bundles share. */
 export async function buildCore(folder, options) {
   const outfile = join(folder, "core.js");
@@ -56,9 +65,11 @@ export async function buildCore(folder, options) {
     footer: { js: "})" },
     plugins: [importThroughLoader],
   });
+  const text = inAscii(await readFile(outfile, "utf8"));
   // A stack shows the name that the cache was made with, not the one that the loader gives.
-  const script = new Script(await readFile(outfile, "utf8"), { filename: resolve(outfile) });
+  const script = new Script(text, { filename: resolve(outfile) });
   await Promise.all([
+    writeFile(outfile, text),
     writeFile(join(folder, "core.cache"), script.createCachedData()),
     writeFile(join(folder, "main.js"), LOADER),
     writeFile(join(folder, "package.json"), '{ "type": "commonjs" }\n'),

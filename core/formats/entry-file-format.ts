@@ -13,7 +13,7 @@ import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../disk/world-
 import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { isNotFound } from "../base/state-files.ts";
-import { codeOrMessage } from "../../common/unknown-values.ts";
+import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
 
 export type FolderMap = Readonly<Record<string, string>>;
 
@@ -37,7 +37,8 @@ export function buildRelativePath(
   id: string,
   typeToFolder: FolderMap = TYPE_TO_FOLDER,
 ): string {
-  const folder = lookUp(typeToFolder, type);
+  // The names are the user's, and may be such as every object has: `constructor`.
+  const folder = ownValue(typeToFolder, type);
   if (folder === undefined) throw new Error(`[devadidov] no folder registered for entry type "${type}"`);
   if (id === "" || id === "." || id === ".." || /[/\\\0]/.test(id)) {
     throw new Error(`'${id}' is not a usable object id: it would not name one file inside its folder`);
@@ -143,6 +144,11 @@ async function canReach(worldRoot: string, relativePath: string): Promise<boolea
 
 // Read and parsed in a few milliseconds.
 const FILES_IN_A_PORTION = 64;
+/**
+ * Texts of more than 128 KB have a place of their own in the engine's memory, where it takes thirty times as long to make
+ * one. This leaves room for letters of two bytes, and for what a message holds beside the text.
+ */
+const MOST_LETTERS_AT_ONCE = 48_000;
 
 /** Sorted by path. Throws when a file or a type's folder cannot be read: neither may pass for one that is not there. */
 export async function loadAllEntries(
@@ -164,14 +170,23 @@ export async function* entriesInPortions(
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
     const texts = await readEntryFiles(worldRoot, portion);
-    yield portion.flatMap((relativePath, index) => {
+    let entries: ParsedEntry[] = [];
+    let letters = 0;
+    for (const [index, relativePath] of portion.entries()) {
       const text = texts[index] ?? null;
       const place = entryPlace(relativePath, folderToType);
-      if (text === null || !place) return [];
+      if (text === null || !place) continue;
+      if (entries.length > 0 && letters + text.length > MOST_LETTERS_AT_ONCE) {
+        yield entries;
+        entries = [];
+        letters = 0;
+      }
       const entry = buildParsedEntry(place.type, relativePath, place.id, text);
       const namesake = pathOfNamesake(entry, place.id);
-      return namesake !== null && paths.has(namesake) ? underItsFileName(entry, place.id) : entry;
-    });
+      entries.push(namesake !== null && paths.has(namesake) ? underItsFileName(entry, place.id) : entry);
+      letters += text.length;
+    }
+    yield entries;
     await giveWay();
   }
 }
@@ -202,7 +217,7 @@ async function listEntryFiles(worldRoot: string, folderToType: FolderMap): Promi
 function entryPlace(relativePath: string, folderToType: FolderMap): { type: string; id: string } | null {
   const place = splitRelativePath(relativePath);
   if (!place) return null;
-  const type = lookUp(folderToType, place.folder);
+  const type = ownValue(folderToType, place.folder);
   return type === undefined ? null : { type, id: place.id };
 }
 
@@ -237,9 +252,4 @@ function asWritten(name: unknown): unknown {
 
 function textOr(value: unknown, fallback: string): string {
   return typeof value === "string" && value.trim() !== "" ? value : fallback;
-}
-
-/** Folder and type names are the user's, and may be names that every object has, such as `constructor`. */
-function lookUp(map: FolderMap, key: string): string | undefined {
-  return Object.hasOwn(map, key) ? map[key] : undefined;
 }

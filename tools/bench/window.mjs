@@ -73,8 +73,15 @@ export async function framesWhile(page, act) {
   return spreadOf(times.slice(1).map((time, index) => time - times[index]));
 }
 
-/** From each key to the next painted frame while somebody types quickly into the focused field. */
+/**
+ * From each key to the next painted frame while somebody types quickly into the focused field. `work` is the processor
+ * time of the page's own thread for a key, which a busy machine changes least.
+ */
 export async function measureTyping(page, text = "and nobody counts them twice ".repeat(2)) {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  const worked = async () =>
+    (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
   await page.evaluate(() => {
     const delays = [];
     const onKey = (event) => {
@@ -87,10 +94,13 @@ export async function measureTyping(page, text = "and nobody counts them twice "
     addEventListener("keydown", onKey, true);
     window.endTypingMeasure = () => (removeEventListener("keydown", onKey, true), delays);
   });
+  const before = await worked();
   // As quick as people type at their quickest, so that the work for one letter meets the next one.
   await page.keyboard.type(text, { delay: 60 });
   await page.waitForTimeout(200);
-  return spreadOf(await page.evaluate(() => window.endTypingMeasure()));
+  const work = (((await worked()) - before) * 1000) / text.length;
+  await session.detach();
+  return { ...spreadOf(await page.evaluate(() => window.endTypingMeasure())), work };
 }
 
 function spreadOf(times) {

@@ -28,6 +28,8 @@ export interface RecoveryDraft {
 
 /** How long a person's typing may be in memory only. */
 const LONGEST_WAIT_MS = 1000;
+/** Copying a whole novel takes longer than a frame, so the last part of that time goes by in looking for a pause. */
+const LOOK_FOR_PAUSE_MS = 250;
 
 export function recoveryDraftKey(worldPath: string, type: string, id: string): string {
   return JSON.stringify([worldPath, type, id]);
@@ -56,7 +58,9 @@ export function keepDraft(
   now: number = Date.now(),
 ): void {
   const waiting = pending.get(key);
-  const timer = waiting?.timer ?? setTimeout(() => void writePending(key), LONGEST_WAIT_MS);
+  const timer =
+    waiting?.timer ??
+    setTimeout(() => inNextPause(() => void writePending(key)), LONGEST_WAIT_MS - LOOK_FOR_PAUSE_MS);
   pending.set(key, { draft: { ...draft, savedAt: now }, timer });
 }
 
@@ -102,6 +106,11 @@ export async function keptDraftsOf(worldPath: string): Promise<DraftPlace[]> {
 export async function replaceKeptDraft(key: string, draft: RecoveryDraft, nextKey = key): Promise<void> {
   await inTurn(nextKey, () => database.write(nextKey, draft));
   if (nextKey !== key) await discardKeptDraft(key);
+}
+
+function inNextPause(write: () => void): void {
+  if (typeof requestIdleCallback === "function") requestIdleCallback(write, { timeout: LOOK_FOR_PAUSE_MS });
+  else setTimeout(write, LOOK_FOR_PAUSE_MS);
 }
 
 function writePending(key: string): Promise<void> {

@@ -1,6 +1,6 @@
 /** What in a question may be the name of an entry. */
 
-const WORD = String.raw`[A-ZÁÉÍÓÚÝÆØÞÐ][\w'-]*`;
+const WORD = "[A-ZÁÉÍÓÚÝÆØÞÐ][\\w'-]*";
 /** One to three capitalised words, perhaps with "of" between them. It ends with a plain letter or a digit. */
 const NAME_RUN = new RegExp(String.raw`(?<!\w)${WORD}(?:\s+(?:of\s+)?${WORD}){0,2}(?<=\w)`, "g");
 

@@ -37,7 +37,7 @@ await inTavro(root, async (page) => {
     const text = page.locator("[contenteditable=true]");
     await text.locator(measured.place).click();
     await page.waitForTimeout(1500);
-    const keys = await typeInto(page);
+    const keys = await measureTyping(page);
     const size = await page.locator(".hvk-footbar .hvk-end").innerText();
     Object.assign(measured, { keys, size, html: await text.innerHTML() });
     await page.keyboard.press("Control+s");
@@ -51,7 +51,7 @@ await inTavro(root, async (page) => {
       `<div contenteditable style="white-space: pre-wrap; width: 620px; height: 90vh; overflow: auto">${html}</div>`,
     );
     await page.locator("body > div").locator(place).click();
-    const floor = await typeInto(page);
+    const floor = await measureTyping(page);
     report(`A key in ${size}`, { value: keys.median, floor: FRAME, floorIs: "one frame", target: 1 });
     report("  beside the browser alone", {
       value: keys.median,
@@ -70,15 +70,3 @@ await inTavro(root, async (page) => {
     });
   }
 });
-
-/** With `work`, the processor time of the page's own thread for a key, which a busy machine changes least. */
-async function typeInto(page) {
-  const text = "and nobody counts them twice ".repeat(2);
-  const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable", { timeDomain: "threadTicks" });
-  const worked = async () =>
-    (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
-  const before = await worked();
-  const keys = await measureTyping(page, text);
-  return { ...keys, work: (((await worked()) - before) * 1000) / text.length };
-}

@@ -63,4 +63,5 @@ function showAlone(page, html) {
 function reportKeys(title, keys, floor, floorIs, target) {
   report(title, { value: keys.median, floor: floor.median, floorIs, target });
   report("  the slowest of twenty", { value: keys.slowest5Percent, floor: floor.slowest5Percent, floorIs });
+  report("  the page's processor time for it", { value: keys.work, floor: floor.work, floorIs });
 }

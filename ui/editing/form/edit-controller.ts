@@ -117,6 +117,9 @@ export interface EditControllerOptions {
   leave: () => void;
 }
 
+/** One object, so that what shows how saving goes is not drawn again at every letter. */
+const IDLE: SaveState = { kind: "idle" };
+
 export function createEntryEditController(
   row: LoadedEntry,
   options: EditControllerOptions,
@@ -133,7 +136,7 @@ export function createEntryEditController(
     draft: row.entry,
     body: row.body,
     dirty: false,
-    save: { kind: "idle" },
+    save: IDLE,
     conflict: null,
     isGone: false,
   }));
@@ -162,7 +165,7 @@ export function createEntryEditController(
 
   /** A person's own change: whatever the last save said is over. */
   function change(next: EntryEdit): void {
-    show(next, saving ? {} : { save: { kind: "idle" } });
+    show(next, saving ? {} : { save: IDLE });
   }
 
   /** Takes over what was saved elsewhere, and puts the changes made here on top of it. */
@@ -217,7 +220,7 @@ export function createEntryEditController(
     };
     const rest = changesSince(sent, edit, saved);
     const isDone = !isEdited(rest);
-    show(rest, { save: { kind: isDone ? "saved" : "idle" }, conflict: null, isGone: false });
+    show(rest, { save: isDone ? { kind: "saved" } : IDLE, conflict: null, isGone: false });
     return isDone;
   }
 
@@ -299,21 +302,21 @@ export function createEntryEditController(
 
     discard() {
       const newer = (isOpenWorld() && currentRow()) || edit.loaded;
-      show(beginEdit(newer), { save: { kind: "idle" }, conflict: null });
+      show(beginEdit(newer), { save: IDLE, conflict: null });
       return discardKeptDraft(draftKey);
     },
 
     async readAgain() {
       await useDoverodizStore.getState().reload();
       follow();
-      state.setState({ save: { kind: "idle" } });
+      state.setState({ save: IDLE });
     },
 
     resolveConflict(keep) {
       const { conflict } = state.getState();
       if (!conflict) return;
       const kept = keep === "mine" ? edit : withoutChangesTo(edit, conflict.parts);
-      show(onTopOf(kept, conflict.newer), { conflict: null, save: { kind: "idle" } });
+      show(onTopOf(kept, conflict.newer), { conflict: null, save: IDLE });
     },
 
     async restoreKeptDraft(loadedAs) {

@@ -15,13 +15,8 @@ afterEach(async () => {
   core.uninstall();
 });
 
-test("Undo brings back all it can, and names what it could not", async () => {
-  core = installFakeBridge({
-    entries: [
-      { type: "place", fields: { id: "mill", name: "Mill" } },
-      { type: "place", fields: { id: "weir", name: "Weir" } },
-    ],
-  });
+async function removeAll(...entries: { type: string; fields: { id: string; name: string } }[]) {
+  core = installFakeBridge({ entries });
   const { loadInto, trashEntries } = useDoverodizStore.getState();
   await loadInto(core.settings.doverodizPath!);
   render(
@@ -32,6 +27,13 @@ test("Undo brings back all it can, and names what it could not", async () => {
   );
   await act(async () => {});
   await act(() => trashEntries(useDoverodizStore.getState().entries));
+}
+
+const MILL = { type: "place", fields: { id: "mill", name: "Mill" } };
+const WEIR = { type: "place", fields: { id: "weir", name: "Weir" } };
+
+test("Undo brings back all it can, and names what it could not", async () => {
+  await removeAll(MILL, WEIR);
   expect(screen.getByTestId("bin-toast-message").textContent).toBe("2 entries are in the Bin.");
 
   await act(() => useDoverodizStore.getState().createEntry("place", { id: "mill" }, "Another mill."));
@@ -40,4 +42,14 @@ test("Undo brings back all it can, and names what it could not", async () => {
   expect(screen.queryByTestId("bin-toast")).toBeNull();
   expect(core.file("place", "weir")).toBeDefined();
   expect(core.file("place", "mill")?.body).toBe("Another mill.");
+});
+
+test("an undo can be stopped, and the rest is offered again", async () => {
+  await removeAll(MILL, WEIR);
+  fireEvent.click(screen.getByTestId("bin-toast-undo"));
+  fireEvent.click(screen.getByText("Stop"));
+  // The newest comes back first.
+  expect((await screen.findByTestId("bin-toast-message")).textContent).toBe("“Mill” is in the Bin.");
+  expect(core.file("place", "weir")).toBeDefined();
+  expect(core.file("place", "mill")).toBeUndefined();
 });

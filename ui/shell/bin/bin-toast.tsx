@@ -5,6 +5,7 @@ import { followBin } from "../../store/bin-store.ts";
 import { useBinToastStore, type UndoableRow } from "../../store/bin-toast-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
+import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
@@ -20,22 +21,36 @@ export function BinToast() {
   // There the same things stand in the list, with more ways to go on.
   const items = useLocation().pathname === BIN_ROUTE ? null : offered;
   const isUndoing = useRef(false);
-  const hold = useHeldTimer(items === null ? null : seq, TOAST_MS, dismiss);
+  const isStopped = useRef(false);
+  /** Null too once the person has closed the news of it. */
+  const [progress, setProgress] = useState<Progress | null>(null);
+  const hold = useHeldTimer(items === null || progress ? null : seq, TOAST_MS, dismiss);
   useEffect(followBin, []);
 
   async function undo(): Promise<void> {
     const rows = useBinToastStore.getState().items;
     if (!rows || isUndoing.current) return;
     isUndoing.current = true;
+    isStopped.current = false;
     dismiss();
-    try {
-      await undoRemoval(rows);
-    } finally {
-      isUndoing.current = false;
-    }
+    const { path } = useDoverodizStore.getState();
+    const isSameWorld = () => useDoverodizStore.getState().path === path;
+    if (rows.length > 1) setProgress({ done: 0, total: rows.length });
+    const { failed, left } = await undoRemoval(rows, (done) => {
+      setProgress((shown) => shown && { ...shown, done });
+      return !isStopped.current && isSameWorld();
+    });
+    setProgress(null);
+    isUndoing.current = false;
+    if (left.length > 0 && isSameWorld()) useBinToastStore.getState().show(left);
+    if (failed.length > 0) await tellFailures(failed);
   }
   useUndoKeys(items === null ? null : undo);
 
+  if (progress) {
+    const stop = () => void (isStopped.current = true);
+    return <UndoProgress {...progress} onStop={stop} onDismiss={() => setProgress(null)} />;
+  }
   if (!items) return null;
   return (
     <ToastPlace>
@@ -75,10 +90,41 @@ function removalSentence(items: readonly UndoableRow[]): string {
   return `${items.length} ${noun} are in the Bin.`;
 }
 
-/** Brings the rows back one by one, and says which of them could not come. */
-async function undoRemoval(rows: readonly UndoableRow[]): Promise<void> {
+interface Progress {
+  done: number;
+  total: number;
+}
+
+function UndoProgress(props: Progress & { onStop: () => void; onDismiss: () => void }) {
+  const { done, total, onStop, onDismiss } = props;
+  return (
+    <ToastPlace>
+      <div className="hvk-bin-toast">
+        <Toast icon="trash-2" onDismiss={onDismiss} data-testid="bin-toast-progress">
+          {`Putting ${total} things back…`}
+          <ProgressBar value={done / total} label="Put back" />
+          <span className="hvk-bin-toast__ways">
+            <Button look="link" onClick={onStop}>
+              Stop
+            </Button>
+          </span>
+        </Toast>
+      </div>
+    </ToastPlace>
+  );
+}
+
+/**
+ * Brings the rows back one by one, for as long as `goOn` wants it. `failed` names those that could not come, `left` are
+ * those that were not tried.
+ */
+async function undoRemoval(
+  rows: readonly UndoableRow[],
+  goOn: (done: number) => boolean,
+): Promise<{ failed: string[]; left: readonly UndoableRow[] }> {
   const failed: string[] = [];
-  for (const { id, scope, token, label } of rows) {
+  for (const [index, { id, scope, token, label }] of rows.entries()) {
+    if (!goOn(index)) return { failed, left: rows.slice(index) };
     try {
       const { outcome } = await useDoverodizStore.getState().restoreTrashItem(id, scope, token);
       if (outcome !== "ok") failed.push(label);
@@ -87,7 +133,10 @@ async function undoRemoval(rows: readonly UndoableRow[]): Promise<void> {
       failed.push(label);
     }
   }
-  if (failed.length === 0) return;
+  return { failed, left: [] };
+}
+
+async function tellFailures(failed: readonly string[]): Promise<void> {
   const what = failed.length === 1 ? `“${failed[0]}”` : `${failed.length} items`;
   await alertDialog(
     `${what} could not be put back. Nothing was overwritten. Open the Bin to see why and restore from there.`,

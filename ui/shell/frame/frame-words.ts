@@ -2,7 +2,8 @@ import { useEffect } from "react";
 
 import { bridgeIfPresent } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** Teaches the spell checker the names of the open world, so that it does not mark them as mistakes. */
@@ -15,14 +16,16 @@ const BATCH_SIZE = 500;
 const learnedWords = new Set<string>();
 
 export function useSpellCheckerWorldNames(): void {
-  // What it knows, it also suggests.
-  const entries = useMaskedEntries();
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
   const status = useDoverodizStore((world) => world.status);
   useEffect(() => {
     if (status !== "ready") return;
-    const timer = setTimeout(() => void teachNames(entries), SETTLE_MS);
+    // What it knows, it also suggests.
+    const teach = () => void teachNames(entriesForThreshold(entries, threshold));
+    const timer = setTimeout(teach, SETTLE_MS);
     return () => clearTimeout(timer);
-  }, [entries, status]);
+  }, [entries, threshold, status]);
 }
 
 export async function teachNames(entries: readonly LoadedEntry[]): Promise<void> {

@@ -43,6 +43,9 @@ const NONE: ShortcutAction = { kind: "none" };
 /** What a key press means on the screen at this path. The first rule that fits decides, also when it is blocked. */
 export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
   const { key, modifier: mod, shiftKey: shift, altKey: alt, typingTarget: isTyping } = press;
+  if (key === "Escape") return { kind: "close-overlays" };
+  // Nearly every press is a letter of somebody's text, which waits for all that follows.
+  if (isTyping && !mod) return NONE;
   const isQuiet = screenAt(path)?.quiet === true;
   const isEntry = path.startsWith("/entries/");
   const unless = (isBlocked: boolean, kind: SimpleKind): ShortcutAction => (isBlocked ? NONE : { kind });
@@ -51,7 +54,6 @@ export function resolveShortcut(press: KeyPress, path: string): ShortcutAction {
     return row ? { kind: "navigate", to: row.to } : NONE;
   };
 
-  if (key === "Escape") return { kind: "close-overlays" };
   if (mod) {
     const letter = key.toLowerCase();
     if (letter === "k") return unless(isQuiet, "command-palette");
