@@ -71,7 +71,7 @@ test.each(["an ordinary world", "a world with history"])(
     await page.getByText("Tavro could not reach the Marketplace.").waitFor();
     await press("Roll back to v1.0.0…");
     await review.getByRole("radiogroup", { name: "Oda Wick" }).getByText("Keep mine").click();
-    await review.getByRole("radiogroup", { name: "Brother Pell" }).getByText("Leave out").click();
+    await review.getByRole("radiogroup", { name: "Brother Pell" }).getByText("Leave deleted").click();
     await press("Roll back to v1.0.0");
     await page.getByText("v1.0.0 installed · v1.1.0 available").waitFor();
     expect([await file("oda-wick"), await file("wren"), await file("brother-pell")]).toEqual([
