@@ -72,6 +72,7 @@ export async function pageOnCore({
       cleanup();
       // A core that the test has killed would never answer.
       if (core.isRunning()) await useDoverodizStore.getState().closeWorld();
+      else useDoverodizStore.setState(useDoverodizStore.getInitialState());
       router.dispose();
       useUiStore.setState(useUiStore.getInitialState());
       useEntryModeStore.setState(useEntryModeStore.getInitialState());
