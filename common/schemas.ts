@@ -320,8 +320,5 @@ export type CreateWorldOutcome =
       preset?: { name: string; problem: string | null };
     };
 
-/** `keptFiles` are world-relative, and hold what could not be read. */
-export type TypesSetAside = { ok: true; keptFiles: string[] } | { ok: false; reason: string };
-
 /** The group of the fields that make up a type's stat block. */
 export const STAT_BLOCK_GROUP = "stat_block";

@@ -102,8 +102,8 @@ export type WorldRecoveryOutcome =
   | { state: "wrong-world"; detail: string }
   | { state: "incompatible-world"; reason: "requires-newer-reader"; detail: string };
 
-/** `keptFiles` hold what the saves had still to write, beside the files they were meant for. */
-export type SavesSetAside = { ok: true; keptFiles: string[] } | { ok: false; reason: string };
+/** What kept a world shut was put out of the way. `keptFiles` are world-relative, and hold what it said. */
+export type SetAside = { ok: true; keptFiles: string[] } | { ok: false; reason: string };
 
 /** What the user sees of a world's revision history. */
 export type HistoryStatus =

@@ -16,9 +16,9 @@ import type {
   Schema,
   TemplateApplyResult,
   TemplateSummary,
-  TypesSetAside,
 } from "../schemas.ts";
 import type { TemplateSwitchChoice, TemplateSwitchOutcome, TemplateSwitchPlan } from "../template-switch.ts";
+import type { SetAside } from "../world.ts";
 import { ask, request } from "./kinds.ts";
 
 export const schemaMembers = {
@@ -31,7 +31,7 @@ export const schemaMembers = {
   schemasEarlierBuiltInIds: ask<string[]>("schemas:earlierBuiltInIds"),
   /** The files that keep the world shut. */
   schemasUnreadable: request<[expectedPath: string], string[]>("schemas:unreadable"),
-  schemasSetUnreadableAside: request<[expectedPath: string], TypesSetAside>("schemas:setUnreadableAside"),
+  schemasSetUnreadableAside: request<[expectedPath: string], SetAside>("schemas:setUnreadableAside"),
 
   gameSystemListTemplates: ask<TemplateSummary[]>("game-system:listTemplates"),
   gameSystemRead: ask<GameSystemState>("game-system:read"),

@@ -35,7 +35,7 @@ import type {
   HistoryStatus,
   ManifestCreation,
   RecentFolder,
-  SavesSetAside,
+  SetAside,
   WorldAdoption,
   WorldIdentityChange,
   WorldIdentityResolution,
@@ -65,7 +65,7 @@ export const worldMembers = {
   worldsReveal: request<[folderPath: string], RevealResult>("worlds:reveal"),
 
   recoverInterruptedSaves: request<[expectedPath: string], WorldRecoveryOutcome>("world:recoverInterrupted"),
-  setInterruptedSavesAside: request<[expectedPath: string], SavesSetAside>("world:setInterruptedAside"),
+  setInterruptedSavesAside: request<[expectedPath: string], SetAside>("world:setInterruptedAside"),
 
   listTrash: ask<TrashItem[]>("trash:list"),
   restoreTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashRestoreAnswer>(

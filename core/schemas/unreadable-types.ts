@@ -2,39 +2,31 @@
 // A person may go on without such files. Each stays beside the others under a name that no longer counts, and the next
 // pass over the world's types gives the built-in ones back.
 
-import { readdir, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import path from "node:path";
 
-import type { TypesSetAside } from "../../common/schemas.ts";
-import { isNotFound, keepUnreadableAside } from "../base/state-files.ts";
+import type { SetAside } from "../../common/world.ts";
+import { keepUnreadableAside } from "../base/state-files.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
-import { isSchemaFileName } from "../formats/entry-types/schema-store.ts";
+import { listSchemaFiles } from "../formats/entry-types/schema-store.ts";
 import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
 import { historyProblem } from "./world-type-changes.ts";
 
 /** World-relative. A file that the disk does not give out is not among them: it may be whole. */
 export async function listUnreadableTypes(root: string): Promise<string[]> {
-  let names: string[];
-  try {
-    names = await readdir(resolveInsideRoot(root, SCHEMAS_FOLDER_NAME));
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
   const unreadable: string[] = [];
-  for (const name of names.filter(isSchemaFileName).toSorted()) {
-    const file = `${SCHEMAS_FOLDER_NAME}/${name}`;
+  for (const file of (await listSchemaFiles(root)).toSorted()) {
     const text = await readEntryFile(root, file).catch(() => null);
     if (text !== null && !parseIfSchema(text)) unreadable.push(file);
   }
   return unreadable;
 }
 
-export function setUnreadableTypesAside(root: string): Promise<TypesSetAside> {
+export function setUnreadableTypesAside(root: string): Promise<SetAside> {
   return withWorldTransaction(root, async () => {
     const history = await historyProblem(root, {
       active:

@@ -3,12 +3,7 @@
 
 import path from "node:path";
 
-import type {
-  RecoveryRecordCounts,
-  SavesSetAside,
-  WorldLease,
-  WorldRecoveryOutcome,
-} from "../../common/world.ts";
+import type { RecoveryRecordCounts, SetAside, WorldLease, WorldRecoveryOutcome } from "../../common/world.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { recoverInterruptedTransactions, recoverTransaction } from "../disk/landing-recovery.ts";
 import {
@@ -176,7 +171,7 @@ async function finishInterruptedSaves(root: string): Promise<WorldRecoveryOutcom
 export async function setInterruptedSavesAside(
   expectedPath: string,
   currentRoot: () => string,
-): Promise<SavesSetAside> {
+): Promise<SetAside> {
   const root = path.resolve(currentRoot());
   if (root !== path.resolve(expectedPath)) {
     return { ok: false, reason: "This world is no longer the one Tavro has open." };

@@ -1,5 +1,6 @@
 /**
- * One pass over the outbox. There is no timer: the launch, another world, a sign-in or the network's return asks for it.
+ * One pass over the outbox. The launch, another world, a sign-in or the network's return asks for it, and each of them
+ * may bring one more when something falls due (`second-pass.ts`). Nothing runs on and on.
  *
  * A proposal leaves only under a session of its own world and account, and that is confirmed before the send, around
  * each reading of the token, and after the answer. Passes wait for each other, so no two send one item. The outbox is

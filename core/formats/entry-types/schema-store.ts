@@ -44,15 +44,19 @@ export async function listSchemaFolders(root: string): Promise<Pick<Schema, "id"
 /** By their text. Each listing replaces them, so they are never more than one world's. */
 let lastParses = new Map<string, Schema>();
 
-async function readSchemas(root: string): Promise<Schema[]> {
-  let names: string[];
+/** World-relative, whether they can be read or not. */
+export async function listSchemaFiles(root: string): Promise<string[]> {
   try {
-    names = await readdir(resolveInsideRoot(root, SCHEMAS_FOLDER_NAME));
+    const names = await readdir(resolveInsideRoot(root, SCHEMAS_FOLDER_NAME));
+    return names.filter(isSchemaFileName).map((name) => `${SCHEMAS_FOLDER_NAME}/${name}`);
   } catch (error) {
     if (isNotFound(error)) return [];
     throw error;
   }
-  const files = names.filter(isSchemaFileName).map((name) => `${SCHEMAS_FOLDER_NAME}/${name}`);
+}
+
+async function readSchemas(root: string): Promise<Schema[]> {
+  const files = await listSchemaFiles(root);
   const texts = await readEntryFiles(root, files).catch(() =>
     // Once more, one by one, to learn which it was.
     Promise.all(files.map((file) => readEntryFile(root, file).catch((error) => failIn(file, error)))),

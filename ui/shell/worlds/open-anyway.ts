@@ -1,6 +1,5 @@
 /** Ways into a world that would not open. What keeps it shut is set aside, and no text is lost. */
-import type { SavesSetAside } from "../../../common/world.ts";
-import type { TypesSetAside } from "../../../common/schemas.ts";
+import type { SetAside } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useNotificationStore } from "../../services/notifications.ts";
@@ -41,7 +40,7 @@ interface Obstacle {
   title: string;
   question: string;
   okLabel: string;
-  setAside: (path: string) => Promise<SavesSetAside | TypesSetAside>;
+  setAside: (path: string) => Promise<SetAside>;
   /** Begins the sentence that names the files. */
   whatIsKept: string;
   failureTitle: string;
