@@ -94,7 +94,7 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
   registry.handle(campaignMembers.campaignDelete, (campaignUid, sentExpectation, label) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid)) return NO_ID;
-      const live = liveTableRefusal(campaignUid);
+      const live = await liveTableRefusal(campaignUid);
       if (live !== null) return refused(live);
       const expected = readExpectation(sentExpectation);
       if (!expected) {

@@ -15,7 +15,6 @@ import {
   readCampaignBytes,
   writeCampaignBytes,
 } from "./campaign-files.ts";
-import { liveTableRefusal, setLiveCampaignSource } from "./live-guard.ts";
 
 const UID = "22222222-2222-4222-8222-222222222222";
 const ABSENT = { kind: "absent" } as const;
@@ -63,19 +62,6 @@ test("only a missing file is absent, and no uid or link leads out of the world",
   await rm(dirname(file), { recursive: true });
   await symlink(folder, dirname(file));
   await expect(writeCampaignBytes(world, UID, "mine", ABSENT)).rejects.toThrow(/link/);
-});
-
-test("a live table, or not being able to tell, keeps its campaign out of the Bin", () => {
-  setLiveCampaignSource(() => UID);
-  expect([liveTableRefusal(UID), liveTableRefusal("another")]).toEqual([
-    expect.stringContaining("is live"),
-    null,
-  ]);
-  setLiveCampaignSource(() => {
-    throw new Error("not started");
-  });
-  expect(liveTableRefusal(UID)).toContain("could not check");
-  setLiveCampaignSource(() => null);
 });
 
 test.each([

@@ -1,14 +1,17 @@
 /** A campaign never goes to the Bin while players sit at its table, whatever the screen that asks believes. */
 
-let liveCampaignUid: () => string | null = () => null;
+/** Whether this campaign has a live table. It throws when that cannot be told. */
+type LiveCampaignSource = (campaignUid: string) => Promise<boolean>;
 
-export function setLiveCampaignSource(reader: () => string | null): void {
-  liveCampaignUid = reader;
+let hasLiveTable: LiveCampaignSource = async () => false;
+
+export function setLiveCampaignSource(source: LiveCampaignSource): void {
+  hasLiveTable = source;
 }
 
-export function liveTableRefusal(campaignUid: string): string | null {
+export async function liveTableRefusal(campaignUid: string): Promise<string | null> {
   try {
-    if (liveCampaignUid() !== campaignUid) return null;
+    if (!(await hasLiveTable(campaignUid))) return null;
     return "A table is live for this campaign right now. End the session before deleting the campaign. Nothing was changed.";
   } catch {
     return "Tavro could not check whether a table is live for this campaign, so it has not been deleted. Nothing was changed.";

@@ -8,6 +8,6 @@ export function startCampaign(core: FeatureServices): FeatureLife {
   registerCampaignIpc(core.registry, core.desktop.dialogs);
   startProvingGround(core);
   const table = startCampaignTable(core);
-  setLiveCampaignSource(() => table.liveState().campaignUid);
+  setLiveCampaignSource(table.isLiveFor);
   return {};
 }

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 
 import { entryLinkTargets } from "../entries/link-targets.ts";
 import { findEntryById } from "../store/entry-index.ts";
@@ -17,19 +17,32 @@ interface EntryChooserProps {
   hint?: string | undefined;
 }
 
+/** An older world may have hundreds of entries without one. */
+export function GiveAllIdentities() {
+  return (
+    <>
+      To give every entry one at once, see Object identities in{" "}
+      <a href="#/settings?topic=world">this world’s settings</a>.
+    </>
+  );
+}
+
 /** Picks an entry of the world the way a campaign names one: by its permanent identity. */
 export function EntryChooser({ label, value, onChoose, type, placeholder, hint }: EntryChooserProps) {
   const { facts, rowsByUid } = useCampaignWorld();
-  const [problem, setProblem] = useState<string>();
+  const [problem, setProblem] = useState<ReactNode>();
 
   function choose(entry: EntryReference | null): void {
     const row = entry && findEntryById(facts.rows, entry.id, entry.type);
     const objectUid = row ? objectUidOf(row) : "";
     const lacksIdentity = entry !== null && objectUid === "";
     setProblem(
-      lacksIdentity
-        ? `“${entry.name}” has no permanent identity yet. Opening and saving it gives it one.`
-        : undefined,
+      lacksIdentity && (
+        <>
+          “{entry.name}” has no permanent identity yet. Opening and saving it gives it one.{" "}
+          <GiveAllIdentities />
+        </>
+      ),
     );
     if (!lacksIdentity) onChoose(objectUid);
   }

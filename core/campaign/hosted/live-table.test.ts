@@ -15,6 +15,7 @@ import { accountStandIn } from "../../../test/services/account.ts";
 import { campaignStandIn } from "../../../test/services/campaign.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
+import { liveTableRefusal, setLiveCampaignSource } from "../live-guard.ts";
 import { campaignActivationSource } from "./campaign-activation.ts";
 import { campaignHttpWire } from "./campaign-wire.ts";
 import { createLiveTable } from "./live-table.ts";
@@ -188,14 +189,19 @@ test("takes its table up again after a restart, and no table that is over", asyn
 
   await become({ world: "W" });
   const restarted = start();
+  setLiveCampaignSource(restarted.isLiveFor);
   const lift = server.fault({ kind: "refuse", status: 503 });
   expect(await restarted.recall()).toBe(false);
+  expect(await liveTableRefusal("c")).toContain("could not check");
+  expect(await liveTableRefusal("another")).toBeNull();
   lift();
   expect(await restarted.open("c")).toEqual({ outcome: "ok", sessionUid, started: true });
+  expect(await liveTableRefusal("c")).toContain("is live");
   expect(pushed.at(-1)).toMatchObject({ live: true, playing: true, campaignUid: "c", sessionUid });
   expect(service.tables.size).toBe(1);
 
   await restarted.end();
+  expect(await liveTableRefusal("c")).toBeNull();
   const afterTheEnd = start();
   await afterTheEnd.recall();
   expect(afterTheEnd.liveState().live).toBe(false);

@@ -112,6 +112,18 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     return found !== "unanswered";
   }
 
+  /** Throws while a table of before a restart, or of an account that has signed out, may still have its players. */
+  async function isLiveFor(campaignUid: string): Promise<boolean> {
+    const mayBeOpen = async () => {
+      const kept = await memory.read();
+      return kept?.campaignUid === campaignUid && Date.parse(kept.expiresAtIso) > Date.now();
+    };
+    if (liveState().campaignUid !== campaignUid && (await mayBeOpen())) await recall();
+    if (liveState().campaignUid === campaignUid) return true;
+    if (await mayBeOpen()) throw new Error("the table could not be asked whether it is still open");
+    return false;
+  }
+
   async function startPlay() {
     const answer = await registry.startSession();
     if (answer.outcome === "ok") startedSessionUid = registry.held()?.sessionUid ?? null;
@@ -152,6 +164,7 @@ export function createLiveTable({ wire, activation, memory, push, ...config }: L
     liveState,
     refresh,
     recall,
+    isLiveFor,
     /** Announced once, after both steps, so that no window sees a table that is merely not started yet. */
     async open(campaignUid: string): Promise<HostedOpenAnswer> {
       if (opening) return opening.campaignUid === campaignUid ? opening.answer : ALREADY_OPEN;

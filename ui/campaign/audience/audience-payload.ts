@@ -76,7 +76,10 @@ export function payloadForAudience(
 ): PublicationPayload {
   const request = projectionRequest(campaign, audience, registry);
   const recaps = campaign.sessions.flatMap(({ number, recap }) => {
-    const text = recap?.shared ? proseForAudience(recap.text, source, request) : "";
+    // It is written line by line, and the players' markdown would run the lines together.
+    const text = recap?.shared
+      ? proseForAudience(recap.text, source, request).replaceAll(/\n+/g, "\n\n")
+      : "";
     return text === ""
       ? []
       : [{ session: number, text, ...(recap?.sharedAtIso && { sharedAtIso: recap.sharedAtIso }) }];

@@ -301,6 +301,16 @@ test("revoking, deleting a group and removing a player take away what was named 
   ]);
 });
 
+test("a shared recap reaches the players line by line, without what is for others", () => {
+  const text = "We met Ada.\nShe lied.\n\n> [audience:dm] To us all.\n\n> [audience:player:ruth] Not to you.";
+  const played = startSession(addPlayer(withRuth(), "tom", "Tom"), "s", NOW.atIso);
+  const recapsFor = (audience: Audience, shared: boolean) =>
+    sent(setRecap(played, "s", { text, shared }), [], audience).recaps?.map((recap) => recap.text) ?? [];
+  expect(recapsFor(RUTH, false)).toEqual([]);
+  expect(recapsFor(playerAudience("tom"), true)).toEqual(["We met Ada.\n\nShe lied."]);
+  expect(recapsFor(RUTH, true)).toEqual(["We met Ada.\n\nShe lied.\n\n> Not to you."]);
+});
+
 test("a class choice is offered without spoilers, taken in once, only from its own player, and asks for access", () => {
   const features = [{ id: "pick", type: "choose_type", count: 1, entry_type: "spell" }];
   const rows = [

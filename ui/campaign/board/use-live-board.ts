@@ -15,11 +15,13 @@ const READ_EVERY_MS = 3000;
 export function useLiveBoard(map: BattleMap) {
   const { live, scene, previews } = useLiveStage();
   const isOnTable = scene !== null && sceneMapOf(scene, [map]) !== null;
+  // While the stage is dark the table tells of no piece, and all stay drawn where they were.
+  const isSent = previews.some((preview) => preview.map);
   const [places, setPlaces] = useState<Places>(new Map());
   const [problem, setProblem] = useState<string | null>(null);
 
   useEffect(() => {
-    if (!isOnTable) return undefined;
+    if (!isOnTable || !isSent) return undefined;
     let [isCurrent, isAsking] = [true, false];
     const read = async () => {
       if (isAsking || document.hidden) return;
@@ -42,7 +44,7 @@ export function useLiveBoard(map: BattleMap) {
       document.removeEventListener("visibilitychange", refresh);
       window.removeEventListener("online", refresh);
     };
-  }, [isOnTable, previews]);
+  }, [isOnTable, isSent, previews]);
 
   // A token that the game master has moved since is drawn where they put it.
   const cells = useMemo(() => {

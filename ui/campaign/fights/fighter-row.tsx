@@ -48,6 +48,16 @@ export function FighterRow({ combatant, standing, isOpen, onToggle }: RowProps) 
     onToggle();
     name.current?.focus();
   }
+  const hitPoints = (
+    <span className="hvk-hp">
+      {hp && (
+        <>
+          <b>{hp.current}</b>
+          {hp.temp > 0 && `+${hp.temp}`} / {hp.max}
+        </>
+      )}
+    </span>
+  );
   return (
     <li
       ref={row}
@@ -71,21 +81,11 @@ export function FighterRow({ combatant, standing, isOpen, onToggle }: RowProps) 
         </button>
         {standing === "acting" && <span className="hvk-turn">Turn</span>}
       </div>
-      {defeated ? (
-        <span className="hvk-tag">Defeated</span>
-      ) : (
-        <span className="hvk-hp">
-          {hp && (
-            <>
-              <b>{hp.current}</b>
-              {hp.temp > 0 && `+${hp.temp}`} / {hp.max}
-            </>
-          )}
-        </span>
-      )}
-      {!defeated && (
+      {defeated ? <span className="hvk-tag">Defeated</span> : hitPoints}
+      {/* Whoever is down may still be dying, or be healed. A fallen foe needs no more than its name. */}
+      {(!defeated || side === "party" || isOpen || conditions.length > 0) && (
         <div className="hvk-fighter__state">
-          <CombatantBar side={side} health={healthOf(hp)} defeated={false} />
+          {defeated ? hitPoints : <CombatantBar side={side} health={healthOf(hp)} defeated={false} />}
           {!revealed && <Seen by="gm">Hidden</Seen>}
           {revealed && shownName !== realName && <Seen by="players">as “{shownName}”</Seen>}
           <ConditionTags

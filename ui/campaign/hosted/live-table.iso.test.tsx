@@ -12,7 +12,7 @@ import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
 import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
-import { revealOnStage } from "../scenes/live-stage.ts";
+import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
@@ -235,20 +235,32 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await startAnew();
   expect(useStageState.getState().shown?.scene).toBeNull();
 
-  // The next evening goes on from where the players left their pieces.
+  // The next evening goes on from where the players left their pieces, also on a map that has left the stage.
   await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
   for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
+  await act(() => pressStage({ kind: "clear" }));
   await act(() => endTable());
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
 }, 60_000);
 
 test("nothing slips to a live table unasked, and nothing that was taken back stays there", async () => {
-  const { service, tavro, scene, bramSees, putLive } = await hosting();
+  const { service, server, tavro, scene, bramSees, putLive } = await hosting();
   await putLive();
   await tavro.go("/campaign?tab=scene");
   fireEvent.click(await screen.findByRole("radio", { name: "Run" }, SLOW));
   await click("Play to the table");
   await screen.findByRole("button", { name: "Stop" }, SLOW);
+
+  // A moment in the dark does not send the players the whole map once more.
+  const files = () => server.received.filter(({ path }) => path.includes("/media")).length;
+  const filesBefore = files();
+  expect(filesBefore).toBeGreaterThan(0);
+  for (const dark of [true, false]) {
+    const make = (live: LiveStage) => blackoutStage(live, dark);
+    await act(() => pressStage({ kind: "change", sceneUid: scene.scene_uid, make }));
+    expect(bramSees().includes("mapPayload")).toBe(!dark);
+  }
+  expect(files()).toBe(filesBefore);
 
   await click("Combatant");
   const newcomer = await screen.findByRole("textbox", { name: "New combatant" });

@@ -5,15 +5,12 @@ import { isMapping } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { askTable, type HostedOpenReading, readHostedOpen } from "./answer-reading.ts";
-import { changeCampaign, heldCampaign } from "../held-campaign.ts";
-import { placesOf, readLiveSnapshot, withPlaces } from "../scenes/live-board.ts";
-import { sceneMapOf } from "../scenes/scene-projection.ts";
-import type { Campaign } from "../store/campaign-record.ts";
+import { changeCampaign } from "../held-campaign.ts";
 import { rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
 import { endSessionSentence, keepOpenSentence, SHARING_NOT_CONFIGURED } from "./closing-warnings.ts";
 import { refreshLiveState, useTableState } from "./live-state-watch.ts";
 import { pullPostbox } from "./postbox.ts";
-import { useStageState } from "./publishing/stage-changes.ts";
+import { readPlaces } from "./publishing/stage-changes.ts";
 import {
   CANNOT_REACH,
   noteAbout,
@@ -122,18 +119,6 @@ export async function askToEnd(): Promise<void> {
   if (isSure) await endTable();
 }
 
-/** Only the table knows where players moved their pieces. The next evening goes on from there. */
-async function readPlaces(): Promise<(campaign: Campaign) => Campaign> {
-  const { shown, previews } = useStageState.getState();
-  const map = shown?.scene && sceneMapOf(shown.scene, heldCampaign()?.maps ?? []);
-  if (!map) return (campaign) => campaign;
-  const answer = await bridge()
-    .campaignSessionSnapshot()
-    .catch(() => null);
-  const places = placesOf(readLiveSnapshot(answer), previews);
-  return (campaign) => withPlaces(campaign, map.map_uid, places);
-}
-
 export function endTable(): Promise<void> {
   return perform("end", async () => {
     // The postbox closes with the table, and a note may have come in the last seconds.
@@ -141,9 +126,9 @@ export function endTable(): Promise<void> {
     const keepPlaces = await readPlaces();
     const reading = await askTable(() => bridge().campaignSessionEnd(), anyValue);
     const hadEnded = reading.outcome === "refused" && reading.code === "session-not-live";
-    if (reading.outcome === "ok") changeCampaign(keepPlaces);
-    return reading.outcome === "ok" || hadEnded
-      ? null
-      : noteAbout(reading, "", endSessionSentence(reading) ?? "");
+    if (reading.outcome !== "ok" && !hadEnded)
+      return noteAbout(reading, "", endSessionSentence(reading) ?? "");
+    changeCampaign(keepPlaces);
+    return null;
   });
 }

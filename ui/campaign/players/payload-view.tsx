@@ -7,6 +7,7 @@ import type {
 import { asText } from "../../store/rules/stored-values.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { SharedProse } from "../companion/pages/shared-prose.tsx";
 import { counted } from "../words.ts";
 
 const inWords = (value: unknown): string =>
@@ -49,16 +50,20 @@ function Box({
   title,
   facts = [],
   text,
+  prose,
 }: {
   title: string;
   facts?: readonly (readonly [string, string])[];
   text?: string | undefined;
+  /** Text that the players read with its headings and emphasis. */
+  prose?: string | undefined;
 }) {
   return (
     <article className="campaign-box" aria-label={title}>
       <h3 className="hvk-heading">{title}</h3>
       {facts.length > 0 && <Facts facts={facts} />}
       {text && <p className="campaign-told">{text}</p>}
+      {prose && <SharedProse markdown={prose} />}
     </article>
   );
 }
@@ -81,7 +86,7 @@ export function PayloadView({ payload }: { payload: PublicationPayload }) {
           key={entry.projectionUid}
           title={nameOf(entry)}
           facts={[...details(entry), ...relatives(entry)]}
-          text={entry.body}
+          prose={entry.body}
         />
       ))}
       {character && <Box title={`Their sheet: ${character.name}`} facts={sheetFacts(character)} />}
@@ -98,7 +103,7 @@ export function PayloadView({ payload }: { payload: PublicationPayload }) {
         />
       )}
       {recaps.map(({ session, text }, index) => (
-        <Box key={index} title={`Recap of session ${session}`} text={text} />
+        <Box key={index} title={`Recap of session ${session}`} prose={text} />
       ))}
       {ledger && <Box title="The party’s ledger" facts={ledger.map(({ by, text }) => [by, text])} />}
       {material && <Box title="What they sent you" text={material.map(({ text }) => text).join("\n")} />}

@@ -34,6 +34,7 @@ import { useOpenMap } from "../board/open-map.ts";
 import { AudienceStagePreview } from "../campaign-panels.tsx";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { useConditionNames } from "../fights/game-system-conditions.ts";
+import { GiveAllIdentities } from "../entry-chooser.tsx";
 import { changeCampaign, heldRegistry, useCampaign } from "../held-campaign.ts";
 import { CampaignNotice, CampaignSection, Cue, LeftPane, Said } from "../section-card.tsx";
 import { setThreshold } from "../store/disclosures.ts";
@@ -172,9 +173,10 @@ function Preview({ choice }: { choice: AudienceChoice }) {
   const [isPreviewing, setPreviewing] = useState(false);
   const heldBack = withheld.filter(({ because }) => because !== NOT_GRANTED);
   const warnings = [concealedReferencesWarning(concealedReferences), unreadTagsWarning(share.tagProblems)];
+  const withoutIdentity = missingIdentityWarning(share.withoutIdentity);
   const unshareable = [
     unknownSpoilerLevelWarning(share.unreadableLevel),
-    missingIdentityWarning(share.withoutIdentity),
+    withoutIdentity,
     doubledIdentityWarning(share.doubled),
   ];
   const heldFields = share.fieldHolds.flatMap(({ label, fields }) =>
@@ -220,7 +222,7 @@ function Preview({ choice }: { choice: AudienceChoice }) {
           (sentence) =>
             sentence && (
               <SeverityNotice key={sentence} severity="info">
-                {sentence}
+                {sentence} {sentence === withoutIdentity && <GiveAllIdentities />}
               </SeverityNotice>
             ),
         )}

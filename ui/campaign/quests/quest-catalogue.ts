@@ -14,6 +14,7 @@ export interface WorldQuest {
 }
 
 export interface QuestCatalogue {
+  /** The world is open, though it may be empty. */
   loaded: boolean;
   /** By uid, in the order in which they are shown. */
   quests: ReadonlyMap<string, WorldQuest>;
@@ -33,7 +34,7 @@ function objectivesOf({ entry }: LoadedEntry): WorldQuest["objectives"] {
   );
 }
 
-export function buildQuestCatalogue(entries: readonly LoadedEntry[]): QuestCatalogue {
+export function buildQuestCatalogue(entries: readonly LoadedEntry[], loaded = true): QuestCatalogue {
   const rows = entries.filter(({ type }) => type === "quest");
   const identified = rows.filter((row) => objectUidOf(row) !== "");
   const firstByUid = new Map(identified.toReversed().map((row) => [objectUidOf(row), row]));
@@ -53,7 +54,7 @@ export function buildQuestCatalogue(entries: readonly LoadedEntry[]): QuestCatal
     .filter((row) => objectUidOf(row) === "")
     .toSorted(byName)
     .map(entryLabel);
-  return { loaded: entries.length > 0, quests, withoutIdentity };
+  return { loaded, quests, withoutIdentity };
 }
 
 export function questsToAdd({ questLog = [] }: Campaign, { quests }: QuestCatalogue): WorldQuest[] {

@@ -11,6 +11,7 @@ import { Segments } from "../../widgets/segments.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { useCampaignWorld } from "../campaign-world.ts";
+import { GiveAllIdentities } from "../entry-chooser.tsx";
 import { changeCampaign, momentNow, useCampaign } from "../held-campaign.ts";
 import { CampaignSection, SecretNotes } from "../section-card.tsx";
 import { QUEST_STATUSES } from "../store/play-records.ts";
@@ -29,8 +30,8 @@ const STATUSES = QUEST_STATUSES.map((value) => ({ value, label: humanizeLabel(va
 
 export function QuestsTab() {
   const campaign = useCampaign();
-  const { rows } = useCampaignWorld().facts;
-  const catalogue = useMemo(() => buildQuestCatalogue(rows), [rows]);
+  const { loaded, facts } = useCampaignWorld();
+  const catalogue = useMemo(() => buildQuestCatalogue(facts.rows, loaded), [facts.rows, loaded]);
   const offered = questsToAdd(campaign, catalogue).map(({ uid, name, arc }) => ({
     value: uid,
     label: arc ? `${name} (${arc})` : name,
@@ -51,7 +52,11 @@ export function QuestsTab() {
               onChange={(uid) => changeCampaign((current) => addQuest(current, uid, catalogue, momentNow()))}
             />
           )}
-          {sentences.length > 0 && <p className="hvk-note">{sentences.join(" ")}</p>}
+          {sentences.length > 0 && (
+            <p className="hvk-note">
+              {sentences.join(" ")} {catalogue.withoutIdentity.length > 0 && <GiveAllIdentities />}
+            </p>
+          )}
         </CampaignSection>
         {campaignQuestRows(campaign, catalogue).map((row) => (
           <Quest key={row.questUid} row={row} catalogue={catalogue} />

@@ -21,7 +21,7 @@ import {
   type MediaFailure,
   type RequiredMedia,
 } from "./media-delivery.ts";
-import { buildScenePreviews } from "./scene-projection.ts";
+import { buildScenePreviews, previewsForChairs } from "./scene-projection.ts";
 import { tableHoldings } from "./stage-media.ts";
 
 export interface DeliveryNote {
@@ -73,13 +73,8 @@ async function sendAhead(
   if (!campaign || !opening?.ok) return;
   const registry = heldRegistry();
   const { source } = shareSourceOf(campaignWorld().inputs, campaign);
-  const previews = buildScenePreviews({
-    campaign,
-    scene,
-    source,
-    registry,
-    stage: stageViewOf(opening.state, scene),
-  });
+  const stage = stageViewOf(opening.state, scene);
+  const previews = previewsForChairs(buildScenePreviews({ campaign, scene, source, registry, stage }));
   const { ledger } = tableHoldings(sessionUid);
   const send = (required: RequiredMedia[], what: string) => {
     const missing = required.filter(({ sessionMediaUid }) => !ledger.has(sessionMediaUid));

@@ -167,6 +167,10 @@ export const buildScenePreviews = (
   choices = audienceChoices(showing.campaign),
 ): ScenePreview[] => choices.map((choice) => previewSceneForAudience(showing, choice));
 
+/** Whoever sits at a table sits in a player's chair, and can fetch the files of that chair alone. */
+export const previewsForChairs = (previews: readonly ScenePreview[]): ScenePreview[] =>
+  previews.filter(({ choice }) => choice.audience.kind === "player");
+
 export function whatReachesSentence(
   {
     itemsPrepared,

@@ -5,6 +5,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { useCampaign } from "../held-campaign.ts";
+import { LocalSessionStrip } from "../hosted/local-session-strip.tsx";
 import { TonightSoFar } from "../journal/tonight-so-far.tsx";
 import { Seen } from "../section-card.tsx";
 import type { CampaignScene } from "../store/scene-deck.ts";
@@ -98,6 +99,7 @@ export function StageControls() {
           <p className="scene-notes">{scene.dmNotes}</p>
         </div>
       )}
+      <LocalSessionStrip />
       <TonightSoFar />
       {scene && (
         <Button look="quiet" className="hvk-button--flush hvk-pane__last" onClick={stage.clear}>

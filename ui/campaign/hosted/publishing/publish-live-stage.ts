@@ -1,6 +1,7 @@
 /** One publication of the stage, in order: the check, tiles, art and sound, the shares, the pointer, the pieces. */
 import { audienceChoices } from "../../audience/audience-choices.ts";
 import { buildRuntimeBoard } from "../../scenes/live-board.ts";
+import { previewsForChairs } from "../../scenes/scene-projection.ts";
 import { deliverStageMedia } from "../../scenes/stage-media.ts";
 import { mintUid } from "../../store/uids.ts";
 import type { TableNote } from "../table-messages.ts";
@@ -36,9 +37,9 @@ export async function publishLiveStage(
   input: StageInput,
   built: BuiltStage,
   known: Generations,
+  { isDarkForNow = false } = {},
 ): Promise<LivePublishReport> {
   const { campaign, scene, registry, live } = input;
-  const { previews, map } = built;
   const leaks = leaksIn(built.shares, input);
   if (leaks.length > 0) {
     const note = publishFailureNote({
@@ -61,8 +62,17 @@ export async function publishLiveStage(
     store = storeAt(told);
   }
 
+  // The map's picture outlasts the dark at the table, or bringing the stage back would wait for all of it again.
   const media =
-    scene && (await deliverStageMedia({ sessionUid: live.sessionUid, scene, map, previews, registry }));
+    scene &&
+    !isDarkForNow &&
+    (await deliverStageMedia({
+      sessionUid: live.sessionUid,
+      scene,
+      map: built.map,
+      previews: previewsForChairs(built.previews),
+      registry,
+    }));
   if (media && !media.ok)
     return {
       outcome: "not-shown",
@@ -73,7 +83,7 @@ export async function publishLiveStage(
 
   const generation = Math.max(store.current ?? 0, known.last) + 1;
   const shares = built.shares.map((share) => {
-    const tileUids = media?.tiles.get(share.audienceKey) ?? [];
+    const tileUids = (media ? media.tiles.get(share.audienceKey) : null) ?? [];
     return tileUids.length > 0 ? { ...share, tileUids } : share;
   });
   const stage = stageToKeep(campaign, input);

@@ -5,11 +5,14 @@
  */
 import { create } from "zustand";
 
+import { bridge } from "../../../bridge/devadidov.ts";
 import { campaignWorld } from "../../campaign-world.ts";
 import { conditionNames } from "../../fights/game-system-conditions.ts";
 import { changeCampaign, heldCampaign, heldRegistry } from "../../held-campaign.ts";
+import { type Places, placesOf, readLiveSnapshot, withPlaces } from "../../scenes/live-board.ts";
 import { emptyLiveStage } from "../../scenes/live-stage.ts";
-import type { ScenePreview } from "../../scenes/scene-projection.ts";
+import { sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts";
+import type { BattleMap } from "../../store/battle-maps.ts";
 import type { Campaign } from "../../store/campaign-record.ts";
 import { sharingAvailability } from "../closing-warnings.ts";
 import { liveSessionOf, useTableState } from "../live-state-watch.ts";
@@ -76,6 +79,8 @@ interface Line {
   running: Promise<void> | null;
   /** A failure left the table behind the campaign, or with the tiles of a Scene that it never got. */
   owesRefresh: boolean;
+  /** By map: where its pieces stood when it was last on the stage. */
+  places: Map<string, Places>;
 }
 
 let line: Line | null = null;
@@ -93,6 +98,7 @@ export function takeStage(sessionUid: string): void {
     waiting: [],
     running: null,
     owesRefresh: false,
+    places: new Map(),
   };
   useStageState.setState({ ...UNTAKEN, shown });
 }
@@ -127,6 +133,34 @@ export function retryStage(): Promise<void> {
 /** A doubt cannot be put away, only answered. */
 export function mayDismiss({ note }: StageFailure): boolean {
   return note !== PENDING_NOTE;
+}
+
+function mapOnStage(): BattleMap | null {
+  const { shown, previews } = useStageState.getState();
+  const isSent = previews.some((preview) => preview.map);
+  return isSent && shown?.scene ? sceneMapOf(shown.scene, heldCampaign()?.maps ?? []) : null;
+}
+
+/** Only the table knows where players moved their pieces, and it tells of no map that has left its stage. */
+async function notePlaces(own: Line): Promise<void> {
+  const map = mapOnStage();
+  const { previews } = useStageState.getState();
+  const answer =
+    map &&
+    (await bridge()
+      .campaignSessionSnapshot()
+      .catch(() => null));
+  const snapshot = readLiveSnapshot(answer);
+  if (map && snapshot) own.places.set(map.map_uid, placesOf(snapshot, previews));
+}
+
+/** To be asked before the table ends. The next evening goes on from where the players left their pieces. */
+export async function readPlaces(): Promise<(campaign: Campaign) => Campaign> {
+  const own = line;
+  if (!own) return (campaign) => campaign;
+  await notePlaces(own);
+  return (campaign) =>
+    [...own.places].reduce((now, [mapUid, places]) => withPlaces(now, mapUid, places), campaign);
 }
 
 async function workThrough(own: Line): Promise<void> {
@@ -179,7 +213,9 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   }
   if (press.kind !== "refresh") show(own, { failure: null });
 
-  const report = await publishLiveStage(input, built, own.generations);
+  if (mapOnStage()?.map_uid !== built.map?.map_uid) await notePlaces(own);
+  const isDarkForNow = plan.after.live.blackout;
+  const report = await publishLiveStage(input, built, own.generations, { isDarkForNow });
   own.generations = report.generations;
   if (report.outcome === "published")
     return adopt(own, { press, plan, built, publication: report.publication });
