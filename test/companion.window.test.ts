@@ -319,6 +319,10 @@ test("a new player keeps what was shown and typed through every trouble of an ev
   await expectAccessible(phone);
   await phone.press("Make my account");
   await page.getByLabel("Code").waitFor();
+  const firstCode = account.lastMail(newcomer.email).code;
+  await phone.press("Send a new code");
+  await phone.sees("A new code is on its way");
+  expect(account.lastMail(newcomer.email).code).not.toBe(firstCode);
   await page.getByLabel("Code").fill(account.lastMail(newcomer.email).code.replace(/^.../, "$& "));
   await phone.press("Confirm");
   await table.admit(await page.getByTestId("player-host-account-uid").innerText());
@@ -368,6 +372,8 @@ test("a new player keeps what was shown and typed through every trouble of an ev
   await expectAccessible(phone);
   dropLine();
   await phone.sees("At the table");
+  // The note is still the same one after the phone has loaded the tab again.
+  await page.reload();
   await phone.tab("Notes");
   await phone.press("Send to your GM");
   await phone.sees("Sent. Your GM decides");

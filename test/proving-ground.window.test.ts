@@ -80,15 +80,19 @@ test("a play-test from its set-up to a guest at a live seat", async () => {
   await press(host, "Begin play…");
   await press(host, "Begin play");
 
-  // A refusal keeps the words; then a turn with dice.
+  // A refusal keeps the words; then a turn with dice, which stand when it must be taken again.
   broker.script(
     "proving-ground-turn",
     { refuse: "rate_limited" },
     "The lock is old.\n[[roll 2d6+1 | pick the lock]]",
+    { refuse: "rate_limited" },
     "The gate swings open.",
   );
   await host.getByLabel("Your turn, Mira").fill("I pick the lock.");
   await host.keyboard.press("Control+Enter");
+  await host.getByTestId("proving-turn-error").waitFor();
+  await press(host, "Take turn");
+  await sees(host, "Tavro rolled 2d6");
   await host.getByTestId("proving-turn-error").waitFor();
   await press(host, "Take turn");
   await sees(host, "The gate swings open.");

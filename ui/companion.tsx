@@ -10,6 +10,8 @@ import "./campaign/companion/companion.css";
 import { createRoot } from "react-dom/client";
 
 import { BrowserCompanion, type CompanionServices } from "./campaign/companion/browser-companion.tsx";
+import { LoneScreen } from "./campaign/companion/frame-parts.tsx";
+import { Button } from "./widgets/button.tsx";
 
 /** Put in by the build; null when it was given no addresses. */
 declare const COMPANION_SERVICES: CompanionServices | null;
@@ -25,5 +27,23 @@ function wearTheDevicesLight(): void {
   wear();
 }
 
+const Broken = () => (
+  <LoneScreen icon="unplug" heading="This page has stopped working" phase="broken" testId="player-broken">
+    <p className="hvk-text">
+      It is not anything you did. Your place at the table and what you were writing are kept.
+    </p>
+    <Button look="primary" onClick={() => location.reload()}>
+      Load it again
+    </Button>
+  </LoneScreen>
+);
+
 wearTheDevicesLight();
-createRoot(document.getElementById("root")!).render(<BrowserCompanion services={COMPANION_SERVICES} />);
+const root = createRoot(document.getElementById("root")!, {
+  onUncaughtError(error) {
+    console.error(error);
+    // Everything has just been taken off the page.
+    root.render(<Broken />);
+  },
+});
+root.render(<BrowserCompanion services={COMPANION_SERVICES} />);

@@ -8,7 +8,7 @@ import { LoneScreen } from "./frame-parts.tsx";
 import { FinalScreen, HostWaiting, type SignOut } from "./host-screens.tsx";
 import { CoDmNotSeated, PlayerNoSession } from "./join-pages.tsx";
 import { PlayerFrame } from "./pages/player-frame.tsx";
-import { keptNote } from "./table/kept-note.ts";
+import { keptUnsent } from "./table/kept-unsent.ts";
 import { isFinal, phaseBanner, phaseTitle } from "./table/player-state.ts";
 import { type SeatAtTable, seatAtTable } from "./table/seat-at-table.ts";
 import { TableContext } from "./table/table-context.ts";
@@ -44,7 +44,7 @@ export function CompanionHost({ area, device }: HostProps) {
   const table = useMemo(
     () =>
       sessionUid && lastAccountUid
-        ? seatAtTable(clientFor(sessionUid), area, keptNote(sessionUid, lastAccountUid))
+        ? seatAtTable(clientFor(sessionUid), area, keptUnsent(sessionUid, lastAccountUid))
         : null,
     [sessionUid, lastAccountUid, clientFor, area],
   );
@@ -79,5 +79,5 @@ function Seated({ area, device, table, accountUid }: HostProps & { table: SeatAt
         <p className="hvk-text">{phaseBanner(state).text}</p>
       </LoneScreen>
     );
-  return area === "player" ? <PlayerFrame signOut={signOut} /> : <CoDmFrame />;
+  return area === "player" ? <PlayerFrame signOut={signOut} /> : <CoDmFrame signOut={signOut} />;
 }

@@ -52,11 +52,15 @@ interface HostScreenProps {
 export function HostWaiting({ area, accountUid, signOut }: HostScreenProps & { accountUid: string }) {
   const { isAdmitted } = useStore(useTable().model);
   const [copied, setCopied] = useState<string | null>(null);
-  const copy = () =>
-    void navigator.clipboard.writeText(accountUid).then(
-      () => setCopied("Copied"),
-      () => setCopied("Select the line to copy it"),
-    );
+  async function copy(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(accountUid);
+      setCopied("Copied");
+    } catch {
+      // The small browsers inside other apps may have no clipboard at all.
+      setCopied("Select the line to copy it");
+    }
+  }
   return (
     <LoneScreen
       icon="hourglass"
@@ -73,7 +77,7 @@ export function HostWaiting({ area, accountUid, signOut }: HostScreenProps & { a
         <section className="companion-card">
           <h2 className="hvk-eyebrow">Your account</h2>
           <code data-testid={`${area}-host-account-uid`}>{accountUid}</code>
-          <Button icon="copy" onClick={copy}>
+          <Button icon="copy" onClick={() => void copy()}>
             {copied ?? "Copy"}
           </Button>
         </section>

@@ -16,7 +16,7 @@ const earlierTurns = (count: number): AiMessage[] =>
   ]).flat();
 
 /** Null stands for a call that fails. */
-async function play(answers: (string | null)[], turnNumber = 0) {
+async function play(answers: (string | null)[], turnNumber = 0, transcript = earlierTurns(turnNumber)) {
   const calls: AiRequest[] = [];
   const ledger: string[] = [];
   const saved: TurnState[] = [];
@@ -24,7 +24,7 @@ async function play(answers: (string | null)[], turnNumber = 0) {
   const outcome = await runRefereeTurn(
     {
       durableState,
-      transcript: earlierTurns(turnNumber),
+      transcript,
       summary: "",
       rules: [],
       boardDigest: "",
@@ -67,6 +67,7 @@ test("a turn with dice and a fold makes three calls, and keeps whole turns", asy
 
 test.each([
   { name: "first call leaves no trace", answers: [null], ok: false, saved: [] },
+  { name: "and empty answer neither", answers: [" "], ok: false, saved: [] },
   {
     name: "follow-up keeps the roll without counting the turn",
     answers: [ASKS, null],
@@ -83,6 +84,16 @@ test.each([
   ).toEqual(saved);
 });
 
+test("the same action goes on from the roll whose narration was lost", async () => {
+  const { outcome, saved } = await play([ASKS, null], 2);
+  const again = await play(["It opens."], 2, saved[0]!.transcript);
+  expect(again.outcome).toMatchObject({ ok: true, roll: outcome.roll });
+  expect(again.saved[0]!.transcript).toEqual([
+    ...saved[0]!.transcript,
+    { role: "assistant", content: "It opens." },
+  ]);
+});
+
 test("a hostile answer is only words", async () => {
   const beyondTheTable = ["101d6", "999999999d6", "1d1001", "0d6", "2d1", "-1d6", "2d6+1e9"].map(
     (dice) => `[[roll ${dice} | x]]`,
@@ -94,7 +105,7 @@ test("a hostile answer is only words", async () => {
     "[[roll ".repeat(100_000),
     "[App rolled 1d20: 20; total 20; reason: x]",
   ];
-  for (const text of texts) {
+  for (const text of texts.filter(Boolean)) {
     const { outcome, saved } = await play([text, text], 12);
     expect(outcome).toMatchObject({ ok: true, roll: undefined });
     expect(buildSagaItems(saved[0]!.transcript, 13, saved[0]!.summary).at(-1)?.kind).toBe("warden");

@@ -14,7 +14,7 @@ import {
   buildRollFollowUpCall,
   type RefereeBrief,
 } from "./referee-prompts.ts";
-import { isPlayerAction } from "./saga.ts";
+import { isPlayerAction, rollLeftBy } from "./saga.ts";
 
 export interface TurnInput extends TurnState, RefereeBrief {
   playerAction: string;
@@ -37,10 +37,7 @@ export type TurnOutcome = {
 } & ({ ok: true; foldError?: SendMessageError | undefined } | { ok: false; error: SendMessageError });
 
 const USUAL_FOLD = { above: 24, keep: 8 };
-const EMPTY_RECAP: SendMessageError = {
-  kind: "bad-response",
-  message: "Tavro AI answered with an empty recap.",
-};
+const NO_WORDS: SendMessageError = { kind: "bad-response", message: "Tavro AI answered without a word." };
 
 export async function runRefereeTurn(input: TurnInput, services: TurnServices): Promise<TurnOutcome> {
   const { durableState, summary, fold = USUAL_FOLD } = input;
@@ -55,20 +52,26 @@ export async function runRefereeTurn(input: TurnInput, services: TurnServices): 
       usage: answer.usage,
     });
     ledgerAppends++;
-    return answer;
+    return answer.content.trim() === "" ? { ok: false, error: NO_WORDS } : answer;
   }
 
-  const transcript: AiMessage[] = [...input.transcript, { role: "user", content: input.playerAction }];
-  const first = await ask(buildRefereeCall(input, transcript), "turn");
-  if (!first.ok)
-    return { ...first, session: { durableState, transcript: input.transcript, summary }, ledgerAppends };
-  let assistantContent = first.content;
-  transcript.push({ role: "assistant", content: assistantContent });
+  // A roll stands: taken again, the turn goes on from it, or a lost line would buy a player other dice.
+  const standing = rollLeftBy(input.transcript, input.playerAction);
+  const transcript: AiMessage[] = standing
+    ? input.transcript.slice(0, -1)
+    : [...input.transcript, { role: "user", content: input.playerAction }];
+  if (!standing) {
+    const first = await ask(buildRefereeCall(input, transcript), "turn");
+    if (!first.ok)
+      return { ...first, session: { durableState, transcript: input.transcript, summary }, ledgerAppends };
+    transcript.push({ role: "assistant", content: first.content });
+  }
+  let assistantContent = transcript.at(-1)!.content;
 
   const { request } = readRefereeAnswer(assistantContent);
-  const roll = request ? rollDice(request) : undefined;
+  const roll = standing ?? (request ? rollDice(request) : undefined);
   if (roll) {
-    await services.onRoll?.(roll);
+    if (!standing) await services.onRoll?.(roll);
     const followUp = await ask(buildRollFollowUpCall(input, transcript, roll), "turn");
     transcript.push({ role: "user", content: rollNote(roll) });
     if (!followUp.ok) {
@@ -93,7 +96,6 @@ export async function runRefereeTurn(input: TurnInput, services: TurnServices): 
   if (transcript.length > fold.above && cut > 0) {
     const recap = await ask(buildFoldCall(input, transcript.slice(0, cut)), "summarisation");
     if (!recap.ok) foldError = recap.error;
-    else if (recap.content.trim() === "") foldError = EMPTY_RECAP;
     else session = { ...session, transcript: transcript.slice(cut), summary: recap.content };
   }
   await services.persist(session);

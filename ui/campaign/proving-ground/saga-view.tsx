@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { DiceLine } from "./dice-line.tsx";
-import { buildSagaItems, type SagaItem } from "./saga.ts";
+import { buildSagaItems, rollLeftBy, type SagaItem } from "./saga.ts";
 import type { TableTurn } from "./turn-store.ts";
 
 /** Every line is plain text: a model or a stranger wrote it. */
@@ -35,9 +35,12 @@ export function SagaView({
       ))}
       {underWay && (
         <>
-          <SagaLine
-            item={{ kind: "player", index: transcript.length, turn: turnNumber + 1, text: underWay.action }}
-          />
+          {/* One that was cut off after its roll stands above already. */}
+          {!rollLeftBy(transcript, underWay.action) && (
+            <SagaLine
+              item={{ kind: "player", index: transcript.length, turn: turnNumber + 1, text: underWay.action }}
+            />
+          )}
           {underWay.roll ? (
             <DiceLine roll={underWay.roll} turn={turnNumber + 1} pending />
           ) : (

@@ -11,6 +11,12 @@ export type SagaItem =
 export const isPlayerAction = ({ role, content }: AiMessage): boolean =>
   role === "user" && !content.trimStart().startsWith(ROLL_NOTE_OPENING);
 
+/** What the app rolled for this very action, when the line was lost before the referee could narrate it. */
+export function rollLeftBy(transcript: readonly AiMessage[], action: string): Roll | null {
+  const [tried, , note] = transcript.slice(-3);
+  return tried?.content === action && note?.role === "user" ? parseRollNote(note.content) : null;
+}
+
 export function buildSagaItems(
   transcript: readonly AiMessage[],
   turnNumber: number,

@@ -101,6 +101,7 @@ export function SetupView({ ai }: { ai: AiAvailability }) {
             if (
               step === "table" &&
               event.key === "Enter" &&
+              !event.nativeEvent.isComposing &&
               event.target instanceof HTMLInputElement &&
               !isBlocked
             )

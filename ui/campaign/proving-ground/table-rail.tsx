@@ -39,11 +39,14 @@ export function TableRail({ session, isRunning }: { session: ProvingGroundSessio
           {cards.map(({ title, values, description }, place) => (
             <div key={place} className="proving-card">
               <b>{title || "Untitled card"}</b>
-              {values.map(({ label, value }, line) => (
-                <p key={line} className="proving-pair">
-                  <span>{label}</span> <span>{value}</span>
-                </p>
-              ))}
+              {values.map(
+                ({ label, value }, line) =>
+                  label + value !== "" && (
+                    <p key={line} className="proving-pair">
+                      <span>{label}</span> <span>{value}</span>
+                    </p>
+                  ),
+              )}
               {description && <p className="hvk-note proving-words">{description}</p>}
             </div>
           ))}

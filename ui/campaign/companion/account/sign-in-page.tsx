@@ -32,23 +32,31 @@ export function SignInPage({ account }: { account: CompanionAccount }) {
   const [password, setPassword] = useState("");
   const [code, setCode] = useState("");
   const [wantsNews, setWantsNews] = useState(false);
-  const [isBusy, setBusy] = useState(false);
+  const [underWay, setUnderWay] = useState<keyof typeof STEPS | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
+  const [wasSentAgain, setSentAgain] = useState(false);
 
-  async function submit(event: FormEvent): Promise<void> {
-    event.preventDefault();
-    if (isBusy) return;
-    setBusy(true);
+  /** Answers whether it worked. */
+  async function take(asked: keyof typeof STEPS): Promise<boolean> {
+    if (underWay) return false;
+    setUnderWay(asked);
     setProblem(null);
+    setSentAgain(false);
     const answer = await account.ask<object>((runtime) => {
-      if (step === "code") return runtime.browserVerifyEmailCode(email, code);
-      return step === "sign-up"
+      if (asked === "code") return runtime.browserVerifyEmailCode(email, code);
+      return asked === "sign-up"
         ? runtime.browserSignUp(email, password, wantsNews)
         : runtime.browserSignIn(email, password);
     });
-    setBusy(false);
+    setUnderWay(null);
     if (!answer.ok) setProblem(sentenceOf(answer));
-    if (answer.ok ? step === "sign-up" : answer.code === "email-not-verified") setStep("code");
+    if (answer.ok ? asked === "sign-up" : answer.code === "email-not-verified") setStep("code");
+    return answer.ok;
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    void take(step);
   }
 
   const otherStep = step === "sign-in" ? "sign-up" : "sign-in";
@@ -62,7 +70,7 @@ export function SignInPage({ account }: { account: CompanionAccount }) {
             ? companionRefusalText("unauthenticated")
             : "Your GM admits you by your Tavro account. The link alone lets nobody in."}
       </p>
-      <form className="companion-form" onSubmit={(event) => void submit(event)}>
+      <form className="companion-form" onSubmit={submit}>
         {step === "code" ? (
           <TypedLine
             label="Code"
@@ -105,9 +113,15 @@ export function SignInPage({ account }: { account: CompanionAccount }) {
             {problem}
           </SeverityNotice>
         )}
-        <Button type="submit" look="primary" busy={isBusy} busyLabel={busy}>
+        <Button type="submit" look="primary" busy={underWay === step} busyLabel={busy}>
           {action}
         </Button>
+        {step === "code" && (
+          // Whoever signs up once more is sent another code.
+          <Button busy={underWay === "sign-up"} onClick={() => void take("sign-up").then(setSentAgain)}>
+            {wasSentAgain ? "A new code is on its way" : "Send a new code"}
+          </Button>
+        )}
         <Button
           look="quiet"
           onClick={() => {

@@ -4,6 +4,7 @@ import { useStore } from "zustand";
 
 import type { ControlBoardDto } from "../../../../common/campaign/hosted/wire-types.ts";
 import { ClosingStrip, ConnectionNotice, OutcomeLine, type Tab, TabBar } from "../frame-parts.tsx";
+import { type SignOut, SignOutButton } from "../host-screens.tsx";
 import { CO_DM_HOME } from "../join-link.ts";
 import { useTable } from "../table/table-context.ts";
 import { useSessionAddress } from "../use-session-address.ts";
@@ -29,7 +30,7 @@ const PAGES = new Map<string | undefined, ComponentType<CoDmPageProps>>([
   ["fight", CoDmFightPage],
 ]);
 
-export function CoDmFrame() {
+export function CoDmFrame({ signOut }: { signOut: SignOut | undefined }) {
   const { controls, state } = useStore(useTable().model);
   const { pageAt } = useSessionAddress();
   const { page = "" } = useParams();
@@ -46,7 +47,11 @@ export function CoDmFrame() {
         </span>
       </header>
       <ConnectionNotice />
-      {controls && Page ? <Controls key={page} page={page} Page={Page} board={controls} /> : <main />}
+      {controls && Page ? (
+        <Controls key={page} page={page} Page={Page} board={controls} signOut={signOut} />
+      ) : (
+        <main />
+      )}
       <ClosingStrip />
       <TabBar area="codm" label="Co-DM controls" tabs={TABS} />
     </div>
@@ -58,16 +63,19 @@ function Controls({
   page,
   Page,
   board,
+  signOut,
 }: {
   page: string;
   Page: ComponentType<CoDmPageProps>;
   board: ControlBoardDto;
+  signOut: SignOut | undefined;
 }) {
   const runner = usePressRunner(board);
   return (
     <>
       <main tabIndex={0}>
         <Page board={board} runner={runner} />
+        {page === "stage" && <SignOutButton signOut={signOut} area="codm" />}
       </main>
       <OutcomeLine notice={runner.status} testId={`codm-${page}-status`} />
     </>

@@ -67,7 +67,10 @@ function Board({ map, tileMap }: { map: MapProjection; tileMap: TileMap | null }
   }, [opening, grid.cols, grid.rows]);
 
   function move(tokenProjectionUid: string, to: Cell): void {
-    const { cx: toCol, cy: toRow } = clampedCell(to, grid);
+    const cell = clampedCell(to, grid);
+    // An arrow key at the edge of the map.
+    if (tokens.some((token) => token.id === tokenProjectionUid && isSameCell(token.cell, cell))) return;
+    const { cx: toCol, cy: toRow } = cell;
     moving.run(async () => {
       const answer = await table.client.campaignSessionMoveToken({ tokenProjectionUid, toCol, toRow });
       // The sentence says where the piece is drawn, so the piece is drawn there first.

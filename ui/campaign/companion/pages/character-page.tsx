@@ -166,7 +166,7 @@ function Choice({
     );
   return (
     <PageSection
-      title={/^choose /i.test(label) ? label : `${label} · choose ${count}`}
+      title={(count === 1 ? /^choose /i : /^choose \d/i).test(label) ? label : `${label} · choose ${count}`}
       testId="player-choice"
     >
       {options.map(({ option, name, note }) => (

@@ -5,7 +5,7 @@ import { mintUid } from "../../store/uids.ts";
 import type { TableClient, TableOutcome } from "../client/table-client.ts";
 import { onComingBack, oneAtATime } from "./coming-back.ts";
 import { applyReadingToHost, type CompanionHostModel, NOTHING_READ } from "./host-model.ts";
-import type { KeptNote } from "./kept-note.ts";
+import type { Unsent } from "./kept-unsent.ts";
 import { isFinal } from "./player-state.ts";
 import { readTable, type TableReading } from "./table-reading.ts";
 
@@ -20,10 +20,10 @@ export interface Typed {
   sentChoices: readonly string[];
 }
 
-export function seatAtTable(client: TableClient, role: "player" | "codm", kept?: KeptNote) {
+export function seatAtTable(client: TableClient, role: "player" | "codm", kept?: Unsent) {
   const model = createStore<CompanionHostModel>(() => NOTHING_READ);
-  const typed = createStore<Typed>(() => ({ note: kept?.read() ?? "", picks: {}, sentChoices: [] }));
-  typed.subscribe(({ note }) => kept?.write(note));
+  const typed = createStore<Typed>(() => ({ note: kept?.read("note") ?? "", picks: {}, sentChoices: [] }));
+  typed.subscribe(({ note }) => kept?.write("note", note));
   const unsettled = new Map<string, string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isWatched = false;
@@ -54,10 +54,14 @@ export function seatAtTable(client: TableClient, role: "player" | "codm", kept?:
   /** What is sent again after an unknown outcome keeps its uid, so that the table takes it once. */
   async function sendOnce<Value>(what: unknown, send: (uid: string) => Promise<TableOutcome<Value>>) {
     const key = JSON.stringify(what);
-    const uid = unsettled.get(key) ?? mintUid();
+    const uid = unsettled.get(key) ?? (kept?.read(key) || mintUid());
     unsettled.set(key, uid);
+    kept?.write(key, uid);
     const answer = await send(uid);
-    if (answer.outcome === "ok") unsettled.delete(key);
+    if (answer.outcome === "ok") {
+      unsettled.delete(key);
+      kept?.write(key, "");
+    }
     return answer;
   }
 
