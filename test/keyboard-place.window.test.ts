@@ -72,6 +72,15 @@ test("the keyboard keeps its place when the control that had it goes, and the ca
   await page.getByTestId("bin-toast-undo").press("Enter");
   await edit.waitFor();
   await expect.poll(() => page.evaluate(() => Boolean(document.activeElement?.closest("#main")))).toBe(true);
+
+  // A new quest opens on its graph, where there is no text for the caret.
+  await go(page, "/browser");
+  await page.getByTestId("new-entry-button").first().press("Enter");
+  await page.getByTestId("new-entry-option-quest").click();
+  await page.getByTestId("new-entry-name").fill("Light the lamps");
+  await page.keyboard.press("Enter");
+  await page.locator(".hvk-graph").waitFor();
+  await hasFocus(page.locator("#main"));
 });
 
 /** What is cut off or lies over something else, and what a screen reader would stumble on. */

@@ -18,6 +18,7 @@ import {
 } from "../formats/calendar-format.ts";
 import { MIGRATION_MARKER_FILENAME } from "../formats/calendar-names.ts";
 import { listCalendars, upsertCalendar } from "./calendars.ts";
+import { diskIo } from "./migration-io.ts";
 
 let world: string;
 let warnings: string[];
@@ -67,6 +68,16 @@ test("a fresh world gets the Gregorian calendar once, however many ask", async (
 
   await rm(inFolder("gregorian.yaml"));
   expect(await listCalendars(world)).toEqual([]);
+});
+
+test("a world that may only be read is listed as it is", async () => {
+  await put("tides.yaml", serialiseCalendarYaml(TIDES));
+  const refuse = (code: string) =>
+    vi.spyOn(diskIo, "writeFile").mockRejectedValue(Object.assign(new Error("no"), { code }));
+  refuse("EROFS");
+  expect(await listCalendars(world)).toMatchObject([{ id: "tides" }]);
+  refuse("ENOSPC");
+  await expect(listCalendars(world)).rejects.toThrow("no");
 });
 
 test("the install leaves a calendar of the person's own alone", async () => {

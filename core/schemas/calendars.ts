@@ -18,11 +18,25 @@ import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "../formats/ca
 import { installOnFirstRun } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 
-/** Installs the built-in calendars first where that has not happened. Never call it while holding the world lock. */
+/**
+ * Installs the built-in calendars first where that has not happened, except in a world that may only be read: there the
+ * page counts by a calendar of its own. Never call it while holding the world lock.
+ */
 export async function listCalendars(root: string): Promise<CalendarDefinition[]> {
-  await runFirstFireMigrationIfNeeded(root);
+  try {
+    await runFirstFireMigrationIfNeeded(root);
+  } catch (error) {
+    if (!isWriteForbidden(error)) throw error;
+    console.warn("[calendars] nothing was installed, as nothing may be written there:", error);
+  }
   return readCalendars(root);
 }
+
+function isWriteForbidden(error: unknown): boolean {
+  const { code, cause } = error as NodeJS.ErrnoException;
+  return code === undefined ? cause !== undefined && isWriteForbidden(cause) : FORBIDDEN.has(code);
+}
+const FORBIDDEN: ReadonlySet<string> = new Set(["EROFS", "EACCES", "EPERM"]);
 
 /** Every valid calendar, by name. Never fails: a bad file is logged and passed over. */
 async function readCalendars(root: string): Promise<CalendarDefinition[]> {

@@ -4,6 +4,7 @@
  */
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, resolveConnectionType } from "./rules/connection-types.ts";
+import { renamedObjectives, withObjectiveOfOther } from "./rules/graphs/objective-key.ts";
 import { listOrNone } from "./rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./rules/wiki-links.ts";
 
@@ -25,6 +26,7 @@ type ConsistencyRule = (
 /** Rules that compare with the version before come first. */
 const RULES: Readonly<Record<string, readonly ConsistencyRule[]>> = {
   character: [appearanceParticipantEdits, inverseRelationshipEdits],
+  quest: [objectiveKeyEdits],
 };
 
 /** The edits in the order in which their targets were first met; a target that several rules edit appears once. */
@@ -96,6 +98,31 @@ function inverseRelationshipEdits(next: EntryRecord, world: WorldRows): Consiste
       target: other,
       nextEntry,
       reason: `add inverse "${inverse}" relationship on ${otherId} pointing to ${next.id}`,
+    };
+  });
+}
+
+/** Other quests and dialogues complete an objective by its key, and go on doing so when it gets another. */
+function objectiveKeyEdits(
+  next: EntryRecord,
+  world: WorldRows,
+  previous: EntryRecord | null,
+): ConsistencyEdit[] {
+  const renamed = previous ? renamedObjectives(previous, next) : [];
+  if (renamed.length === 0) return [];
+  const self = entryKey(next.entry_type, next.id);
+  return [...world].flatMap(([key, target]) => {
+    if (key === self || target.parseErrors.length > 0) return [];
+    const nextEntry = renamed.reduce((entry: EntryRecord, objective) => {
+      const followed = withObjectiveOfOther(entry, objective);
+      return Object.keys(followed).length > 0 ? { ...entry, ...followed } : entry;
+    }, target.entry);
+    if (nextEntry === target.entry) return [];
+    const keys = renamed.map(({ before, after }) => `${before} to ${after}`).join(", ");
+    return {
+      target,
+      nextEntry,
+      reason: `follow the objectives of ${next.id} in ${target.entry.id}: ${keys}`,
     };
   });
 }

@@ -199,6 +199,27 @@ test("who no longer appears in an event is no longer among its participants", as
   expect(core.file("event", "war")!.frontmatter).not.toHaveProperty("updated");
 });
 
+test("what other entries do with an objective follows it to its new key", async () => {
+  const completing = (objective: string, quest = "[[lamps]]") => ({
+    failures: [{ kind: "quest-state", quest, state: "complete-objective", objective }],
+  });
+  const objectives = (...ids: string[]) => ids.map((id) => ({ id, description: `Light ${ids.indexOf(id)}` }));
+  await openWorld({
+    entries: [
+      { type: "quest", fields: { id: "lamps", objectives: objectives("harbour", "tower") } },
+      { type: "quest", fields: { id: "storm", ...completing("tower") } },
+      { type: "quest", fields: { id: "other", ...completing("tower", "[[bells]]") } },
+    ],
+  });
+  const lamps = world().getEntryById("lamps")!;
+  await world().updateEntry({
+    ...lamps,
+    entry: { ...lamps.entry, objectives: objectives("harbour", "lighthouse") },
+  });
+  expect(core.file("quest", "storm")!.frontmatter).toMatchObject(completing("lighthouse"));
+  expect(core.file("quest", "other")!.frontmatter).toMatchObject(completing("tower", "[[bells]]"));
+});
+
 test("an answer that comes after another world was opened changes and commits nothing there", async () => {
   await openWorld({ entries: [ann], worlds: { "/worlds/other": [bob] } });
   core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true }));

@@ -8,6 +8,7 @@ import { ConditionEditor } from "../../graphs/expressions/condition-editor.tsx";
 import { ConsequenceList } from "../../graphs/expressions/consequence-editor.tsx";
 import { blankCondition } from "../../graphs/expressions/expression-words.ts";
 import { freeId } from "../../graphs/editor/free-id.ts";
+import { withObjectiveKey } from "../../store/rules/graphs/objective-key.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
@@ -16,7 +17,6 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { TextField, type TextFieldProps } from "../../widgets/text-field.tsx";
 import { RowMenu } from "../classes/class-lines.tsx";
 import { useDraftKey, useEditorWarnings } from "../frame/editor-context.ts";
-import { withObjectiveKey } from "./objective-key.ts";
 
 type Row = Record<string, unknown>;
 
@@ -96,9 +96,8 @@ function ObjectiveKeyField(props: Pick<TextFieldProps, "value" | "onChange" | "w
   function settle(): void {
     setBefore(null);
     if (before === null) return;
-    for (const [key, value] of Object.entries(
-      withObjectiveKey(controller.draft, controller.id, before, props.value),
-    ))
+    const renamed = { questId: controller.id, before, after: props.value };
+    for (const [key, value] of Object.entries(withObjectiveKey(controller.draft, renamed)))
       controller.patch(key, value);
   }
   return (

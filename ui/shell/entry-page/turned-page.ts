@@ -106,14 +106,21 @@ function takeCaretTo({ paragraph, atEnd }: CaretPlace): void {
   // Someone who writes already is left in peace.
   if (document.activeElement?.closest(".editing-form")) return;
   const editor = document.querySelector<TiptapEditorHTMLElement>(WRITTEN_TEXT)?.editor;
-  if (editor) editor.commands.setTextSelection(positionToWriteAt(editor, { paragraph, atEnd }));
+  // A map or a graph has no text to write in; the keys go on at its side of the window.
+  if (!editor) return takeKeysToPage();
+  editor.commands.setTextSelection(positionToWriteAt(editor, { paragraph, atEnd }));
   // Does not scroll: the page stays as it was left, unless the caret would stand where nobody sees it.
-  editor?.view.focus();
-  const line = paragraph ?? editor?.view.dom.firstElementChild;
+  editor.view.focus();
+  const line = paragraph ?? editor.view.dom.firstElementChild;
   const view = line?.closest(".hvk-scroll")?.getBoundingClientRect();
   if (line && view && line.getBoundingClientRect().top > view.bottom - LINE_HEIGHT) {
     line.closest(".hvk-scroll")?.scrollBy(0, line.getBoundingClientRect().top - view.top - view.height * 0.6);
   }
+}
+
+function takeKeysToPage(): void {
+  if (document.activeElement?.closest("#main :is(.hvk-room, input, textarea)")) return;
+  document.getElementById("main")?.focus({ preventScroll: true });
 }
 
 /** Behind the words of a paragraph, never before them: what is typed at once goes on from what stands there. */

@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { useNavigate } from "react-router";
 
 import { entryRoute } from "../../store/entry-route.ts";
@@ -22,6 +23,8 @@ export interface CreateEntryDialogProps {
 export function CreateEntryDialog({ type, name, id: linkedId, copyOf, onClose }: CreateEntryDialogProps) {
   const navigate = useNavigate();
   const createEntry = useDoverodizStore((world) => world.createEntry);
+  // Fetched while one thinks of a name: until the page is there, the keys would go into the one that is left.
+  useEffect(() => void import("../entry-page/entry-page.tsx").catch(() => {}), []);
 
   async function create({ type: chosenType, id, name: chosenName }: NamedEntry): Promise<void> {
     const begun = copyOf

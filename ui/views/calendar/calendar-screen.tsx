@@ -53,7 +53,9 @@ export function CalendarScreen() {
           </>
         }
       />
-      {byDay.size === 0 && <EmptyMonth month={month} math={math} onGo={setMonth} />}
+      {byDay.size === 0 && (
+        <EmptyMonth month={month} math={math} onGo={setMonth} hasUnreadable={unreadable > 0} />
+      )}
       <MonthGrid
         month={month}
         math={math}
@@ -73,14 +75,21 @@ export function CalendarScreen() {
   );
 }
 
-function EmptyMonth(props: { month: ShownMonth; math: CalendarMath; onGo: (month: ShownMonth) => void }) {
-  const { month, math, onGo } = props;
+function EmptyMonth(props: {
+  month: ShownMonth;
+  math: CalendarMath;
+  onGo: (month: ShownMonth) => void;
+  /** Told below the month. */
+  hasUnreadable: boolean;
+}) {
+  const { month, math, onGo, hasUnreadable } = props;
   const entries = useMaskedEntries();
   const { before, after } = useMemo(
     () => nearestDates(entries, month, math.calendar),
     [entries, month, math.calendar],
   );
   if (!before && !after) {
+    if (hasUnreadable) return null;
     return (
       <p className="hvk-text">
         No entry has a date yet. Give an event a start, or a character a birthday, and it shows here.

@@ -36,7 +36,14 @@ export function CalendarsScreen() {
           The calendars could not be read. {error}
         </SeverityNotice>
       )}
-      {calendars.length === 0 && status !== "error" && <Skeleton widths={[60, 40]} />}
+      {calendars.length === 0 && status === "ready" && (
+        <p className="hvk-text">
+          This world has no calendar of its own. Its dates are read in the Gregorian one.
+        </p>
+      )}
+      {calendars.length === 0 && (status === "idle" || status === "loading") && (
+        <Skeleton widths={[60, 40]} />
+      )}
       {calendars.length > 1 && (
         <ActiveCalendarSwitcher calendars={calendars} activeId={activeId} onChoose={chooseActive} />
       )}

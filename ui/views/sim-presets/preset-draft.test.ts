@@ -13,6 +13,11 @@ test.each([
   ['{"relationships":{}}', /need a "values" section/],
   ['{"values":{}}', /need a "relationships" section/],
   ['{"values":{},"relationships":[]}', /need a "relationships" section/],
+  ['{"values":{"global":{}},"relationships":{}}', /"values" section needs a "perCharacter" section/],
+  [
+    NEW_PRESET.payloadJson.replace('"relationships": {', '"relationships": { "ann::bo": { "score": "9" }'),
+    /"ann::bo" needs a "type"/,
+  ],
 ])("says what is wrong with %s", (text, words) => {
   expect(parsePresetPayload(text)).toEqual({ ok: false, error: expect.stringMatching(words) });
 });

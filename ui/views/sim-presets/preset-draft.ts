@@ -1,6 +1,7 @@
 /** A simulation preset while it is being edited: its starting values are one text of JSON. */
 import type { SimPreset } from "../../../common/world-settings.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { messageOf } from "../../store/world-data.ts";
 
 type PresetPayload = Pick<SimPreset, "values" | "relationships">;
@@ -33,7 +34,7 @@ export function presetDraftOf(preset: SimPreset): SimPresetDraft {
   return { id, name, description, payloadJson: payloadText(preset) };
 }
 
-/** The core checks what stands inside the two sections. */
+/** The core checks the sections once more, but cannot say so well what one of them lacks. */
 export function parsePresetPayload(
   text: string,
 ): ({ ok: true } & PresetPayload) | { ok: false; error: string } {
@@ -55,5 +56,19 @@ export function parsePresetPayload(
     }
   }
   const { values, relationships } = payload as unknown as PresetPayload;
-  return { ok: true, values, relationships };
+  const error = missingPart(values, relationships);
+  return error === undefined ? { ok: true, values, relationships } : { ok: false, error };
+}
+
+function missingPart(values: object, relationships: object): string | undefined {
+  const section = Object.keys(emptyPresetPayload.values).find(
+    (one) => !isPlainRecord((values as Record<string, unknown>)[one]),
+  );
+  if (section) return `The "values" section needs a "${section}" section in curly brackets. It may be empty.`;
+  const isComplete = (row: unknown) =>
+    isPlainRecord(row) && typeof row["type"] === "string" && isFiniteNumber(row["score"]);
+  const [ends] = Object.entries(relationships).find(([, row]) => !isComplete(row)) ?? [];
+  return (
+    ends && `The relationship "${ends}" needs a "type" in quotation marks and a "score" that is a number.`
+  );
 }

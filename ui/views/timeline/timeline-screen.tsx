@@ -6,9 +6,13 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
-import { useMaskedEntries } from "../../store/use-visible-entries.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useMaskedEntries, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
@@ -36,7 +40,9 @@ export function TimelineScreen() {
   const entries = useMaskedEntries();
   const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
   const events = useMemo(() => buildTimelineEvents(rows, calendar), [rows, calendar]);
-  const worlds = useMemo(() => worldsOf(events, entries), [events, entries]);
+  const all = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  const worlds = useMemo(() => worldsOf(events, all, threshold), [events, all, threshold]);
 
   /** Null until the person filters: then every type shows, also one that is made meanwhile. */
   const [ownFilter, setFilter] = useState<TimelineFilter | null>(null);
@@ -56,7 +62,8 @@ export function TimelineScreen() {
     (event: TimelineEvent) => void navigate(entryRoute(event.entryId, "event")),
     [navigate],
   );
-  const undated = rows.length - events.length;
+  const undated = rows.filter(({ entry }) => isEmptyValue(entry["date_start"])).length;
+  const unreadable = rows.length - events.length - undated;
   const isFiltered = shown.length < events.length;
 
   return (
@@ -84,10 +91,13 @@ export function TimelineScreen() {
           <span className="hvk-note" data-testid="timeline-count">
             {countText(shown.length, events.length)}
             {undated > 0 && `, ${undated.toLocaleString("en-GB")} without a date`}
+            {unreadable > 0 && `, ${unreadable.toLocaleString("en-GB")} with a date that cannot be read`}
           </span>
         </div>
       )}
-      {events.length === 0 && <NoEvents undated={undated} />}
+      {events.length === 0 && (
+        <NoEvents undated={undated} unreadIn={unreadable > 0 ? calendar.name : undefined} />
+      )}
       {events.length > 0 && shown.length === 0 && (
         <div className="canvas-empty">
           <div className="hvk-empty">
@@ -118,8 +128,21 @@ export function TimelineScreen() {
   );
 }
 
-function NoEvents({ undated }: { undated: number }) {
+function NoEvents({ undated, unreadIn }: { undated: number; unreadIn: string | undefined }) {
   const startNewEntry = useUiStore((state) => state.startNewEntry);
+  const navigate = useNavigate();
+  if (unreadIn !== undefined) {
+    return (
+      <div className="canvas-empty">
+        <EmptyState
+          icon="hourglass"
+          title="No event’s date can be read"
+          body={`The calendar “${unreadIn}” cannot read when they began. They may have been written in another one.`}
+          action={{ label: "Calendars", onClick: () => void navigate("/calendars") }}
+        />
+      </div>
+    );
+  }
   return (
     <div className="canvas-empty">
       <EmptyState
@@ -149,16 +172,19 @@ function withGoneTypes(
   return { ...filter, enabledTypes: new Set([...filter.enabledTypes, ...gone]) };
 }
 
-/** What events name as their world, with a name to show for it. */
-function worldsOf(events: readonly TimelineEvent[], entries: readonly LoadedEntry[]): Map<string, string> {
+/** What events name as their world, with a name to show for it. A hidden one is no choice: two would read the same. */
+function worldsOf(
+  events: readonly TimelineEvent[],
+  entries: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+): Map<string, string> {
   const worlds = new Map<string, string>();
   for (const { world } of events) {
     if (!world || worlds.has(world)) continue;
     const link = parseWikiLink(world);
-    worlds.set(
-      world,
-      link ? (link.display ?? findEntryById(entries, link.id)?.entry.name ?? link.id) : world,
-    );
+    const row = link ? findEntryById(entries, link.id) : undefined;
+    if (row && isEntryHidden(row, threshold)) continue;
+    worlds.set(world, link ? (link.display ?? row?.entry.name ?? link.id) : world);
   }
   return worlds;
 }

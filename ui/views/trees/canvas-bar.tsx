@@ -67,7 +67,7 @@ function TreeModeChips({ mode, setMode, focusedId }: TreeRoute) {
         </FilterButton>
       </Tooltip>
       <Tooltip text="Show every entry">
-        <FilterButton active={mode === "show-all"} onClick={() => setMode("show-all")}>
+        <FilterButton active={mode === "show-all" || focusedId === null} onClick={() => setMode("show-all")}>
           show all
         </FilterButton>
       </Tooltip>

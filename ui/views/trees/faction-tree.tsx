@@ -7,7 +7,7 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/faction-timeline.ts";
-import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import { entriesForThreshold, entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
@@ -38,6 +38,7 @@ import {
 import {
   chooseChartDay,
   factionMembers,
+  factionOrganisationState,
   factionOverview,
   factionSpan,
   filterOffices,
@@ -112,13 +113,15 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
 
 function FactionCard({ row }: { row: LoadedEntry }) {
   const { id, name } = row.entry;
-  const characters = useEntriesOfType("character");
+  const threshold = useSpoilerThreshold();
+  const characters = entriesForThreshold(useEntriesOfType("character"), threshold);
+  const { summary } = factionOverview(entryForThreshold(row, threshold).entry, characters);
   return (
     <EntryCard
       type="faction"
       typeLabel="Faction"
       name={name || id}
-      excerpt={factionOverview(row.entry, characters).summary ?? "no offices or members yet"}
+      excerpt={summary ?? "no offices or members yet"}
       picture={useEntryPicture(row)}
       href={focusHref(PATH, id)}
     />
@@ -152,14 +155,15 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     return () => removeEventListener("faction-tree-fit", fit);
   }, []);
 
-  const overview = useMemo(() => factionOverview(faction.entry, characters), [faction, characters]);
-  const timeline = useMemo(
-    () => buildOrganisationTimeline(faction.entry, math.calendar),
-    [faction, math.calendar],
-  );
+  const threshold = useSpoilerThreshold();
+  /** What is drawn; the edits are made to the whole. */
+  const shown = entryForThreshold(faction, threshold).entry;
+  const shownCharacters = entriesForThreshold(characters, threshold);
+  const overview = useMemo(() => factionOverview(shown, shownCharacters), [shown, shownCharacters]);
+  const timeline = useMemo(() => buildOrganisationTimeline(shown, math.calendar), [shown, math.calendar]);
   const chosen = useMemo(
-    () => chooseChartDay(faction.entry, timeline, math.calendar),
-    [faction, timeline, math.calendar],
+    () => chooseChartDay(shown, timeline, math.calendar),
+    [shown, timeline, math.calendar],
   );
   const day = ownDay ?? ("day" in chosen ? chosen.day : null);
   const projection = useMemo(
@@ -170,10 +174,10 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
 
   const isOfMembers = overview.presentation === "legacy-only";
   const members = useMemo(
-    () => (isOfMembers ? factionMembers(faction.entry, characters) : []),
-    [isOfMembers, faction, characters],
+    () => (isOfMembers ? factionMembers(shown, shownCharacters) : []),
+    [isOfMembers, shown, shownCharacters],
   );
-  const shown = useMemo(() => filterOffices(projection.offices, filter), [projection, filter]);
+  const offices = useMemo(() => filterOffices(projection.offices, filter), [projection, filter]);
   const nodes = useMemo((): TreeNode[] => {
     if (!isReady) return [];
     if (isOfMembers) {
@@ -187,18 +191,18 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
         ),
       );
     }
-    const places = officeChartLayout(shown, layout.rolePositions, collapsedIds);
-    return shown.flatMap((office) => {
+    const places = officeChartLayout(offices, layout.rolePositions, collapsedIds);
+    return offices.flatMap((office) => {
       const place = places.get(office.id);
       return place ? [officeNode(office, place)] : [];
     });
-  }, [isReady, isOfMembers, members, shown, layout, collapsedIds]);
+  }, [isReady, isOfMembers, members, offices, layout, collapsedIds]);
 
   const edges = useMemo((): Edge[] => {
     const drawn = new Set(nodes.map((node) => node.id));
     const lines = isOfMembers
       ? layout.connections
-      : shown.flatMap(({ id: target, parentId }) =>
+      : offices.flatMap(({ id: target, parentId }) =>
           parentId === null ? [] : [{ source: parentId, target }],
         );
     return lines
@@ -212,11 +216,11 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
         targetHandle: "top",
         className: "tree-edge",
       }));
-  }, [nodes, isOfMembers, layout.connections, shown]);
+  }, [nodes, isOfMembers, layout.connections, offices]);
 
   const branches = useMemo(() => {
     const childCounts = new Map<string, number>();
-    for (const { parentId } of shown) {
+    for (const { parentId } of offices) {
       if (parentId !== null) childCounts.set(parentId, (childCounts.get(parentId) ?? 0) + 1);
     }
     const toggle = (office: string) =>
@@ -224,7 +228,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
         now.has(office) ? new Set([...now].filter((one) => one !== office)) : new Set([...now, office]),
       );
     return { childCounts, collapsedIds, toggle };
-  }, [shown, collapsedIds]);
+  }, [offices, collapsedIds]);
 
   const move = (node: TreeNode, position: { x: number; y: number }, all: readonly TreeNode[]) => {
     if (isOfMembers) return moveNode(node.id, nudgeOutOfOverlap({ ...node, position }, all));
@@ -242,10 +246,13 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     );
 
   const crest = useCrest(faction);
-  const isEditable = !isOfMembers && overview.presentation !== "mixed";
+  const { state, editable: isEditable } = useMemo(
+    () => factionOrganisationState(faction.entry, characters),
+    [faction, characters],
+  );
   const cutover = useFactionCutover(!isEditable);
-  const takesMembers = cutover === "pre-cutover" && (isOfMembers || overview.presentation === "empty");
-  const { startDay, endDay } = factionSpan(entryForThreshold(faction, useSpoilerThreshold()).entry, timeline);
+  const takesMembers = cutover === "pre-cutover" && (state === "legacy-only" || state === "empty");
+  const { startDay, endDay } = factionSpan(shown, timeline);
   const dateOf = (known: number | null) => (known === null ? undefined : math.format(math.dateOfDay(known)));
   const span = periodText(dateOf(startDay), dateOf(endDay));
   const about = (

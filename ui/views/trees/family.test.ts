@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { familyAround, layOutFamily, placeFamilyTreeCharacters } from "./family-layout.ts";
-import { KIN_RELATION_OPTIONS, kinCategoryOf, kinEdgesOf } from "./kin.ts";
+import { KIN_RELATION_OPTIONS, kinCategoryOf, kinEdgesOf, withoutKin } from "./kin.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 
 /** "cy parent ann" is recorded on cy, and says that ann is cy's parent. */
@@ -32,6 +32,12 @@ test("what both record is one line, drawn from the parent", () => {
     ["parent-child", "ann", "cy"],
     ["rival", "ann", "bo"],
   ]);
+});
+
+test("who forgets their only connection has none left", () => {
+  const ann = { id: "ann", relationships: [{ person: "[[bo]]", type: "friend" }] };
+  const [edge] = edgesOf("ann friend bo");
+  expect({ ...ann, ...withoutKin(ann, edge!) }.relationships).toBeUndefined();
 });
 
 test("children stand below both parents, who share a union", () => {

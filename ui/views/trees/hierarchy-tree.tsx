@@ -24,7 +24,8 @@ import { useEntrySave, useTreeEntries } from "./tree-entries.ts";
 import { useTreeRoute } from "./tree-route.ts";
 import { TreeSwitcher, TreeTools } from "./tree-tools.tsx";
 import { useLayoutFocus, useTreeLayout } from "./use-tree-layout.ts";
-import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
+import { fieldVisible } from "../../store/rules/spoilers.ts";
+import { entriesForThreshold, HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 
 interface HierarchyTree {
@@ -159,7 +160,11 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
     const before = wikiLinkTarget(child.entry[parentField]);
     if (before === parentId) return;
     if (before !== null) {
-      const question = `“${child.entry.name}” moves from “${byId.get(before)?.entry.name ?? before}” to “${parent.entry.name}”.`;
+      const all = useDoverodizStore.getState().entries;
+      const from = fieldVisible(child.entry, parentField, threshold)
+        ? (shownEntryName(all, before, threshold, type) ?? before)
+        : HIDDEN_ENTRY;
+      const question = `“${child.entry.name}” moves from “${from}” to “${parent.entry.name}”.`;
       const words = {
         title: `Change its ${tree.parentLabel.toLowerCase()}?`,
         okLabel: "Change",
@@ -181,7 +186,8 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
     [visible, route],
   );
   const selected = selectedId === null ? undefined : byId.get(selectedId);
-  const parent = selected && byId.get(wikiLinkTarget(selected.entry[parentField]) ?? "");
+  const isParentShown = selected !== undefined && fieldVisible(selected.entry, parentField, threshold);
+  const parent = isParentShown && byId.get(wikiLinkTarget(selected.entry[parentField]) ?? "");
   const togglePropagation = (isOn: boolean) => {
     if (!isOn) forgetSeenRows(type);
     change(
@@ -265,15 +271,17 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
             arrangement={arrangement}
             onClose={() => setSelectedId(null)}
           >
-            <LinkPicker
-              label={tree.parentLabel}
-              optional
-              types={[type]}
-              excludedIds={[...descendantsOf(selected.entry.id, rows, parentField)]}
-              value={wikiLinkTarget(selected.entry[parentField])}
-              onChange={(entry) => setParent(selected.entry.id, entry?.id ?? null)}
-              data-testid="tree-parent"
-            />
+            {isParentShown && (
+              <LinkPicker
+                label={tree.parentLabel}
+                optional
+                types={[type]}
+                excludedIds={[...descendantsOf(selected.entry.id, rows, parentField)]}
+                value={wikiLinkTarget(selected.entry[parentField])}
+                onChange={(entry) => setParent(selected.entry.id, entry?.id ?? null)}
+                data-testid="tree-parent"
+              />
+            )}
             {parent && <InheritFields child={selected} parent={parent} />}
             <Switch checked={layout.propagation_enabled} onChange={togglePropagation}>
               Offer to pass on what changes

@@ -14,7 +14,7 @@ import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { KIN_RELATION_OPTIONS, kinEdgeOf, type KinEdge } from "./kin.ts";
+import { KIN_RELATION_OPTIONS, kinEdgeOf, withoutKin, type KinEdge } from "./kin.ts";
 import { roleOfOther } from "./kin-words.ts";
 import { useEntrySave } from "./tree-entries.ts";
 
@@ -55,7 +55,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
     }
   };
   const remove = async (edge: KinEdge, other: LoadedEntry | undefined) => {
-    const question = `“${row.entry.name}” and “${other ? nameOf(other.entry.id) : ""}” will no longer be recorded as ${roleOfOther(edge, id)} of each other, on either entry.`;
+    const question = `“${other ? nameOf(other.entry.id) : ""}” will no longer be recorded as ${roleOfOther(edge, id)} of “${row.entry.name}”, on either entry.`;
     const words = { title: "Remove this connection?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
     if (!other || !(await confirmDialog(question, words))) return;
     setRemoval(null);
@@ -130,17 +130,13 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
 
 /** Both characters record a connection, so both forget it, in one save. */
 async function removeKin(edge: KinEdge, rows: readonly [LoadedEntry, LoadedEntry]): Promise<void> {
-  await useDoverodizStore.getState().bulkUpdateEntries(
-    rows,
-    (entry) => {
-      const before = listOrNone(entry["relationships"]);
-      const left = before.filter((record) => kinEdgeOf(entry.id, record)?.id !== edge.id);
-      if (left.length === before.length) return null;
-      const { relationships: _before, ...rest } = entry;
-      return left.length > 0 ? { ...rest, relationships: left } : rest;
-    },
-    `Removed the connection of ${edge.source} and ${edge.target}`,
-  );
+  await useDoverodizStore
+    .getState()
+    .bulkUpdateEntries(
+      rows,
+      (entry) => withoutKin(entry, edge),
+      `Removed the connection of ${edge.source} and ${edge.target}`,
+    );
 }
 
 /** Asks what two characters are to each other, once a line was drawn between them. */

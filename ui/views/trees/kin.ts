@@ -1,4 +1,5 @@
 /** How characters record whom they are related to, and what that means for a drawing. */
+import type { FrontMatter } from "../../../common/entries.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
@@ -137,4 +138,15 @@ export function kinEdgesOf(characters: readonly LoadedEntry[]): KinEdge[] {
     }
   }
   return [...edges.values()];
+}
+
+/** What changes in a character that forgets a connection; null when it records none like it. */
+export function withoutKin(
+  character: FrontMatter,
+  { id }: Pick<KinEdge, "id">,
+): { relationships: readonly unknown[] | undefined } | null {
+  const before = listOrNone(character["relationships"]);
+  const left = before.filter((record) => kinEdgeOf(String(character["id"]), record)?.id !== id);
+  if (left.length === before.length) return null;
+  return { relationships: left.length > 0 ? left : undefined };
 }

@@ -3,7 +3,9 @@ import { useState } from "react";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { FactionTenure } from "../../store/rules/faction-timeline.ts";
+import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -30,12 +32,14 @@ export function OfficeInspector({ faction, officeId, isEditable, onClose }: Offi
   const organisation = organisationOf(faction.entry);
   const { roles, tenures } = organisation;
   const [dialog, setDialog] = useState<"office" | "new-holder" | FactionTenure | null>(null);
+  const areHoldersShown = fieldVisible(faction.entry, "tenures", useSpoilerThreshold());
   const { problem, attempt } = useAttempt();
   const change = savingOrganisationOf(faction.entry.id);
   const changeAtOnce = (edit: OrganisationEdit) => attempt(() => change(edit), "Nothing was saved.");
   const office = roles.find(({ id }) => id === officeId);
   if (!office) return null;
   const holders = tenures.filter((tenure) => tenure.role_id === officeId);
+  const shownHolders = areHoldersShown ? holders : [];
   const children = roles.filter((role) => role.parent_role_id === officeId);
   const above = roles.find(({ id }) => id === office.parent_role_id);
   const isHeld = holders.length + children.length > 0;
@@ -54,7 +58,7 @@ export function OfficeInspector({ faction, officeId, isEditable, onClose }: Offi
       <h2 className="hvk-heading">{officeTitle(office)}</h2>
       {above && <p className="hvk-note">Reports to {above.title}</p>}
       <ul className="tree-kin" aria-label="Holders">
-        {holders.map((tenure, position) => (
+        {shownHolders.map((tenure, position) => (
           <li key={position}>
             {isEditable ? (
               <button

@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { stripAudienceMarkup, stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import type { ChildChange } from "../../store/world-state.ts";
@@ -8,10 +9,18 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { BODY_KEY, type FieldState, type PropagatedChange } from "./propagation.ts";
-import { isEmptyValue } from "../../store/rules/stored-values.ts";
+import {
+  BODY_KEY,
+  inheritedFields,
+  shortened,
+  shortenedChange,
+  valueInWords,
+  type FieldState,
+  type PropagatedChange,
+} from "./propagation.ts";
 
 export interface DescendantNode {
   id: string;
@@ -30,8 +39,8 @@ export type Propagation =
 
 export interface PropagationModalProps {
   entryType: string;
-  /** The name of the entry whose fields are handed on. */
-  sourceName: string;
+  /** The entry whose fields are handed on. */
+  source: LoadedEntry;
   propagation: Propagation;
   /** Called with whether anything was saved. */
   onClose: (isDone: boolean) => void;
@@ -39,10 +48,16 @@ export interface PropagationModalProps {
 
 /** Copies chosen fields of an entry into entries below it, in one save. */
 export function PropagationModal(props: PropagationModalProps) {
-  const { entryType, sourceName, propagation, onClose } = props;
+  const { entryType, source, propagation, onClose } = props;
+  const sourceName = source.entry.name;
   const threshold = useSpoilerThreshold();
+  const entries = useLinkTargets();
   /** For showing only: what is copied is whole. */
-  const seen = (value: unknown) => stripAudienceMarkup(value, (text) => stripSpoilerBlocks(text, threshold));
+  const seen = (value: unknown) =>
+    valueInWords(
+      stripAudienceMarkup(value, (text) => stripSpoilerBlocks(text, threshold)),
+      (id) => entries.get(id)?.name ?? humanizeLabel(id),
+    );
   const [fields, setFields] = useState<ReadonlySet<string>>(
     () =>
       new Set(
@@ -63,17 +78,18 @@ export function PropagationModal(props: PropagationModalProps) {
         ? propagation.changes.map(({ key, nextValue }) => [key, nextValue])
         : propagation.states.map(({ key, parentValue }) => [key, parentValue]),
     );
-    const chosen = [...values].filter(([key]) => fields.has(key) && key !== BODY_KEY);
+    const chosen = Object.fromEntries([...values].filter(([key]) => fields.has(key) && key !== BODY_KEY));
+    const { getEntryById, propagateToChildren } = useDoverodizStore.getState();
     const body = fields.has(BODY_KEY) ? values.get(BODY_KEY) : undefined;
     const rows = [...targets].map((childId): ChildChange => ({
       childType: entryType,
       childId,
-      fields: Object.fromEntries(chosen),
+      fields: inheritedFields(chosen, source.entry, getEntryById(childId, entryType)?.entry ?? {}),
       ...(typeof body === "string" && { body }),
     }));
     setBusy(true);
     try {
-      await useDoverodizStore.getState().propagateToChildren(sourceName, rows);
+      await propagateToChildren(sourceName, rows);
       onClose(true);
     } catch (error) {
       setProblem(`Nothing was saved: ${messageOf(error)}`);
@@ -120,8 +136,8 @@ export function PropagationModal(props: PropagationModalProps) {
               name={key}
               ticked={fields}
               onTick={setFields}
-              preview={`parent: ${short(seen(parentValue))} · child: ${isEmptyValue(childValue) ? "(empty)" : short(seen(childValue))}`}
-              full={`Parent: ${inFull(seen(parentValue))}\nChild: ${inFull(seen(childValue))}`}
+              preview={`parent: ${shortened(seen(parentValue))} · child: ${shortened(seen(childValue))}`}
+              full={`Parent: ${seen(parentValue)}\nChild: ${seen(childValue)}`}
             />
           ))}
         </>
@@ -134,8 +150,8 @@ export function PropagationModal(props: PropagationModalProps) {
               name={key}
               ticked={fields}
               onTick={setFields}
-              preview={`${short(seen(prevValue))} → ${short(seen(nextValue))}`}
-              full={`Was: ${inFull(seen(prevValue))}\nNow: ${inFull(seen(nextValue))}`}
+              preview={shortenedChange(seen(prevValue), seen(nextValue))}
+              full={`Was: ${seen(prevValue)}\nNow: ${seen(nextValue)}`}
             />
           ))}
           <h3 className="hvk-eyebrow">Cascade to</h3>
@@ -220,14 +236,4 @@ function Descendants(props: {
         ))}
     </ul>
   );
-}
-
-function inFull(value: unknown): string {
-  if (isEmptyValue(value)) return "(empty)";
-  return typeof value === "string" ? value : JSON.stringify(value);
-}
-
-function short(value: unknown): string {
-  const text = inFull(value).replaceAll(/\s+/g, " ");
-  return text.length > 48 ? `${text.slice(0, 47)}…` : text;
 }

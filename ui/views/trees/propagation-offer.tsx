@@ -58,7 +58,7 @@ export function PropagationOffer({ entryType, rows, parentField }: PropagationOf
       {isOpen && (
         <PropagationModal
           entryType={entryType}
-          sourceName={row.entry.name}
+          source={row}
           propagation={{ direction: "from-parent", changes, parentId: row.entry.id, childrenOf: children }}
           onClose={(isDone) => (isDone ? settle() : setOpen(false))}
         />
@@ -113,7 +113,7 @@ export function InheritFields({ child, parent }: { child: LoadedEntry; parent: L
       {isOpen && (
         <PropagationModal
           entryType={child.type}
-          sourceName={parent.entry.name}
+          source={parent}
           propagation={{
             direction: "into-child",
             childId: child.entry.id,

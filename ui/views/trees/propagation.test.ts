@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 
-import { compareWithParentFields, diffPropagatedFields, NON_PROPAGATING_KEYS } from "./propagation.ts";
+import {
+  compareWithParentFields,
+  diffPropagatedFields,
+  inheritedFields,
+  NON_PROPAGATING_KEYS,
+  shortenedChange,
+  valueInWords,
+} from "./propagation.ts";
 
 test("a changed field, then the prose; what an entry is by itself never counts", () => {
   const prev = { name: "Sea", updated: "1", climate: "wet", tags: ["a", { b: 1 }], old: 1 };
@@ -27,4 +34,24 @@ test("a child's empty fields are told from its own", () => {
     ["zeal", true],
     ["body", true],
   ]);
+});
+
+test("what a parent hides stays hidden in the child, as does what the child hides", () => {
+  const parent = { field_spoilers: { cult: "hidden", king: "hidden" } };
+  const child = { field_spoilers: { gate: "hidden" } };
+  expect(inheritedFields({ cult: "Bell", climate: "wet" }, parent, child)).toEqual({
+    cult: "Bell",
+    climate: "wet",
+    field_spoilers: { gate: "hidden", cult: "hidden" },
+  });
+  expect(inheritedFields({ climate: "wet" }, parent, child)).toEqual({ climate: "wet" });
+  expect(NON_PROPAGATING_KEYS).toContain("field_spoilers");
+});
+
+test("values are told in words, and long texts from where they differ", () => {
+  const value = { ruler: "[[ann|the Fox]]", towns: ["[[ford]]", "Mill"], walled: true };
+  expect(valueInWords(value, (id) => id.toUpperCase())).toBe("Ruler: ANN; Towns: FORD, Mill; Walled: yes");
+  const long = "Good black land, all of it lower than the fish.";
+  expect(shortenedChange(`${long} No eels.`, `${long} Eels.`)).toBe("…No eels. → …Eels.");
+  expect(shortenedChange("wet", "dry")).toBe("wet → dry");
 });

@@ -1,6 +1,11 @@
 /** What changed in a parent, and how a child compares with it, field by field. */
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isEmptyValue } from "../../store/rules/stored-values.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
+import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, isHiddenLevel } from "../../store/rules/spoilers.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { asText, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
+import { humanizeLabel } from "../../widgets/labels.ts";
 
 /** Stands for an entry's prose beside its fields. */
 export const BODY_KEY = "body";
@@ -36,7 +41,24 @@ export const NON_PROPAGATING_KEYS: ReadonlySet<string> = new Set([
   "parent_culture",
   "parent_species",
   "parent_place",
+  // What an entry hides is its own: the parent's list in place of it would show what the child hides.
+  "spoiler_level",
+  "spoiler_reveal",
+  FIELD_SPOILERS_KEY,
 ]);
+
+/** The parent's fields as a child takes them over: what the parent hides of them stays hidden. */
+export function inheritedFields(fields: FrontMatter, parent: FrontMatter, child: FrontMatter): FrontMatter {
+  const isHidden = (entry: FrontMatter, key: string) => isHiddenLevel(fieldSpoilerLevel(entry, key));
+  const hidden = Object.keys(fields).filter((key) => isHidden(parent, key) && !isHidden(child, key));
+  if (hidden.length === 0) return fields;
+  const own = child[FIELD_SPOILERS_KEY];
+  const taken = hidden.map((key) => [key, (parent[FIELD_SPOILERS_KEY] as FrontMatter)[key]]);
+  return {
+    ...fields,
+    [FIELD_SPOILERS_KEY]: { ...(isMapping(own) && own), ...Object.fromEntries(taken) },
+  };
+}
 
 export function diffPropagatedFields(change: {
   prev: FrontMatter;
@@ -95,4 +117,41 @@ function isSameValue(one: unknown, other: unknown): boolean {
         Object.hasOwn(other, key) && isSameValue((one as FrontMatter)[key], (other as FrontMatter)[key]),
     )
   );
+}
+
+// ---- What the person is shown ----------------------------------------------------------------------------------
+
+/** Links read as the names of their entries, lists and records without their brackets. */
+export function valueInWords(value: unknown, nameOf: (id: string) => string): string {
+  if (isEmptyValue(value)) return "(empty)";
+  if (Array.isArray(value)) return value.map((item) => valueInWords(item, nameOf)).join(", ");
+  if (isPlainRecord(value)) {
+    const parts = Object.entries(value).map(
+      ([key, part]) => `${humanizeLabel(key)}: ${valueInWords(part, nameOf)}`,
+    );
+    return parts.join("; ");
+  }
+  if (typeof value === "boolean") return value ? "yes" : "no";
+  const text = asText(value);
+  // From the last to the first, so that the places of those before stay true.
+  return extractWikiLinks(text).reduceRight(
+    (shown, { id, start, end }) => shown.slice(0, start) + nameOf(id) + shown.slice(end),
+    text,
+  );
+}
+
+const LONGEST_PREVIEW = 48;
+
+export function shortened(text: string): string {
+  const line = text.replaceAll(/\s+/g, " ");
+  return line.length > LONGEST_PREVIEW ? `${line.slice(0, LONGEST_PREVIEW - 1)}…` : line;
+}
+
+/** Two long texts that begin alike are shown from where they differ. */
+export function shortenedChange(before: string, after: string): string {
+  let same = 0;
+  while (same < before.length && before[same] === after[same]) same += 1;
+  const from = same < LONGEST_PREVIEW / 2 ? 0 : before.lastIndexOf(" ", same - 1) + 1;
+  const part = (text: string) => shortened(from > 0 ? `…${text.slice(from)}` : text);
+  return `${part(before)} → ${part(after)}`;
 }

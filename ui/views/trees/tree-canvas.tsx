@@ -23,6 +23,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type Ref,
+  type RefObject,
 } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
@@ -70,10 +71,9 @@ const [NEAREST, FARTHEST] = [1.6, 0.04];
 const FAR = 0.5;
 /** A tree that would have to be smaller than this to be seen whole is first shown from its top. */
 const READABLE = 0.2;
-const BAR_HEIGHT = 60;
 const TOOLS_HEIGHT = 92;
-const INSPECTOR_WIDTH = 312;
 const KEY_STEP = 20;
+const LEAST_ROOM = 120;
 
 /** The canvas of all trees: it pans, zooms and fits, and every node can be reached and moved with the keys. */
 export function TreeCanvas(props: TreeCanvasProps) {
@@ -93,7 +93,7 @@ function Canvas(props: TreeCanvasProps) {
   const [nodes, setNodes] = useHeldNodes(props.nodes, selectedId);
   const edges = useMemo(() => withActive(props.edges, selectedId), [props.edges, selectedId]);
 
-  const { fit, remember } = useRememberedView(context, nodes, Boolean(inspector));
+  const { fit, remember } = useRememberedView(context, nodes, frame);
   const still = wantsStillness();
 
   /** The node that has the focus or is about to get it, so that quick presses of an arrow all count. */
@@ -298,7 +298,11 @@ function withActive(edges: readonly Edge[], selectedId: string | null): Edge[] {
 }
 
 /** Each context comes back as it was left; one that was never seen is fitted into the canvas. */
-function useRememberedView(context: string, nodes: readonly TreeNode[], hasInspector: boolean) {
+function useRememberedView(
+  context: string,
+  nodes: readonly TreeNode[],
+  frame: RefObject<HTMLDivElement | null>,
+) {
   const flow = useReactFlow();
   const width = useStore((state) => state.width);
   const height = useStore((state) => state.height);
@@ -309,9 +313,10 @@ function useRememberedView(context: string, nodes: readonly TreeNode[], hasInspe
     const shown = flow.getNodes();
     if (shown.length === 0) return 1;
     const bounds = flow.getNodesBounds(shown);
+    const covered = coveredIn(frame.current);
     const room = {
-      width: width - (hasInspector ? INSPECTOR_WIDTH : 0),
-      height: height - BAR_HEIGHT - TOOLS_HEIGHT,
+      width: Math.max(LEAST_ROOM, width - covered.right),
+      height: Math.max(LEAST_ROOM, height - covered.top - TOOLS_HEIGHT),
     };
     const view = getViewportForBounds(
       { ...bounds, width: Math.max(bounds.width, 248), height: Math.max(bounds.height, 232) },
@@ -321,9 +326,9 @@ function useRememberedView(context: string, nodes: readonly TreeNode[], hasInspe
       1,
       0.08,
     );
-    void flow.setViewport({ ...view, y: view.y + BAR_HEIGHT });
+    void flow.setViewport({ ...view, y: view.y + covered.top });
     return view.zoom;
-  }, [flow, width, height, hasInspector]);
+  }, [flow, width, height, frame]);
 
   const isReady = width > 0 && height > 0 && nodes.length > 0;
   useEffect(() => {
@@ -332,10 +337,10 @@ function useRememberedView(context: string, nodes: readonly TreeNode[], hasInspe
       shownKey.current = key;
       const remembered = recallView<Viewport>(key);
       if (remembered) void flow.setViewport(remembered);
-      else if (fit() < READABLE) void flow.setViewport(beginning(nodes, width));
+      else if (fit() < READABLE) void flow.setViewport(beginning(nodes, width, coveredIn(frame.current).top));
     });
     return () => cancelAnimationFrame(next);
-  }, [isReady, key, flow, fit, nodes, width]);
+  }, [isReady, key, flow, fit, nodes, width, frame]);
 
   const remember = useCallback(
     (viewport: Viewport) => {
@@ -346,8 +351,19 @@ function useRememberedView(context: string, nodes: readonly TreeNode[], hasInspe
   return { fit, remember };
 }
 
+/** What floats at the edges grows with the size of text, and the bar takes more lines in a narrow window. */
+function coveredIn(frame: HTMLElement | null): { top: number; right: number } {
+  const around = frame?.getBoundingClientRect();
+  const boxOf = (part: string) => frame?.querySelector(part)?.getBoundingClientRect();
+  const [bar, inspector] = [boxOf(".tree-offer") ?? boxOf(".tree-bar"), boxOf(".tree-inspector")];
+  return {
+    top: around && bar ? bar.bottom - around.top + 8 : 0,
+    right: around && inspector ? around.right - inspector.left : 0,
+  };
+}
+
 /** The first of the topmost cards, large enough to be read. */
-function beginning(nodes: readonly TreeNode[], width: number): Viewport {
+function beginning(nodes: readonly TreeNode[], width: number, barHeight: number): Viewport {
   const top = nodes.reduce(
     (first, { position }) => (position.y < first.y ? position : first),
     nodes[0]!.position,
@@ -356,7 +372,7 @@ function beginning(nodes: readonly TreeNode[], width: number): Viewport {
   const zoom = 0.6;
   // In the middle, unless that leaves nothing at its left.
   const x = Math.min(width / 2 - (top.x + ENTRY_NODE.width / 2) * zoom, 24 - left * zoom);
-  return { x, y: BAR_HEIGHT + 24 - top.y * zoom, zoom };
+  return { x, y: barHeight + 24 - top.y * zoom, zoom };
 }
 
 function nodeAt(target: EventTarget): string | undefined {
@@ -374,7 +390,7 @@ function isNodeInSight(frame: HTMLElement | null, id: string): boolean {
   return (
     box.left >= around.left &&
     box.right <= around.right &&
-    box.top >= around.top + BAR_HEIGHT &&
+    box.top >= around.top + coveredIn(frame).top &&
     box.bottom <= around.bottom
   );
 }

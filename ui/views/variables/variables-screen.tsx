@@ -2,6 +2,8 @@ import { useState } from "react";
 
 import { dequal } from "dequal";
 import type { ByteToken } from "../../../common/persistence.ts";
+import { hasText } from "../../../common/unknown-values.ts";
+import { linkedId } from "../../editing/form/stored-shapes.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { checkVariableTargetTypes } from "../../store/rules/graphs/expression-checks.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -11,6 +13,7 @@ import { useLoaded, useReadAnew } from "../../store/world-data.ts";
 import type { CrossFamilySave } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Page } from "../../widgets/page.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -118,6 +121,9 @@ function VariableRow(props: {
 }) {
   const { variable, isOpen, onEdit, onMoved } = props;
   const { name, type, scope } = variable;
+  const targets = useLinkTargets();
+  const named =
+    type === "entry-reference" && hasText(variable.default) && targets.get(linkedId(variable.default));
   const remove = async () => {
     if (await moveVariableToBin(name)) onMoved();
   };
@@ -129,7 +135,7 @@ function VariableRow(props: {
         </p>
         <p className="hvk-note hvk-clip">
           {variable.default === undefined || variable.default === null ? "" : "default: "}
-          {defaultText(variable.default)}
+          {named ? named.name : defaultText(variable.default)}
         </p>
       </div>
       <Button size="small" disabled={isOpen} onClick={onEdit} data-testid={`variable-edit-${name}`}>

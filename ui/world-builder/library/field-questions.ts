@@ -38,7 +38,8 @@ export function fieldQuestionText({ id, name, type }: Pick<SchemaFieldDef, "id" 
   if (id === "description") return "Describe {subject}.";
   if (type === "boolean")
     return words.includes(" ") ? `${name.trim()}: is that true of {subject}?` : `Is {subject} ${words}?`;
-  if ((type === "date" && /^[^ ]*ed$/.test(words)) || (type === "text" && /^[a-z]*ed$/.test(words)))
+  // "Breed", "creed" and "speed" end like "founded" and are no deed of the past.
+  if ((type === "date" && /^[^ ]*ed$/.test(words)) || (type === "text" && /^[a-z]*[^e]ed$/.test(words)))
     return `When was {subject} ${words}?`;
   if (type === "date") return `When is {subject}'s ${words}?`;
   // "Status", "class" and "basis" end like plurals and are none.

@@ -103,6 +103,7 @@ test.each([
   ["Date of birth", "date", "When is {subject}'s date of birth?"],
   ["Sails", "number", "What are {subject}'s sails?"],
   ["Status", "text", "What is {subject}'s status?"],
+  ["Breed", "text", "What is {subject}'s breed?"],
 ] as const)("the field %s is asked for in plain words", (name, type, text) => {
   expect(fieldQuestionText({ id: "x", name, type })).toBe(text);
 });

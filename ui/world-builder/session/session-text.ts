@@ -58,6 +58,7 @@ export function serialiseSession(session: WorldBuilderSession): string {
       stack,
       threads,
       ...(ai.length > 0 && { ai }),
+      ...session.others,
     },
     { lineWidth: 120, noRefs: true },
   );
@@ -151,27 +152,24 @@ function parseAiRun(value: unknown): AiSuggestionRun {
 
 export function parseSession(id: string, source: string): WorldBuilderSession | undefined {
   try {
-    const file = mapping(load(source));
-    const threads = listOf(file["threads"], parseThread);
-    const stack = listOf(file["stack"], (position) => word([...threads.keys()], position));
-    if (
-      file["world_builder_session"] !== 1 ||
-      file["id"] !== id ||
-      stack.length === 0 ||
-      stack.length > DEEPEST_STACK
-    )
+    const { world_builder_session, id: ownId, world_uid, mode, state, ...rest } = mapping(load(source));
+    const { started, updated, library_versions, stack: places, threads: list, ai, ...others } = rest;
+    const threads = listOf(list, parseThread);
+    const stack = listOf(places, (position) => word([...threads.keys()], position));
+    if (world_builder_session !== 1 || ownId !== id || stack.length === 0 || stack.length > DEEPEST_STACK)
       return undefined;
     return {
       id,
-      worldUid: text(file["world_uid"]),
-      mode: word(["build", "develop"], file["mode"]),
-      state: word(["active", "ended"], file["state"]),
-      started: time(file["started"]),
-      updated: time(file["updated"]),
-      libraryVersions: valuesOf(file["library_versions"], count),
+      worldUid: text(world_uid),
+      mode: word(["build", "develop"], mode),
+      state: word(["active", "ended"], state),
+      started: time(started),
+      updated: time(updated),
+      libraryVersions: valuesOf(library_versions, count),
       stack,
       threads,
-      ai: listOf(file["ai"] ?? [], parseAiRun),
+      ai: listOf(ai ?? [], parseAiRun),
+      ...(Object.keys(others).length > 0 && { others }),
     };
   } catch {
     return undefined;

@@ -42,6 +42,8 @@ const full = markSaved(
 
 test("a session comes back from its file as it was", () => {
   expect(parseSession(full.id, serialiseSession(full))).toEqual(full);
+  const newer = `${serialiseSession(full)}mood: { colour: red }\n`;
+  expect(serialiseSession(parseSession(full.id, newer)!)).toContain("mood:\n  colour: red");
   expect(full.threads[0]!.saved).toEqual(["a.date"]);
   expect(full.ai[0]!.suggestions.map(({ status }) => status)).toEqual(["open", "saved"]);
 });

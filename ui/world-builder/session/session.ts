@@ -84,6 +84,8 @@ export interface WorldBuilderSession {
   stack: number[];
   threads: WorldBuilderThread[];
   ai: AiSuggestionRun[];
+  /** What else its file holds, from a newer Tavro. */
+  others?: Record<string, unknown>;
 }
 
 export const WORLD_SUBJECT: WorldBuilderSubject = { kind: "world", name: "your world" };

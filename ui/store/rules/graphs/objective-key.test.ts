@@ -8,6 +8,7 @@ const completes = (objective: string, quest = "[[lamps]]") => ({
   state: "complete-objective",
   objective,
 });
+const renamedTo = (after: string) => ({ questId: "lamps", before: "old", after });
 const questWith = (keys: string[], rewards: object) => ({
   name: "Lamps",
   objectives: keys.map((id) => ({ id })),
@@ -18,7 +19,7 @@ const questWith = (keys: string[], rewards: object) => ({
 
 test("rewards, markers and consequences follow an objective to its new key", () => {
   expect(
-    withObjectiveKey(questWith(["new", "b"], { old: [completes("old")], b: [] }), "lamps", "old", "new"),
+    withObjectiveKey(questWith(["new", "b"], { old: [completes("old")], b: [] }), renamedTo("new")),
   ).toEqual({
     rewards: { on_objective: { new: [completes("new")], b: [] } },
     graph: { zoom: 1, nodes: [{ id: "a", data: { marker: "complete-objective", objective: "new" } }] },
@@ -30,11 +31,11 @@ test.each([
   ["the new key is another's too", questWith(["new", "new"], { old: [] }), "new"],
   ["the key was emptied", questWith([""], { old: [] }), ""],
 ])("nothing follows when %s", (_, quest, after) => {
-  expect(withObjectiveKey(quest, "lamps", "old", after)).toEqual({});
+  expect(withObjectiveKey(quest, renamedTo(after))).toEqual({});
 });
 
 test("a reward that waits under the new key is not written over", () => {
-  expect(
-    withObjectiveKey(questWith(["new"], { old: [1], new: [2] }), "lamps", "old", "new"),
-  ).not.toHaveProperty("rewards");
+  expect(withObjectiveKey(questWith(["new"], { old: [1], new: [2] }), renamedTo("new"))).not.toHaveProperty(
+    "rewards",
+  );
 });
