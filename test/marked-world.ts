@@ -10,6 +10,9 @@ export const TYPES = BUNDLED_SCHEMAS.map(({ yaml }) => load(yaml) as Schema).fil
   ({ id }) => id !== "asset",
 );
 
+const PICTURE = "images/open.svg";
+const EMPTY_SVG = '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>';
+
 function sampleOf(field: SchemaFieldDef, words: string): unknown {
   if (field.type === "link") return `[[hidden-${field.target_type}]]`;
   if (field.type === "link_list")
@@ -31,7 +34,17 @@ export function markedWorld(): Record<string, string> {
       ...Object.fromEntries(texts.map((id) => [id, MARKER])),
       field_spoilers: Object.fromEntries(texts.map((id) => [id, "hidden"])),
     };
-    const open = { id: `open-${type}`, name: `Open ${name}`, ...filled("Plain words."), ...hiddenFields };
+    const open = {
+      id: `open-${type}`,
+      name: `Open ${name}`,
+      ...filled("Plain words."),
+      ...hiddenFields,
+      // The form of a character is looked at closely, and its picture would move the page.
+      ...(type !== "character" && {
+        images: [{ path: PICTURE, caption: MARKER, spoiler_level: "hidden" }],
+      }),
+      relationships: [{ person: "[[hidden-character]]", type: "parent", label: MARKER }],
+    };
     const hidden = {
       id: `hidden-${type}`,
       name: `${HIDDEN_NAME} ${name}`,
@@ -48,5 +61,5 @@ export function markedWorld(): Record<string, string> {
       [`${folder}/hidden-${type}.md`, `---\n${dump(hidden)}---\n${MARKER} knows [[open-${type}]].\n`],
     ];
   });
-  return Object.fromEntries(files) as Record<string, string>;
+  return { ...(Object.fromEntries(files) as Record<string, string>), [PICTURE]: EMPTY_SVG };
 }

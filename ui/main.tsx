@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { bridge } from "./bridge/devadidov.ts";
 import { App } from "./shell/app.tsx";
 import { createAppRouter } from "./shell/app-router.ts";
+import { takeKeptWorkAlong } from "./shell/worlds/moved-world.ts";
 import { startAppUpdateMirror } from "./shell/app-updates.ts";
 import { connectScreenHandlers } from "./services/close-guard.ts";
 import { useUiStore } from "./services/frame-state.ts";
@@ -11,6 +12,7 @@ import { DesktopErrorScreen } from "./shell/start-screens.tsx";
 import { keepFindingsCurrent } from "./store/findings-refresh.ts";
 import { flushKeptDrafts } from "./store/kept-drafts.ts";
 import { useSettingsStore } from "./store/settings-store.ts";
+import { followMovedWorlds } from "./store/world-identity-store.ts";
 import { Button } from "./widgets/button.tsx";
 
 /**
@@ -21,6 +23,7 @@ async function start(): Promise<void> {
   connectScreenHandlers(useUiStore.getState().registerScreenHandlers);
   startAppUpdateMirror();
   keepFindingsCurrent();
+  followMovedWorlds(takeKeptWorkAlong);
   keepTypingWhenThePageGoes();
   const page = document.getElementById("root");
   if (!page) throw new Error(`The page ${location.href} has no element with the id "root".`);

@@ -37,7 +37,7 @@ async function show(text: string, onEnlargePicture?: (index: number) => void) {
 
 test("links lead to entries, tell when one is missing, and give nothing hidden away", async () => {
   await show(
-    "Ask **[[hesper]]**, [[ ghost ]] or [[spy|the stranger]].\n\n> [spoiler:hidden] It was [[hesper]].",
+    "Ask **[[hesper]]**, [[ ghost ]] or [[spy|the stranger]], [a stranger](#/entries/spy).\n\n> [spoiler:hidden] It was [[hesper]].",
   );
   const link = screen.getByTestId("entry-read-body-link-hesper");
   expect([link.textContent, link.getAttribute("href")]).toEqual(["Hesper Sallow", "#/entries/hesper"]);
@@ -46,7 +46,10 @@ test("links lead to entries, tell when one is missing, and give nothing hidden a
     "⚠ ghost",
     'Broken link: "ghost" does not resolve to an entry',
   ]);
-  expect(screen.getByTestId("entry-read-body-spoiler-hidden").textContent).toBe("■ hidden by spoiler filter");
+  const masked = screen
+    .getAllByTestId("entry-read-body-spoiler-hidden")
+    .map(({ textContent }) => textContent);
+  expect(masked).toEqual(["■ hidden by spoiler filter", "■ hidden by spoiler filter"]);
   expect(document.body.innerHTML).not.toMatch(/stranger|Marl|It was/);
 });
 

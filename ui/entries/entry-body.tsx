@@ -5,6 +5,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { findEntryById } from "../store/entry-index.ts";
 import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { parseWikiLink } from "../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
@@ -208,6 +209,13 @@ function Line({ text, reader }: { text: string; reader: Reader }): ReactNode {
   return inlinePieces(text).map((piece, index) => <Piece key={index} piece={piece} reader={reader} />);
 }
 
+/** An address names what it leads to as well as a link does. */
+function leadsToHidden(href: string, { find, threshold }: Reader): boolean {
+  const address = classifyAddress(href);
+  const row = address.kind === "entry" && find(address.id);
+  return row ? isEntryHidden(row, threshold) : false;
+}
+
 function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): ReactNode {
   switch (piece.kind) {
     case "text":
@@ -233,8 +241,10 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
     case "code":
       return <code className="hvk-code">{piece.text}</code>;
     case "route":
+      if (leadsToHidden(`#${piece.route}`, reader)) return <HiddenLink />;
       return <a href={`#${piece.route}`}>{piece.text}</a>;
     case "link":
+      if (leadsToHidden(piece.href, reader)) return <HiddenLink />;
       return <AddressLink href={piece.href}>{piece.text}</AddressLink>;
     case "wiki":
       return <WikiLink text={piece.text} reader={reader} />;

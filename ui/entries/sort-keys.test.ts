@@ -15,7 +15,7 @@ const rows = [
   { type: "place", entry: { id: "a", name: "Gate 10", updated: "2026-01-02T00:00:00Z", depth: 9 } },
   { type: "place", entry: { id: "b", name: "gate 9", updated: "2026-01-03T00:00:00Z", depth: 10 } },
   { type: "character", entry: { id: "c", name: "Élan" } },
-] as unknown as LoadedEntry[];
+].map((row) => ({ ...row, body: "" })) as unknown as LoadedEntry[];
 
 test.each([
   [DEFAULT_SORT_KEY, "bac"],
@@ -26,6 +26,16 @@ test.each([
 ])("sorts by %s, with what has no value last", (key, expected) => {
   const sorted = sortRows(rows, key, { schemas, calendar: undefined });
   expect(sorted.map((row) => row.entry.id).join("")).toBe(expected);
+});
+
+test("a hidden value gives an entry no place in the order", () => {
+  const hidden = { ...rows[0]!, entry: { ...rows[0]!.entry, field_spoilers: { depth: "hidden" } } };
+  const order = (threshold: "public" | "all") =>
+    sortRows([rows[1]!, hidden], "field:place:depth", { schemas, calendar: undefined, threshold }).map(
+      ({ entry }) => entry.id,
+    );
+  expect(order("all")).toEqual(["a", "b"]);
+  expect(order("public")).toEqual(["b", "a"]);
 });
 
 test("an order by a field holds only while its type alone is on show", () => {

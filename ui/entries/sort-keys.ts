@@ -3,6 +3,8 @@ import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../common/schemas.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { resolveDateValue } from "../store/rules/calendar.ts";
+import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { entryForThreshold } from "../store/rules/visible-entries.ts";
 
 type SortKey =
   | { kind: "updated" | "name" | "name-backwards" | "type" }
@@ -64,6 +66,8 @@ export function usableSortKey(text: string | undefined, schema: Schema | undefin
 export interface SortContext {
   schemas: readonly Schema[];
   calendar: CalendarDefinition | undefined;
+  /** A value that the reader chose not to see gives an entry no place in the order. */
+  threshold?: SpoilerThreshold;
 }
 
 const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
@@ -72,7 +76,7 @@ const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" }
 export function sortRows(
   rows: readonly LoadedEntry[],
   sortKey: string,
-  { schemas, calendar }: SortContext,
+  { schemas, calendar, threshold = "all" }: SortContext,
 ): readonly LoadedEntry[] {
   const key = parseSortKey(sortKey) ?? { kind: DEFAULT_SORT_KEY };
   switch (key.kind) {
@@ -96,8 +100,8 @@ export function sortRows(
       const isCalendarDate = field?.type === "date" && field.calendar_aware !== false;
       return sortBy(
         rows,
-        ({ entry }) => {
-          const value = entry[key.field];
+        (row) => {
+          const value = entryForThreshold(row, threshold).entry[key.field];
           return isCalendarDate && calendar ? dayOf(value, calendar) : plainValue(value);
         },
         compareValues,

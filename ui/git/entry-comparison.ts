@@ -1,13 +1,14 @@
 /** What has changed in an entry since an earlier version, as a reader is told it. */
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { ownValue } from "../../common/unknown-values.ts";
+import { isText, ownValue } from "../../common/unknown-values.ts";
 import { readingText } from "../editing/read-view/reading-text.ts";
 import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
 import { isPlainRecord } from "../store/rules/plain-record.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldVisible,
+  splitSpoilerBlocks,
   spoilerVisible,
   stripAudienceMarkup,
   stripSpoilerBlocks,
@@ -15,7 +16,7 @@ import {
 } from "../store/rules/spoilers.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
-import { compareTexts, isSameText, type ComparedParagraph } from "./text-comparison.ts";
+import { areAlike, compareTexts, isSameText, type ComparedParagraph } from "./text-comparison.ts";
 
 /** An entry as it was in an earlier version, for looking at. */
 export interface HistoricalEntry {
@@ -60,9 +61,13 @@ export function compareEntries(
   // Of a version that cannot be read, nobody knows what it hides.
   const isUnread = earlier.parseErrors.length > 0 && threshold !== "all";
   if (isUnread || !spoilerVisible(before["spoiler_level"], threshold)) return null;
-  const textOf = (entry: EntryRecord, body: string): string =>
-    stripSpoilerBlocks(readingText({ ...now, entry, body }), threshold);
-  const text = compareTexts(textOf(before as EntryRecord, earlier.body), textOf(now.entry, now.body));
+  const text = compareTexts(
+    ...withoutTextHiddenInOther(
+      readingText({ ...now, entry: before as EntryRecord, body: earlier.body }),
+      readingText(now),
+      threshold,
+    ),
+  );
 
   const names = new Map(schema?.fields.map(({ id, name }) => [id, name]));
   const keys = new Set([...Object.keys(now.entry), ...Object.keys(before)]);
@@ -70,9 +75,13 @@ export function compareEntries(
     // What is hidden in one of the two versions is not given away by the other.
     const isShown = fieldVisible(now.entry, key, threshold) && fieldVisible(before, key, threshold);
     if (NOT_COMPARED.has(key) || !isShown) return [];
-    const values = [ownValue(before, key), ownValue(now.entry, key)].map((value) =>
-      stripAudienceMarkup(value, (passage) => stripSpoilerBlocks(passage, threshold)),
-    );
+    const [stored, storedNow] = [ownValue<unknown>(before, key), ownValue<unknown>(now.entry, key)];
+    const values =
+      isText(stored) && isText(storedNow)
+        ? withoutTextHiddenInOther(stored, storedNow, threshold)
+        : [stored, storedNow].map((value) =>
+            stripAudienceMarkup(value, (passage) => stripSpoilerBlocks(passage, threshold)),
+          );
     if (asText(values[0]) === asText(values[1])) return [];
     const label = names.get(key) || LABELS.get(key) || humanizeLabel(key);
     const [old, current] = values.map(wordsOf);
@@ -81,6 +90,28 @@ export function compareEntries(
     return isSameText(paragraphs) ? [] : [{ key, label, paragraphs }];
   });
   return { fields, text, isSameText: isSameText(text) };
+}
+
+/** Both texts as far as they are shown. What was plain in one version and is hidden in the other is told by neither. */
+function withoutTextHiddenInOther(
+  earlier: string,
+  now: string,
+  threshold: SpoilerThreshold,
+): [earlier: string, now: string] {
+  const linesOf = (text: string): string[] => stripSpoilerBlocks(text, threshold).split("\n");
+  const hiddenIn = (text: string): string[] =>
+    splitSpoilerBlocks(text).flatMap((part) =>
+      part.kind === "spoiler" && !spoilerVisible(part.level, threshold) ? part.markdown.split("\n") : [],
+    );
+  const shown = (text: string, other: string): string => {
+    const hidden = hiddenIn(other);
+    if (hidden.length === 0) return linesOf(text).join("\n");
+    const shownInOther = new Set(linesOf(other));
+    return linesOf(text)
+      .filter((line) => shownInOther.has(line) || !hidden.some((secret) => areAlike(secret, line)))
+      .join("\n");
+  };
+  return [shown(earlier, now), shown(now, earlier)];
 }
 
 /** A field's value in words, one line for each row of a list of records; null for what has no words. */

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { FileHistoryVersion } from "../../common/git.ts";
 import type { SchemaFieldDef } from "../../common/schemas.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { hiddenEntryFinder } from "../store/rules/names-hidden-entry.ts";
 import { compareEntries } from "./entry-comparison.ts";
 import { historyDays } from "./version-list.ts";
 
@@ -15,6 +16,11 @@ const version = (date: string, message: string, path = "places/harbour.md"): Fil
   path,
 });
 
+const ODO = {
+  relativePath: "characters/odo.md",
+  entry: { id: "odo", name: "Odo", spoiler_level: "hidden" },
+} as unknown as LoadedEntry;
+
 test("versions stand under their days, told in the words of a reader", () => {
   const days = historyDays(
     [
@@ -22,11 +28,15 @@ test("versions stand under their days, told in the words of a reader", () => {
       version("2026-01-02T00:01:00", "Update ann"),
       version("2026-01-01T23:59:00", "Draft: For the editor"),
       version("2025-12-31T12:00:00", "Change file name place port → harbour"),
-      version("2025-12-31T11:00:00", "My own words", "places/port.md"),
+      version("2025-12-31T11:00:00", "My odometer words", "places/port.md"),
+      version("2025-12-31T10:30:00", "Set odo membership in harbour"),
       version("2025-12-31T10:00:00", "Create port", "places/port.md"),
     ],
     [{ tag: "t", name: "For the editor", commit: "2026-01-01T23:59:00", shortHash: "", date: "" }],
-    (id) => (id === "ann" ? "Ann Marl" : id),
+    {
+      nameOf: (id) => (id === "ann" ? "Ann Marl" : id),
+      namesHidden: hiddenEntryFinder([ODO], "public"),
+    },
     new Date("2026-01-02T10:00:00"),
   );
   const lines = days.map(({ label, versions }) => [
@@ -36,7 +46,13 @@ test("versions stand under their days, told in the words of a reader", () => {
   expect(lines).toEqual([
     ["Today", "09:05 | Edited", "00:01 | Changed together with Ann Marl"],
     ["Yesterday", "23:59 | For the editor | Kept as a draft"],
-    ["31 December 2025", "12:00 | File name changed from port", "11:00 | My own words", "10:00 | Created"],
+    [
+      "31 December 2025",
+      "12:00 | File name changed from port",
+      "11:00 | My odometer words",
+      "10:30 | Changed together with: Hidden entry",
+      "10:00 | Created",
+    ],
   ]);
 });
 
@@ -78,6 +94,16 @@ test("only what a reader knows is compared, and what is hidden in either version
     ["Open", ["No", "Yes"]],
     ["Hidden from players", ["Secret: hidden"]],
   ]);
+});
+
+test("a passage that is hidden by now is not read in the version that still told it", () => {
+  const earlier = { frontmatter: {}, body: "Seen.\n\nThe mate Odo sank the ship.\n", parseErrors: [] };
+  const now = harbour({}, "Seen now.\n\n> [spoiler:hidden] The mate Odo sank the old ship.\n");
+  const told = (threshold: "public" | "all") =>
+    JSON.stringify(compareEntries(earlier, now, { schema: undefined, threshold }));
+  expect(told("public")).toContain("Seen");
+  expect(told("public")).not.toContain("Odo");
+  expect(told("all")).toContain("Odo");
 });
 
 test("a version that was hidden itself, or cannot be read, is shown only to who sees everything", () => {

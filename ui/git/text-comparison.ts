@@ -91,7 +91,8 @@ function compareChanged(removed: readonly string[], added: readonly string[]): C
   return compared;
 }
 
-function areAlike(one: string, other: string): boolean {
+/** Whether one reads as a new version of the other. */
+export function areAlike(one: string, other: string): boolean {
   const [words, others] = [wordsIn(one), wordsIn(other)];
   const shared = [...words].filter((word) => others.has(word)).length;
   return shared >= ALIKE * Math.max(words.size, others.size, 1);

@@ -6,6 +6,7 @@ import { bridge } from "../bridge/devadidov.ts";
 import { alertDialog, promptDialog } from "../services/dialogs.tsx";
 import { useGitStore } from "../store/git-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
+import { hiddenEntryFinder } from "../store/rules/names-hidden-entry.ts";
 import { shownEntryName } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { messageOf } from "../store/world-data.ts";
@@ -52,8 +53,11 @@ export function useEntryHistory(entry: LoadedEntry) {
   const days = useMemo(() => {
     if (history.kind !== "ready") return [];
     const { entries } = useDoverodizStore.getState();
-    const nameOf = (id: string): string => shownEntryName(entries, id, threshold) ?? id;
-    return historyDays(history.versions, history.drafts, nameOf);
+    // Of an entry that is gone, nobody knows whether it was hidden.
+    const nameOf = (id: string): string =>
+      shownEntryName(entries, id, threshold) ?? (threshold === "all" ? id : "another entry");
+    const namesHidden = hiddenEntryFinder(entries, threshold);
+    return historyDays(history.versions, history.drafts, { nameOf, namesHidden });
   }, [history, threshold]);
 
   async function act(

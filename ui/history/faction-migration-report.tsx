@@ -6,6 +6,8 @@ import type {
   PlanNote,
 } from "../../common/history/faction-migration.ts";
 import { entryRoute } from "../store/entry-route.ts";
+import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
+import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { CollapsibleSection } from "../widgets/section.tsx";
 import { useLinkTargets } from "../widgets/link-targets.ts";
@@ -15,10 +17,11 @@ import { PathRow } from "./path-row.tsx";
 
 export function FactionMigrationReport({ result }: { result: FactionMigrationRunResult }) {
   const { ok, outcome, message, plan, blockers, staleFiles, rollback, backupPath, reportPath, git } = result;
+  const namesHidden = useHiddenEntryFinder();
   const files = [
     ...staleFiles,
     ...(rollback?.failed.map((one) => `${one.relativePath} (${one.message})`) ?? []),
-  ];
+  ].map((file) => (namesHidden(file) ? HIDDEN_ENTRY : file));
   return (
     <div className="history-stack" data-testid="faction-migration-report">
       <SeverityNotice
@@ -57,7 +60,10 @@ export function CountTiles({ counts, isDone = false }: { counts: FactionPlanCoun
   );
 }
 
+const WITHHELD = "This is about an entry that the spoiler filter hides.";
+
 export function ReviewNotes({ notes }: { notes: readonly PlanNote[] }) {
+  const namesHidden = useHiddenEntryFinder();
   if (notes.length === 0) return null;
   return (
     <div>
@@ -66,7 +72,7 @@ export function ReviewNotes({ notes }: { notes: readonly PlanNote[] }) {
         defaultOpen={false}
         aside={<span className="hvk-count">{notes.length}</span>}
       >
-        <Findings items={notes.map(({ message }) => message)} />
+        <Findings items={notes.map(({ message }) => (namesHidden(message) ? WITHHELD : message))} />
       </CollapsibleSection>
       <p className="hvk-note">
         These do not stop the update. They record where Tavro chose to preserve rather than guess.
@@ -97,11 +103,14 @@ function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }
     ),
   );
   const targets = useLinkTargets();
+  const isWithheld = useHiddenEntryFinder()(message);
   const sides =
-    kind === "mirror-conflict" && (detail as Record<"characterSide" | "factionSide", ConflictingRow[]>);
+    kind === "mirror-conflict" &&
+    !isWithheld &&
+    (detail as Record<"characterSide" | "factionSide", ConflictingRow[]>);
   return (
     <>
-      {message}{" "}
+      {isWithheld ? WITHHELD : message}{" "}
       {row && <a href={`#${entryRoute(row.entry.id, row.type)}`}>Open {targets.get(row.entry.id)?.name}</a>}
       {sides && (
         <>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 
 import type { FactionMigrationPreflight, PlannedFaction } from "../../common/history/faction-migration.ts";
+import { HIDDEN_BY_FILTER } from "../store/rules/visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { LinkButton } from "../widgets/link-button.tsx";
@@ -122,7 +123,12 @@ function PlannedFactions({ factions }: { factions: readonly PlannedFaction[] }) 
           head: "Faction",
           cell: ({ factionId }) => targets.get(factionId)?.name || factionId,
         },
-        { key: "offices", head: "Offices", cell: ({ roles }) => roles.map(({ title }) => title).join(", ") },
+        {
+          key: "offices",
+          head: "Offices",
+          cell: ({ factionId, roles }) =>
+            targets.get(factionId)?.isHidden ? HIDDEN_BY_FILTER : roles.map(({ title }) => title).join(", "),
+        },
         { key: "tenures", head: "Tenures", number: true, cell: ({ tenures }) => tenures.length },
       ]}
     />

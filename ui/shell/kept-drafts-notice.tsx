@@ -11,6 +11,7 @@ import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import { findWorkOfLostFolders } from "./worlds/moved-world.ts";
 
 /**
  * After a crash or a power cut the world looks as it was last saved. This says which entries have more: their own pages
@@ -66,11 +67,13 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
 
 /** The entries whose pages would offer something back. */
 async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntry[]> {
-  const places = await keptDraftsOf(world).catch((error: unknown) => {
-    console.warn("[devadidov] kept changes could not be listed:", error);
-    return [];
-  });
   const { byKey } = entryIndexOf(useDoverodizStore.getState().entries);
+  const places = await findWorkOfLostFolders(world, byKey)
+    .then(() => keptDraftsOf(world))
+    .catch((error: unknown) => {
+      console.warn("[devadidov] kept changes could not be listed:", error);
+      return [];
+    });
   const rows = await Promise.all(
     places.map(async ({ key, type, id }) => {
       const row = byKey.get(entryKey(type, id));

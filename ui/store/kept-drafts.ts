@@ -70,10 +70,10 @@ export async function flushKeptDrafts(): Promise<void> {
 }
 
 /** The changes are saved, or the person does not want them any more. */
-export function discardKeptDraft(key: string): Promise<void> {
+export async function discardKeptDraft(key: string): Promise<void> {
   clearTimeout(pending.get(key)?.timer);
   pending.delete(key);
-  return inTurn(key, () => database.remove(key));
+  await inTurn(key, () => database.remove(key));
 }
 
 /** The draft that was kept under the key, or null. */
@@ -88,24 +88,39 @@ export async function loadKeptDraft(key: string): Promise<RecoveryDraft | null> 
 }
 
 export interface DraftPlace {
+  /** The folder of its world. */
+  world: string;
   key: string;
   type: string;
   id: string;
 }
 
-/** The entries of a world that have kept changes. */
-export async function keptDraftsOf(worldPath: string): Promise<DraftPlace[]> {
+/** The entries that have kept changes, in every world. */
+export async function allKeptDrafts(): Promise<DraftPlace[]> {
   await flushKeptDrafts();
-  return (await database.keys()).flatMap((key) => {
+  return (await database.keys()).map((key) => {
     const [world, type, id] = JSON.parse(key) as [string, string, string];
-    return world === worldPath ? { key, type, id } : [];
+    return { world, key, type, id };
   });
+}
+
+export async function keptDraftsOf(worldPath: string): Promise<DraftPlace[]> {
+  return (await allKeptDrafts()).filter(({ world }) => world === worldPath);
 }
 
 /** Puts a kept draft in the place of another one, or under the new name of its entry; ends when the disk holds it. */
 export async function replaceKeptDraft(key: string, draft: RecoveryDraft, nextKey = key): Promise<void> {
-  await inTurn(nextKey, () => database.write(nextKey, draft));
-  if (nextKey !== key) await discardKeptDraft(key);
+  const isKept = await inTurn(nextKey, () => database.write(nextKey, draft));
+  if (isKept && nextKey !== key) await discardKeptDraft(key);
+}
+
+/** The world lies in another folder now. Of two drafts of one entry the later one counts. */
+export async function moveKeptDrafts(fromWorld: string, toWorld: string): Promise<void> {
+  for (const { key, type, id } of await keptDraftsOf(fromWorld)) {
+    const nextKey = recoveryDraftKey(toWorld, type, id);
+    const [draft, other] = await Promise.all([loadKeptDraft(key), loadKeptDraft(nextKey)]);
+    if (draft && draft.savedAt > (other?.savedAt ?? 0)) await replaceKeptDraft(key, draft, nextKey);
+  }
 }
 
 function inNextPause(write: () => void): void {
@@ -113,18 +128,23 @@ function inNextPause(write: () => void): void {
   else setTimeout(write, LOOK_FOR_PAUSE_MS);
 }
 
-function writePending(key: string): Promise<void> {
+async function writePending(key: string): Promise<void> {
   const waiting = pending.get(key);
-  if (!waiting) return Promise.resolve();
+  if (!waiting) return;
   clearTimeout(waiting.timer);
   pending.delete(key);
-  return inTurn(key, () => database.write(key, waiting.draft));
+  await inTurn(key, () => database.write(key, waiting.draft));
 }
 
-function inTurn(key: string, write: () => Promise<void>): Promise<void> {
-  return writes
-    .run(key, write)
-    .catch((error: unknown) => console.warn("[devadidov] unsaved changes could not be kept:", error));
+/** Whether the disk took it. */
+async function inTurn(key: string, write: () => Promise<void>): Promise<boolean> {
+  try {
+    await writes.run(key, write);
+    return true;
+  } catch (error) {
+    console.warn("[devadidov] unsaved changes could not be kept:", error);
+    return false;
+  }
 }
 
 export interface RestoreRequest {

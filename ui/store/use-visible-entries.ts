@@ -1,4 +1,7 @@
+import { useMemo } from "react";
+
 import type { LoadedEntry } from "./loaded-entry.ts";
+import { hiddenEntryFinder } from "./rules/names-hidden-entry.ts";
 import type { SpoilerThreshold } from "./rules/spoilers.ts";
 import { entriesForThreshold, visibleEntries } from "./rules/visible-entries.ts";
 import { useSettingsStore } from "./settings-store.ts";
@@ -26,4 +29,11 @@ export function useMaskedEntries(): readonly LoadedEntry[] {
     useDoverodizStore((world) => world.entries),
     useSpoilerThreshold(),
   );
+}
+
+/** For sentences of the core, which knows nothing of the filter. */
+export function useHiddenEntryFinder(): (sentence: string) => boolean {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  return useMemo(() => hiddenEntryFinder(entries, threshold), [entries, threshold]);
 }

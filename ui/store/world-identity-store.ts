@@ -37,6 +37,14 @@ interface WorldIdentityState {
   cloneAsNew(): Promise<void>;
 }
 
+type FollowWorld = (from: string, to: string) => Promise<void>;
+let follow: FollowWorld = () => Promise.resolve();
+
+/** What to do when the world that was opened turns out to have been moved or renamed. It must not throw. */
+export function followMovedWorlds(next: FollowWorld): void {
+  follow = next;
+}
+
 type ActionAnswer = { ok: true } | { ok: false; reason?: string };
 
 const NOTHING_SHOWN = { error: null, preflight: null, migration: null, collisions: [] };
@@ -87,6 +95,8 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
       const key = worldKey(get());
       try {
         const resolution = await bridge().worldIdentityResolve();
+        // The core says it only once, so it counts even when another world is on screen by now.
+        if (resolution.state === "relocated") await follow(resolution.previousPath, resolution.path);
         if (worldKey(get()) === key) set({ resolution });
       } catch (error) {
         if (worldKey(get()) === key) set({ error: messageOf(error) });

@@ -2,7 +2,7 @@
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { entryFieldsForThreshold, stripSpoilerBlocks } from "../../../common/spoilers.ts";
+import { entryFieldsForThreshold, filterBySpoiler, stripSpoilerBlocks } from "../../../common/spoilers.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
@@ -29,11 +29,16 @@ export function shownEntries(
   if (threshold === "all") return entries;
   const isShown = ({ frontmatter }: ParsedEntry) => spoilerVisible(frontmatter["spoiler_level"], threshold);
   const hiddenIds = new Set(entries.filter((entry) => !isShown(entry)).map(({ id }) => id));
-  return entries.filter(isShown).map((entry) => ({
-    ...entry,
-    frontmatter: withoutLinksInFields(entryFieldsForThreshold(entry.frontmatter, threshold), hiddenIds),
-    body: withoutLinks(stripSpoilerBlocks(entry.body, threshold), hiddenIds),
-  }));
+  return entries.filter(isShown).map((entry) => {
+    const fields = entryFieldsForThreshold(entry.frontmatter, threshold);
+    const { images } = fields;
+    if (Array.isArray(images)) fields["images"] = filterBySpoiler(images.filter(isMapping), threshold);
+    return {
+      ...entry,
+      frontmatter: withoutLinksInFields(fields, hiddenIds),
+      body: withoutLinks(stripSpoilerBlocks(entry.body, threshold), hiddenIds),
+    };
+  });
 }
 
 /** A link's id and its words both name what it leads to. */
@@ -46,10 +51,16 @@ function withoutLinks(text: string, ids: ReadonlySet<string>): string {
 }
 
 function withoutLinksInFields(fields: FrontMatter, ids: ReadonlySet<string>): FrontMatter {
+  const isHiddenLink = (text: string) =>
+    findWikiLinksInString(text).some(({ id, raw }) => ids.has(id) && raw === text.trim());
+  /** A pin, a relationship, a member: its label, role and notes are about the hidden one. */
+  const standsForHidden = (item: unknown) =>
+    isMapping(item) &&
+    Object.values(item).some((part) => isText(part) && (ids.has(part) || isHiddenLink(part)));
   const masked = (value: unknown): unknown => {
     // A field may refer to an entry by its bare id.
     if (isText(value)) return ids.has(value) ? HIDDEN_ENTRY : withoutLinks(value, ids);
-    if (Array.isArray(value)) return value.map(masked);
+    if (Array.isArray(value)) return value.filter((item) => !standsForHidden(item)).map(masked);
     return isMapping(value) ? withoutLinksInFields(value, ids) : value;
   };
   return Object.fromEntries(Object.entries(fields).map(([key, value]) => [key, masked(value)]));

@@ -1,6 +1,7 @@
 /** The outbox as the collaborator sees it. Looking sends nothing, and no world or account leaves the core. */
 import type { DiscardAnswer, OutboxAnswer, OutboxItemView } from "../../../common/collab/submission.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
+import { openWorldUid } from "../session/world-uid.ts";
 import { firstSendsUnderWay, oneProposalAtATime, outboxStandingOf } from "./outbox-schedule.ts";
 import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
 import { outboxPathIn, readOutboxFile, removeOutboxItems } from "./outbox-store.ts";
@@ -17,6 +18,7 @@ export async function listSubmissionOutbox(
   // Without a session the list is needed most: it shows that the work is still there.
   const ensured = await sources.ensure().catch(() => null);
   const session = ensured?.outcome === "active" ? ensured.activation : null;
+  const worldUid = await openWorldUid();
   const items = load.items.map((item): OutboxItemView => ({
     changesetUid: item.changesetUid,
     intent: item.changeSet.intent,
@@ -26,6 +28,7 @@ export async function listSubmissionOutbox(
     nextAttemptAt: item.state === "pending" ? timeText(item.nextAttemptAtMs) : null,
     lastFailure: item.lastFailure ?? null,
     entryCount: item.changeSet.objects.length,
+    ...(item.worldUid !== worldUid && { isOfOtherWorld: true }),
     ...((item.deliveredAtOnce || underWay.has(item.changesetUid)) && { neverWaited: true }),
   }));
   return { outcome: "ok", sessionKnown: session !== null, items };

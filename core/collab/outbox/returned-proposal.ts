@@ -4,9 +4,8 @@ import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type { DraftEntry, ReturnedProposal } from "../../../common/collab/submission.ts";
 import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
-import { activeWorldRoot } from "../../world/world-lease.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
-import { worldUidFor } from "../session/world-uid.ts";
+import { openWorldUid } from "../session/world-uid.ts";
 import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
 import { outboxPathIn, readOutboxFile, type StoredEnvelope } from "./outbox-store.ts";
 
@@ -23,8 +22,7 @@ export async function returnUnsentProposal(
   // Written again, one that may still arrive would reach the owner twice.
   if (item.state === "pending" || item.state === "delivered")
     return unavailable("it is on its way, or has arrived");
-  const root = activeWorldRoot();
-  if (!root || (await worldUidFor(root).catch(() => null)) !== item.worldUid) {
+  if ((await openWorldUid()) !== item.worldUid) {
     return unavailable("it was written in another world, so open that one first");
   }
   if ((await sources.localAccountId()) !== item.accountId) {

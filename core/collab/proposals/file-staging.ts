@@ -11,10 +11,9 @@ import { MAX_PROPOSAL_BINARY_BYTES, type ProposalBinaryKind } from "../../../com
 import type { StagingAnswer, StagingRefusal } from "../../../common/collab/submission.ts";
 import { readLocalAccountId } from "../../account/sessions.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
-import { activeWorldRoot } from "../../world/world-lease.ts";
 import { collabDataFolder } from "../data-folder.ts";
 import type { SessionScope } from "../session/session-authority.ts";
-import { worldUidFor } from "../session/world-uid.ts";
+import { openWorldUid } from "../session/world-uid.ts";
 import { stagedImageContentProblem } from "./picture-signatures.ts";
 import { keepStagedBinary, stagingDirIn } from "./staged-files.ts";
 
@@ -34,8 +33,7 @@ export async function stageProposalBinaryForOpenWorld(
   sourcePath: string,
   kind: ProposalBinaryKind,
 ): Promise<StagingAnswer> {
-  const root = activeWorldRoot();
-  const worldUid = root && (await worldUidFor(root).catch(() => null));
+  const worldUid = await openWorldUid();
   if (!worldUid) return refused("no-world", "no shared world is open to attach a file to");
   const accountId = await readLocalAccountId().catch(() => null);
   if (!accountId) return refused("signed-out", "no account is signed in");

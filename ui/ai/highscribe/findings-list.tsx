@@ -7,8 +7,8 @@ import {
   useLoreReviewFindingsStore,
   useRuleContradictionFindingsStore,
 } from "../../editing/warnings/finding-stores.ts";
+import { HeldBackNote } from "../../editing/warnings/held-back-note.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { lastCheckedText } from "../../widgets/relative-time.ts";
@@ -57,11 +57,7 @@ export function FindingsList({ kind, findings, aboutId }: FindingsListProps) {
       </header>
       {open.length + heldBack.length === 0 && <p className="hvk-note">No open findings.</p>}
       <Rows rows={open} isIgnored={false} onMoved={onMoved} />
-      {heldBack.length > 0 && (
-        <p className="hvk-note">
-          The spoiler filter holds back {counted(heldBack.length, "finding")} about hidden text.
-        </p>
-      )}
+      <HeldBackNote count={heldBack.length} />
       {ignored.length > 0 && (
         <CollapsibleSection
           title="Ignored"

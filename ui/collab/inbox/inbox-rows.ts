@@ -8,7 +8,7 @@ import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { type EntrySaveOutcome, fieldsOfTheirs } from "./entry-decisions.ts";
 import type { InboxState } from "./inbox-store.ts";
 import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";
-import type { ChangeReader } from "./shown-changes.ts";
+import { type ChangeReader, inOneLine } from "./shown-changes.ts";
 import { changeDecisionLine, type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
 
 export interface EntryRow {
@@ -47,7 +47,7 @@ export function setRowsOf(facts: InboxFacts): SetRow[] {
     const verdict = wholeChangeVerdict(set.changeset_uid, entries.map(decisionOf));
     return {
       set,
-      authorName: set.authorErased ? "A removed account" : set.authorName,
+      authorName: set.authorErased ? "A removed account" : inOneLine(set.authorName),
       entries,
       isDecided: open.length === 0,
       hasConflict: open.some(({ change }) => change.disposition === "conflicted"),

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { collaborationViewOf, readCollaborationStatus } from "../collaboration-view.ts";
 import { inboxListState, readUnreportedDecisions, unreportedDecisionsNotice } from "./inbox-notices.ts";
 import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
+import { inOneLine } from "./shown-changes.ts";
 import { WholeChangeReportQueue } from "./whole-change-report-queue.ts";
 import { type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
 
@@ -74,4 +75,9 @@ test("parked marks survive rubbish beside them, and one that was not stored is n
     parked,
     stored: false,
   });
+});
+
+test("a title cannot turn round or hide what stands beside it", () => {
+  expect(inOneLine("Mend \u202Egnp.txt\u202C\nthe \u200Bbell")).toBe("Mend gnp.txt the bell");
+  expect(inOneLine("\u2067\u200B")).toBe("Untitled");
 });

@@ -5,6 +5,7 @@ import type { FieldChange, ObjectChange, ReviewableChangeSet } from "../../../co
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
+import { sanitiseDisplayText } from "../../../common/display-text.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isText } from "../../../common/unknown-values.ts";
@@ -71,7 +72,7 @@ export function changeReader(
     versionsOf(change).some((version) => !spoilerVisible(version["spoiler_level"], threshold));
   // A proposal may call an entry anything, so the heading is the name of the entry that would be written.
   const labelOf = (change: ObjectChange) =>
-    isHidden(change) ? HIDDEN_ENTRY : copies.get(change.objectUid)?.entry.name || change.label;
+    isHidden(change) ? HIDDEN_ENTRY : copies.get(change.objectUid)?.entry.name || inOneLine(change.label);
 
   function show(change: ObjectChange, files: readonly ProposalBinary[] = []): ShownChange {
     const versions = versionsOf(change);
@@ -110,7 +111,13 @@ export function changeReader(
     return hides;
   }
 
-  return { labelOf, show, hidesPartOf, titleOf: (set) => (hidesPartOf(set) ? HIDDEN_TITLE : set.intent) };
+  const titleOf = (set: ReviewableChangeSet) => (hidesPartOf(set) ? HIDDEN_TITLE : inOneLine(set.intent));
+  return { labelOf, show, hidesPartOf, titleOf };
+}
+
+/** For what a collaborator wrote as a heading: nothing in it may turn round the words beside it, or hide some. */
+export function inOneLine(text: string): string {
+  return sanitiseDisplayText(text.replace(/\s+/g, " ")) || "Untitled";
 }
 
 function proposedFieldsOf({ fields }: ObjectChange): FrontMatter {

@@ -84,6 +84,14 @@ export async function takeUpProposal(world: string, returned: ProposalDraft): Pr
   return (await keepProposal(world, returned)) === true;
 }
 
+/** The world lies in another folder now. What is being written for it goes along, unless another draft lies there. */
+export async function moveProposal(fromWorld: string, toWorld: string): Promise<void> {
+  await openDesk(fromWorld);
+  const { draft, isSending } = deskOf(fromWorld);
+  if (draft === EMPTY_DRAFT || isSending) return;
+  if (await takeUpProposal(toWorld, draft)) update(fromWorld, { draft: EMPTY_DRAFT });
+}
+
 export async function attachFileToDraft(world: string, key: string, kind: ProposalBinaryKind): Promise<void> {
   update(world, { problem: null });
   const entries = worldEntries();

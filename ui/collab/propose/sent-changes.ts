@@ -29,6 +29,16 @@ export function forgetSentChange(changesetUid: string): void {
   store(STORAGE_KEY, others(changesetUid));
 }
 
+/** The world lies in another folder now. */
+export function moveSentChanges(fromWorld: string, toWorld: string): void {
+  const changes = rememberedChanges();
+  if (!changes.some(({ world }) => world === fromWorld)) return;
+  store(
+    STORAGE_KEY,
+    changes.map((change) => (change.world === fromWorld ? { ...change, world: toWorld } : change)),
+  );
+}
+
 function others(changesetUid: string): SentChange[] {
   return rememberedChanges().filter((change) => change.changesetUid !== changesetUid);
 }

@@ -14,6 +14,8 @@ import {
 import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
+import { withoutComments } from "../without-comments.ts";
+import { linkedIds, withoutLinksTo } from "./hidden-links.ts";
 
 export interface LeftOutEntry {
   row: LoadedEntry;
@@ -31,6 +33,10 @@ export interface Bundle {
   includedEntries: LoadedEntry[];
   droppedEntries: ExportManifest["droppedEntries"];
   leftOut: LeftOutEntry[];
+  /** Those of them that only the manifest names. */
+  hiddenIds: ReadonlySet<string>;
+  /** How many entries that stay behind are linked to from what travels. */
+  leftOutLinks: number;
 }
 
 export function buildExportBundle(
@@ -45,7 +51,14 @@ export function buildExportBundle(
     if (why) leftOut.push({ row, ...why });
     else includedEntries.push(row);
   }
-  const entries = includedEntries.map((row) => reduced(row, threshold));
+  const open = includedEntries.map((row) => reduced(row, threshold));
+  // Ids are unique within a type only.
+  const travelling = new Set(includedEntries.map(({ entry }) => entry.id));
+  const staying = leftOut.filter(({ row }) => !travelling.has(row.entry.id));
+  const stayingIds = new Set(staying.map(({ row }) => row.entry.id));
+  const linked = staying.length === 0 ? [] : open.flatMap(linkedIds).filter((id) => stayingIds.has(id));
+  const hiddenIds = new Set(staying.filter(({ cause }) => cause !== "world").map(({ row }) => row.entry.id));
+  const entries = open.map((entry) => withoutLinksTo(hiddenIds, entry));
   const droppedEntries = leftOut.map(({ row, reason }) => ({ id: row.entry.id, reason }));
   const pictures = [...entries.flatMap(ownPictures), ...linkedAssetFiles(includedEntries, entries)];
   return {
@@ -54,6 +67,8 @@ export function buildExportBundle(
     includedEntries,
     droppedEntries,
     leftOut,
+    hiddenIds,
+    leftOutLinks: new Set(linked).size,
     manifest: {
       generatedAt: new Date().toISOString(),
       threshold,
@@ -95,7 +110,11 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
     if (images.length > 0) frontmatter["images"] = images;
     else delete frontmatter["images"];
   }
-  return { relativePath: row.relativePath, frontmatter, body: shownBody(row, threshold) };
+  const body = shownBody(row, threshold);
+  if (threshold === "all") return { relativePath: row.relativePath, frontmatter, body };
+  // The writer's notes to themselves are for no reader.
+  delete frontmatter["designer_notes"];
+  return { relativePath: row.relativePath, frontmatter, body: withoutComments(body) };
 }
 
 export function picturePathsOf(frontmatter: FrontMatter): string[] {

@@ -4,7 +4,6 @@ import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import type { WorldReport } from "../../store/world-report.ts";
 import type { Bundle } from "./build-bundle.ts";
-import { linkedIds } from "./engine-files.ts";
 
 export interface BundleCheck {
   id: "broken-links" | "required-fields" | "left-out-links" | "other";
@@ -54,18 +53,14 @@ export function exportBundleChecks(
 }
 
 export function checksOfBundle(
-  { entries, includedEntries, leftOut }: Bundle,
+  { includedEntries, leftOutLinks }: Bundle,
   report: WorldReport | undefined,
 ): BundleCheck[] {
   const travelling = new Set(includedEntries.map(({ entry }) => entry.id));
-  const staying = new Set(leftOut.map(({ row }) => row.entry.id).filter((id) => !travelling.has(id)));
-  const linked = new Set(
-    staying.size === 0 ? [] : entries.flatMap(linkedIds).filter((id) => staying.has(id)),
-  );
   // Ids are unique within a type only.
   const keys = new Set(includedEntries.map(rowKey));
   const warnings = [...(report?.warningsByEntryId.values() ?? [])]
     .flat()
     .filter(({ entryType, entryId }) => keys.has(entryKey(entryType, entryId)));
-  return exportBundleChecks(warnings, travelling, linked.size);
+  return exportBundleChecks(warnings, travelling, leftOutLinks);
 }

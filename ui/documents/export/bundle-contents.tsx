@@ -81,8 +81,8 @@ function LeftOut({ leftOut, withFiles }: { leftOut: readonly LeftOutEntry[]; wit
       )}
       <p className="hvk-note">
         {withFiles
-          ? "Their file names still show in links to them, and export-manifest.json lists them all. Take that file out before you hand the folder on if a name gives something away."
-          : "Their file names still show in links to them."}
+          ? "Links to hidden entries read “Hidden entry”, but export-manifest.json lists them all by their file names. Take that file out before you hand the folder on if a name gives something away."
+          : "Links to hidden entries read “Hidden entry”."}
       </p>
     </section>
   );

@@ -8,9 +8,9 @@ import { characters } from "../../entries/entry-body-characters.ts";
 import { mapStringsDeep } from "../../store/rules/migration-text.ts";
 import { unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { asText, textOrEmpty } from "../../store/rules/stored-values.ts";
-import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 import { linkWords, NO_NAMES, withLinksAs, type NameOf } from "../link-names.ts";
 import { picturePathsOf, type Bundle } from "./build-bundle.ts";
+import { linkedIds } from "./hidden-links.ts";
 
 export interface EngineEntryRecord {
   id: string;
@@ -39,10 +39,6 @@ export const HOUSEKEEPING_KEYS: ReadonlySet<string> = new Set(
   ),
 );
 const OWN_PLACE_KEYS: ReadonlySet<string> = new Set(["id", "name", "entry_type", "spoiler_level", "world"]);
-
-export function linkedIds({ frontmatter, body }: BundleEntry): string[] {
-  return [...new Set([...frontmatterLinkIds(frontmatter), ...extractWikiLinks(body).map(({ id }) => id)])];
-}
 
 export function engineEntryRecord(
   row: BundleEntry,

@@ -4,6 +4,36 @@ import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
+import { emptyLayer, FILL, frameAt, newDrawing, type RegionItem } from "../../maps/drawing/drawing.ts";
+import { serialiseMapDrawing } from "../../maps/files/drawing-file.ts";
+
+/** A map with a layer that is switched off, and a region that stands for a hidden entry. */
+function islandMap(): string {
+  const drawing = newDrawing();
+  const lair: RegionItem = {
+    ...frameAt("lair", [0, 0]),
+    kind: "region",
+    points: [
+      [0, 0],
+      [9, 0],
+      [9, 9],
+    ],
+    smooth: false,
+    label: "Odo's lair",
+    fill: FILL,
+    fillOpacity: 1,
+    stroke: FILL,
+    strokeWidth: 1,
+    dash: "solid",
+    hatch: "none",
+    linked_entry: "odo",
+  };
+  const layers = [
+    { ...emptyLayer("land", "Land"), items: [lair] },
+    { ...emptyLayer("plot", "Where Odo hides"), visible: false },
+  ];
+  return serialiseMapDrawing({ ...drawing, layers });
+}
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const shown = (text: string | RegExp) => screen.findByText(text, {}, { timeout: 60_000 });
@@ -17,6 +47,8 @@ test(
       files: {
         "places/quay.md": "---\nname: Quay\n---\nWet.\n\n> [spoiler:hidden] Odo did it.\n",
         "characters/odo.md": "---\nname: Odo\nspoiler_level: hidden\n---\n",
+        "maps/isle.md": "---\nname: Isle\ndrawing: images/maps/isle.map.svg\n---\n",
+        "images/maps/isle.map.svg": islandMap(),
         "characters/torn.md": "---\nname: [Odo\nspoiler_level: hidden\n---\nOdo did it.\n",
       },
     });
@@ -39,7 +71,10 @@ test(
     await shown(/^Stopped/);
     await expect(tavro.read("../out/export-manifest.json")).rejects.toThrow("ENOENT");
     press("Write the bundle");
-    await shown("Wrote 1 file and copied 0 pictures.");
+    await shown(/^Wrote 3 files/);
+    const map = await tavro.read("../out/images/maps/isle.map.svg");
+    expect(map).toContain('"name": "Land"');
+    expect(map).not.toMatch(/odo/i);
     expect(await tavro.read("../out/places/quay.md")).not.toContain("Odo");
     expect(JSON.parse(await tavro.read("../out/export-manifest.json"))).toMatchObject({
       entriesDropped: 2,

@@ -16,6 +16,7 @@ const WORLD = [
       name: "The Quay",
       world: "north",
       motive: "SECRET",
+      designer_notes: "SECRET until the second book",
       field_spoilers: { motive: "hidden", file: "teased" },
       rooms: [{ note: `Damp\n${HIDDEN} [[plan]]` }],
       depth: "-5",
@@ -26,7 +27,7 @@ const WORLD = [
       ],
       drawing: "maps/quay.map.svg",
     },
-    `**Wet** stones, [[odo]], [[seal]], [[key]].\n\n${HIDDEN}\n> SECRET too`,
+    `**Wet** stones, [[odo]], [[seal]], [[key]].<!-- SECRET way out -->\n\n${HIDDEN}\n> SECRET too`,
   ),
   rowOf("odo", { type: "character", name: "SECRET", spoiler_level: "teased" }, "SECRET"),
   rowOf("seal", { type: "asset", name: "Great Seal", file_path: "img/seal.png" }),
@@ -63,6 +64,36 @@ test("no file of a public export holds anything hidden", async () => {
   ]);
 });
 
+test("nothing that travels names a hidden entry by its id, and links to others stay", () => {
+  const hidden = rowOf("the-spy", { spoiler_level: "hidden" });
+  const open = rowOf(
+    "quay",
+    {
+      type: "map",
+      keeper: "[[the-spy]]",
+      relationships: [{ person: "[[the-spy]]", type: "parent", label: "Odo's secret son" }],
+      guests: ["[[the-spy|Odo]]", "[[far]]"],
+      graph: { nodes: [{ id: "n", data: { entry_refs: ["the-spy", "far"] } }] },
+      pins: [
+        { id: "a", label: "Lair", linked_entry: "the-spy" },
+        { id: "b", label: "Inn", linked_entry: "far", linked_entries: ["far", "the-spy"] },
+      ],
+    },
+    "Met [[the-spy|Odo]] and [[far]]. See [him](#/entries/the-spy).",
+  );
+  const { entries, leftOutLinks } = buildExportBundle(
+    [open, hidden, rowOf("far", { world: "south" })],
+    "public",
+    "all",
+  );
+  expect(JSON.stringify(entries)).not.toMatch(/the-spy|Odo|Lair/);
+  expect(entries[0]).toMatchObject({
+    frontmatter: { guests: ["[[far]]"], pins: [{ label: "Inn", linked_entries: ["far"] }] },
+    body: "Met Hidden entry and [[far]]. See [him](#/entries/hidden).",
+  });
+  expect(leftOutLinks).toBe(1);
+});
+
 test("at the highest level only the world filter holds entries back", () => {
   expect(buildExportBundle(WORLD, "all", "").droppedEntries).toEqual([]);
   const { entries, droppedEntries } = buildExportBundle(WORLD, "all", "north");
@@ -74,8 +105,8 @@ test("an engine gets plain words, sorted links, and no cell that a spreadsheet w
   const files = await engineFiles(buildExportBundle(WORLD, "public", "all"), ENGINE, noPause);
   const text = (path: string) => files.find(({ relativePath }) => relativePath === path)!.content;
   expect(JSON.parse(text("engine/world.json")).entries[0]).toMatchObject({
-    body: "Wet stones, odo, Great Seal, key.",
-    links: ["key", "odo", "seal"],
+    body: "Wet stones, Hidden entry, Great Seal, Hidden entry.",
+    links: ["seal"],
     images: ["img/quay.png"],
     fields: { rooms: [{ note: "Damp" }] },
   });

@@ -3,6 +3,7 @@ import type { ExportBundlePayload, ExportBundleResult } from "../../../common/do
 import { bridge } from "../../bridge/devadidov.ts";
 import type { Bundle } from "./build-bundle.ts";
 import { engineFiles, type EngineChoices } from "./engine-files.ts";
+import { mapsForReaders } from "./map-for-readers.ts";
 
 export interface BundleWatcher {
   /** From 0 to 1. */
@@ -42,10 +43,11 @@ export async function writeBundle(
       await new Promise((drawn) => setTimeout(drawn));
       signal.throwIfAborted();
     });
+    const { drawings, imagesToCopy } = await mapsForReaders(bundle);
     const portions: Partial<ExportBundlePayload>[] = [
       ...inPortions(bundle.entries, 100).map((entries) => ({ entries })),
-      ...inPortions(bundle.imagesToCopy, 10).map((imagesToCopy) => ({ imagesToCopy })),
-      ...files.map((file) => ({ files: [file] })),
+      ...inPortions(imagesToCopy, 10).map((paths) => ({ imagesToCopy: paths })),
+      ...[...drawings, ...files].map((file) => ({ files: [file] })),
       { manifest: { ...bundle.manifest, generatedAt: new Date().toISOString() } },
     ];
     for (const [index, portion] of portions.entries()) {

@@ -34,12 +34,13 @@ function exported(scope: "document" | "book", threshold: SpoilerThreshold, docum
 test("a book holds nothing above the chosen level, and says what it left out", () => {
   const { text, leftOut } = exported("book", "teased");
   expect(text).toBe(
-    "# The Sea\n\nNell\n\n# Chalk\n\nOdo Pell, he, lost bell and the aunt.\n\nSee the map.\n\nA hint.\n",
+    "# The Sea\n\nNell\n\n# Chalk\n\nOdo Pell, he, lost bell and Hidden entry.\n\nSee the map.\n\nA hint.\n",
   );
   expect(leftOut).toEqual([
     "2 chapters are left out.",
     "Hidden passages are left out.",
-    "Links to 2 hidden or missing entries print the file name in place of the name.",
+    "Links to 1 hidden entry read “Hidden entry”.",
+    "Links to 1 missing entry print the file name in place of the name.",
   ]);
 });
 

@@ -5,12 +5,13 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
-import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { bookOf, chaptersOf, isScreenplay, partsOf } from "../books.ts";
 import type { NameOf } from "../link-names.ts";
 import { scriptToProse } from "../screenplay/script-and-prose.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
+import { withoutComments } from "../without-comments.ts";
 
 export interface ExportSource {
   /** As it stands on the desk, saved or not. */
@@ -78,22 +79,26 @@ export function planExport(
   };
   const nameOf: NameOf = (id) => {
     const row = findEntryById(entries, id);
-    return isHidden(row) ? undefined : row?.entry.name;
+    return isHidden(row) ? HIDDEN_ENTRY : row?.entry.name;
   };
-  const unnamed = new Set(
+  const named = new Set(
     [head, ...chapters]
       .flatMap(({ body }) => extractWikiLinks(body))
-      .filter(({ id, display }) => !display && !nameOf(id) && !isPicture(id))
+      .filter(({ id, display }) => !display && !isPicture(id))
       .map(({ id }) => id),
   );
+  const hidden = [...named].filter((id) => nameOf(id) === HIDDEN_ENTRY).length;
+  const missing = [...named].filter((id) => !nameOf(id)).length;
 
   const leftOut: string[] = [];
   if (hiddenChapters > 0) leftOut.push(`${counted(hiddenChapters, "chapter is", "chapters are")} left out.`);
   if ([book ?? document, ...parts].some((row) => hidesPassages(row, threshold)))
     leftOut.push("Hidden passages are left out.");
-  if (unnamed.size > 0)
+  if (hidden > 0)
+    leftOut.push(`Links to ${counted(hidden, "hidden entry", "hidden entries")} read “${HIDDEN_ENTRY}”.`);
+  if (missing > 0)
     leftOut.push(
-      `Links to ${counted(unnamed.size, "hidden or missing entry", "hidden or missing entries")} print the file name in place of the name.`,
+      `Links to ${counted(missing, "missing entry", "missing entries")} print the file name in place of the name.`,
     );
 
   return {
@@ -105,9 +110,4 @@ export function planExport(
     isRefused: isHidden(book ?? document),
     leftOut,
   };
-}
-
-/** A comment is the writer's note to themselves. In code it is text like any other. */
-function withoutComments(markdown: string): string {
-  return markdown.replace(/(```[^]*?```|`[^`\n]*`)|<!--[^]*?-->/g, "$1");
 }

@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId, useMemo, useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
@@ -6,10 +6,15 @@ import { isFilledText } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
+import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { assetEntryOfFile } from "../assets/asset-entries.ts";
+import { fileNameOf } from "../assets/asset-kinds.ts";
 import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { textOf } from "./stored-shapes.ts";
@@ -67,6 +72,17 @@ export function PictureListField({ label, values, onChange, entryId }: PictureLi
   );
 }
 
+/** As its asset is called; the name of a file may tell of somebody who is hidden. */
+function usePictureName(path: string): string {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  return useMemo(() => {
+    const asset = assetEntryOfFile(entries, path);
+    if (!asset) return fileNameOf(path);
+    return isEntryHidden(asset, threshold) ? HIDDEN_ENTRY : asset.entry.name || fileNameOf(path);
+  }, [entries, path, threshold]);
+}
+
 interface PictureRowProps {
   picture: unknown;
   onChange: (picture: Record<string, unknown>) => void;
@@ -81,14 +97,14 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
   const written = textOf(record["path"]) ?? "";
   const uid = record["asset_uid"];
   const path = resolveImageRefPath(assets, { path: written, ...(isFilledText(uid) && { asset_uid: uid }) });
-  const name = path.split("/").at(-1) ?? path;
+  const name = usePictureName(path);
   return (
     <li className="editing-picture">
       <img src={worldAssetUrlFor(path)} alt={textOf(record["caption"]) || name} loading="lazy" />
       <div className="editing-picture__file">
-        <code className="hvk-code hvk-clip" title={path}>
-          {path}
-        </code>
+        <span className="hvk-clip" title={name}>
+          {name}
+        </span>
         <Button look="quiet" size="small" aria-label={`Remove ${name}`} onClick={onRemove}>
           Remove
         </Button>

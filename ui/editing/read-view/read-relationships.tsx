@@ -1,16 +1,27 @@
+import { findEntryById } from "../../store/entry-index.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { LinkToEntry } from "./field-value.tsx";
 import type { RelationshipRow } from "./relationship-rows.ts";
 
 export function ReadRelationships({ rows }: { rows: readonly RelationshipRow[] }) {
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
   if (rows.length === 0) return null;
+  const labelOf = ({ glyph, label, plainLabel, targetId }: RelationshipRow): string => {
+    const target = findEntryById(entries, targetId);
+    const shown = target && isEntryHidden(target, threshold) ? plainLabel : label;
+    return glyph ? `${glyph} ${shown}` : shown;
+  };
   return (
     <section>
       <h2 className="hvk-eyebrow">Relationships</h2>
       <Facts
-        facts={rows.map(({ glyph, label, targetId, targetName }) => [
-          glyph ? `${glyph} ${label}` : label,
-          targetId ? <LinkToEntry id={targetId} label={targetName} /> : <em>{targetName}</em>,
+        facts={rows.map((row) => [
+          labelOf(row),
+          row.targetId ? <LinkToEntry id={row.targetId} label={row.targetName} /> : <em>{row.targetName}</em>,
         ])}
       />
     </section>

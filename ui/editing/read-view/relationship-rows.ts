@@ -10,6 +10,8 @@ import { groupEntryEdges } from "../form/edge-groups.ts";
 
 export interface RelationshipRow {
   label: string;
+  /** What the person called it themselves is not in it: "secret father" says enough without a name. */
+  plainLabel: string;
   /** The way the relationship points; empty for family. */
   glyph: "→" | "←" | "⇄" | "";
   /** Empty when the file names nobody. */
@@ -32,12 +34,10 @@ export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSour
   };
   const entryId = row.entry.id;
   const { outgoing, incoming, symmetric } = groupEntryEdges(edges, entryId);
-  const edgeRow = (type: string, glyph: RelationshipRow["glyph"], targetId: string): RelationshipRow => ({
-    label: types.find(({ id }) => id === type)?.label ?? type,
-    glyph,
-    targetId,
-    targetName: nameOf(targetId),
-  });
+  const edgeRow = (type: string, glyph: RelationshipRow["glyph"], targetId: string): RelationshipRow => {
+    const label = types.find(({ id }) => id === type)?.label ?? type;
+    return { label, plainLabel: label, glyph, targetId, targetName: nameOf(targetId) };
+  };
   return [
     ...(row.type === "character" ? familyRows(row, nameOf) : []),
     ...outgoing.map((edge) => edgeRow(edge.type, "→", edge.to_entry_id)),
@@ -54,6 +54,7 @@ function familyRows({ entry }: LoadedEntry, nameOf: (id: string) => string): Rel
     const targetId = wikiLinkTarget(person) ?? "";
     return {
       label: connectionLabel(type, typeof label === "string" ? label : null),
+      plainLabel: connectionLabel(type, null),
       glyph: "",
       targetId,
       targetName: targetId ? nameOf(targetId) : "unknown",

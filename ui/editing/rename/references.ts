@@ -111,7 +111,7 @@ export function mapFields<Fields extends object>(
 }
 
 /** The keys of a record that hold plain ids instead of links, as graphs and maps do, with what they point at. */
-function bareReferencesOf(
+export function bareReferencesOf(
   record: Readonly<Record<string, unknown>>,
   typesOfField: PossibleTypes,
 ): Record<string, PossibleTypes> {
@@ -138,7 +138,7 @@ function bareReferencesOf(
 }
 
 /** A markdown link to an entry's page, as in `[the gate](#/entries/north-gate)`. */
-const PAGE_LINK = /(\]\(\s*<?#?\/?entries\/)([^/?#\s()<>]+)(?=[\s)>])/g;
+export const PAGE_LINK = /(\]\(\s*<?#?\/?entries\/)([^/?#\s()<>]+)(?=[\s)>])/g;
 
 function rewriteText(
   text: string,

@@ -16,6 +16,7 @@ import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { LinkToEntry } from "../read-view/field-value.tsx";
 import { canBeIgnored, setWarningIgnored, useEntryIssues } from "./entry-issues.ts";
+import { HeldBackNote } from "./held-back-note.tsx";
 import { isFindingMasked } from "./masked-findings.ts";
 
 export interface CanonIssuesPanelProps {
@@ -35,9 +36,11 @@ export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesP
     !isReading || !row || !isFindingMasked(finding, row, entries, threshold);
   const open = withDatesTogether(issues.open.filter(isShown));
   const ignored = withDatesTogether(issues.ignored.filter(isShown));
+  // What the reviews found; the other findings are about the very passages that the page leaves out.
+  const heldBack = issues.open.filter((finding) => finding.source && !isShown(finding)).length;
   const isStub = row?.entry["stub"] === true;
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, entryType));
-  if (open.length === 0 && ignored.length === 0 && !isStub) return null;
+  if (open.length + ignored.length + heldBack === 0 && !isStub) return null;
 
   const notes = open.filter(({ warning }) => warning.severity === "info").length;
   const problems = open.length - notes;
@@ -73,6 +76,7 @@ export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesP
           </SeverityNotice>
         )}
         <Warnings open={open} ignored={ignored} fieldLabel={fieldLabel} />
+        <HeldBackNote count={heldBack} />
       </CollapsibleSection>
     </div>
   );

@@ -29,3 +29,17 @@ test("a finding on an open entry is held back when it speaks of a hidden one", (
   expect(isFindingMasked(about("traitor"), mira, entries, "all")).toBe(false);
   expect(isFindingMasked(about("oda"), mira, entries, "public")).toBe(false);
 });
+
+test("a disagreement is held back when it quotes what a hidden entry says", () => {
+  const [guild, spy] = [row("guild"), row("spy", { spoiler_level: "hidden" })];
+  const finding = {
+    entryId: "guild",
+    entryType: "faction",
+    field: "members",
+    severity: "warning",
+    rule: "faction-membership-sync",
+    message: `[[spy]]'s role differs: the character says "Assassin", the faction says "Cook".`,
+  } as const;
+  expect(isFindingMasked(finding, guild, [guild, spy], "public")).toBe(true);
+  expect(isFindingMasked(finding, guild, [guild, row("spy")], "public")).toBe(false);
+});

@@ -9,7 +9,7 @@ import {
   stripSpoilerBlocks,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
-import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 
 /** Whether a finding may tell of something, in the entry or in another that it speaks of, that this reader chose not to see. */
@@ -19,7 +19,15 @@ export function isFindingMasked(
   entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
 ): boolean {
-  if (finding.aboutEntryIds?.some((id) => holdsSecret(findEntryById(entries, id), threshold))) return true;
+  const other = (id: string) => findEntryById(entries, id);
+  if (finding.aboutEntryIds?.some((id) => holdsSecret(other(id), threshold))) return true;
+  // Of two entries that do not agree, the finding quotes the other one.
+  const quotes = finding.rule === "faction-membership-sync";
+  const isNamingSecret = extractWikiLinks(finding.message).some(({ id }) => {
+    const named = other(id);
+    return named && (quotes ? holdsSecret(named, threshold) : isEntryHidden(named, threshold));
+  });
+  if (isNamingSecret && finding.rule !== "broken-link") return true;
   const shown = entryForThreshold(row, threshold);
   if (shown === row) return false;
   const isWhole = (key: string): boolean =>

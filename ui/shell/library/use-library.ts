@@ -64,8 +64,8 @@ export function useLibrary(): Library {
   const onlySchema = onlyTypeOf(filters, schemas);
   const sortKey = usableSortKey(shownFilters.sortKey, onlyTypeOf(shownFilters, schemas));
   const sorted = useMemo(
-    () => sortRows(shownEntries, sortKey, { schemas, calendar } satisfies SortContext),
-    [shownEntries, sortKey, schemas, calendar],
+    () => sortRows(shownEntries, sortKey, { schemas, calendar, threshold } satisfies SortContext),
+    [shownEntries, sortKey, schemas, calendar, threshold],
   );
   const narrowed = useMemo(() => applyBrowserFilters(sorted, shownFilters), [sorted, shownFilters]);
   const rows = useMemo(() => searchEntries(narrowed, search, threshold), [narrowed, search, threshold]);

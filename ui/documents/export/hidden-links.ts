@@ -1,0 +1,61 @@
+/**
+ * An id says as much as a name. So what travels does not name the entries that stay behind for being hidden: a link in a
+ * text becomes the words that stand for them everywhere, and a field that only refers to one goes.
+ */
+import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
+import type { FrontMatter } from "../../../common/entries.ts";
+import { bareReferencesOf, PAGE_LINK } from "../../editing/rename/references.ts";
+import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { withLinksAs } from "../link-names.ts";
+
+const HIDDEN_ID = "hidden";
+
+export function linkedIds({ frontmatter, body }: BundleEntry): string[] {
+  return [...new Set([...frontmatterLinkIds(frontmatter), ...extractWikiLinks(body).map(({ id }) => id)])];
+}
+
+export function withoutLinksTo(hiddenIds: ReadonlySet<string>, entry: BundleEntry): BundleEntry {
+  if (hiddenIds.size === 0) return entry;
+
+  const inText = (text: string): string => {
+    const links = extractWikiLinks(text).filter(({ id }) => hiddenIds.has(id));
+    return withLinksAs(text, () => HIDDEN_ENTRY, links).replace(
+      PAGE_LINK,
+      (link, before: string, id: string) => (hiddenIds.has(id) ? before + HIDDEN_ID : link),
+    );
+  };
+  const isHiddenLink = (value: unknown) => hiddenIds.has(wikiLinkTarget(value) ?? "");
+  /** A pin, a relationship, a member: its label, role and notes are about the hidden one. */
+  const standsForHidden = (item: unknown): boolean => {
+    if (!isPlainRecord(item)) return false;
+    const bare = bareReferencesOf(item, null);
+    return Object.entries(item).some(
+      ([key, part]) =>
+        isHiddenLink(part) || (typeof part === "string" && Object.hasOwn(bare, key) && hiddenIds.has(part)),
+    );
+  };
+  const inValue = (value: unknown): unknown => {
+    if (typeof value === "string") return isHiddenLink(value) ? undefined : inText(value);
+    if (Array.isArray(value))
+      return value
+        .filter((item) => !standsForHidden(item))
+        .map(inValue)
+        .filter((item) => item !== undefined);
+    if (!isPlainRecord(value)) return value;
+    const bare = bareReferencesOf(value, null);
+    return inFields(value, (part, key) => (Object.hasOwn(bare, key) ? inIds(part) : inValue(part)));
+  };
+  const inIds = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(inIds).filter((item) => item !== undefined);
+    return typeof value === "string" && hiddenIds.has(value) ? undefined : inValue(value);
+  };
+
+  return { ...entry, frontmatter: inFields(entry.frontmatter, inValue), body: inText(entry.body) };
+}
+
+function inFields(record: FrontMatter, change: (value: unknown, key: string) => unknown): FrontMatter {
+  const pairs = Object.entries(record).map(([key, value]) => [key, change(value, key)] as const);
+  return Object.fromEntries(pairs.filter(([, value]) => value !== undefined));
+}

@@ -1,0 +1,41 @@
+// @vitest-environment happy-dom
+import { rename } from "node:fs/promises";
+
+import { act, screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { changeDraft } from "../../collab/propose/draft-store.ts";
+import { rememberedChanges, rememberSentChange } from "../../collab/propose/sent-changes.ts";
+import { keepDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
+import { followMovedWorlds } from "../../store/world-identity-store.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
+import { takeKeptWorkAlong } from "./moved-world.ts";
+
+const IDENTITY = {
+  "_world/world.yaml": "world_uid: 0b7e2a3c-1111-4222-8333-444455556666\nmanifest_version: 1\n",
+};
+
+test.each([
+  ["with an identity", IDENTITY],
+  ["without one", {}],
+])("what was typed and not saved follows a world %s whose folder was renamed", async (_, identity) => {
+  followMovedWorlds(takeKeptWorkAlong);
+  await using tavro = await pageOnCore({
+    files: { ...identity, "places/quay.md": "---\nname: Quay\n---\nWet.\n" },
+  });
+  const world = () => useDoverodizStore.getState();
+  const { entry, byteHash } = world().getEntryById("quay")!;
+  keepDraft(recoveryDraftKey(tavro.world, "place", "quay"), { loadedAs: byteHash, entry, body: "Typed." });
+  changeDraft(tavro.world, (draft) => ({ ...draft, intent: "Say when the ferry runs" }));
+  const sent = { changesetUid: "pv2-1", intent: "Mend", sentAt: "2026-01-01", entryCount: 1, newEntries: [] };
+  rememberSentChange({ ...sent, world: tavro.world });
+
+  const renamed = `${tavro.folder}/renamed`;
+  await rename(tavro.world, renamed);
+  await act(() => world().loadInto(renamed, { activate: true }));
+  await within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
+  await tavro.go("/vodeziz-eviz?tab=propose");
+  await screen.findByDisplayValue("Say when the ferry runs");
+  expect(rememberedChanges()).toEqual([{ ...sent, world: renamed }]);
+});

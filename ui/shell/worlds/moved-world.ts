@@ -1,0 +1,51 @@
+import { allKeptDrafts, loadKeptDraft, moveKeptDrafts, type RecoveryDraft } from "../../store/kept-drafts.ts";
+import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { isWorldAt } from "./world-presence.ts";
+
+/**
+ * The window keeps unsaved work, and how a person left some screens, under the folder of their world. When the folder was
+ * moved or renamed, this takes it all along.
+ */
+export async function takeKeptWorkAlong(from: string, to: string): Promise<void> {
+  try {
+    await moveKeptDrafts(from, to);
+    moveStoredKeys(from, to);
+    (await import("../../collab/propose/sent-changes.ts")).moveSentChanges(from, to);
+    await (await import("../../collab/propose/draft-store.ts")).moveProposal(from, to);
+  } catch (error) {
+    console.warn("[devadidov] some unsaved work stayed behind when its world was moved:", error);
+  }
+}
+
+/** Each is called `halvek.something:<folder>`. */
+function moveStoredKeys(from: string, to: string): void {
+  for (const key of Object.keys(localStorage).filter((one) => one.endsWith(`:${from}`))) {
+    const nextKey = key.slice(0, -from.length) + to;
+    if (localStorage.getItem(nextKey) !== null) continue;
+    localStorage.setItem(nextKey, localStorage.getItem(key)!);
+    localStorage.removeItem(key);
+  }
+}
+
+/**
+ * Most worlds have no identity of their own, and are known by their entries: what was being written in a folder that is
+ * gone, about an entry that is here, belongs here now.
+ */
+export async function findWorkOfLostFolders(
+  world: string,
+  rows: ReadonlyMap<string, LoadedEntry>,
+): Promise<void> {
+  const looked = new Set([world]);
+  for (const { world: folder, key, type, id } of await allKeptDrafts()) {
+    const row = looked.has(folder) ? undefined : rows.get(entryKey(type, id));
+    const draft = row && (await loadKeptDraft(key));
+    if (!row || !draft || !isOfSameEntry(draft, row)) continue;
+    looked.add(folder);
+    if (!(await isWorldAt(folder))) await takeKeptWorkAlong(folder, world);
+  }
+}
+
+function isOfSameEntry({ entry, loadedAs }: RecoveryDraft, row: LoadedEntry): boolean {
+  const uid = row.entry["object_uid"];
+  return uid === undefined ? loadedAs === row.byteHash : entry["object_uid"] === uid;
+}
