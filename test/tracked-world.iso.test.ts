@@ -55,6 +55,11 @@ test("whatever the page saves in a world with history is recorded as one change"
     world().bulkUpdateEntries([rowOf("ann"), rowOf("bo")], () => ({ tags: ["crew"] }), "Tag the crew"),
   );
 
+  await records("Moved to the Bin: Ann; Bo", () => world().trashEntries([rowOf("ann"), rowOf("bo")]));
+  await records("Restored from the Bin: Ann; Bo", async () =>
+    world().restoreTrashItems(await bridge.listTrash()),
+  );
+
   await useRelationshipEdgesStore.getState().load();
   const edge = { id: "one", from_entry_id: "ann", to_entry_id: "bo", type: "vassal", score: 0 };
   await records("Added: A relationship", () => addRelationship([edge]));

@@ -71,6 +71,11 @@ export const worldMembers = {
   restoreTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashRestoreAnswer>(
     "trash:restore",
   ),
+  /** Answers for each row, in their order. Entries of the world come back in one save. */
+  restoreTrashItems: request<
+    [rows: readonly Pick<TrashItem, "id" | "scope" | "token">[]],
+    TrashRestoreAnswer[]
+  >("trash:restoreSeveral"),
   purgeTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashPurgeAnswer>(
     "trash:purge",
   ),

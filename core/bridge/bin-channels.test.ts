@@ -106,3 +106,26 @@ test("this computer's Bin works without a world", async () => {
     "no doverodiz folder",
   );
 });
+
+test("of several rows, one that cannot come back keeps none of the others", async () => {
+  const ids = ["ash", "elm", "oak"];
+  for (const id of ids) {
+    await world.put(`characters/${id}.md`, id);
+    await world.change({
+      family: "entry-lifecycle",
+      action: "trash",
+      type: "character",
+      id,
+      expected: await world.tokenOf(`characters/${id}.md`),
+    });
+  }
+  await world.put("characters/elm.md", "another elm");
+  const rows = await bridge.ask(worldMembers.listTrash);
+  const answers = await bridge.ask(worldMembers.restoreTrashItems, rows);
+  expect(Object.fromEntries(rows.map(({ label }, index) => [label, answers[index]!.ok]))).toEqual({
+    ash: true,
+    elm: false,
+    oak: true,
+  });
+  expect(await world.text("characters/elm.md")).toBe("another elm");
+});

@@ -1,10 +1,11 @@
 /** The Bin as the page sees it: that of the open world and that of this computer together. */
 import { join } from "node:path";
 
-import type { TrashItem } from "../../common/bin.ts";
+import type { TrashItem, TrashRestoreAnswer } from "../../common/bin.ts";
 import { worldMembers } from "../../common/bridge/world.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
-import { isFilledText } from "../../common/unknown-values.ts";
+import { filledText, listOf, oneOf, optional, record } from "../../common/readers.ts";
+import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import type { Messages, SystemServices } from "../../runtime/index.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
@@ -22,6 +23,7 @@ import {
   listWorldTrash,
   type PersistIntent,
   purgeWorldTrashItem,
+  restoreEntriesTogether,
   restoreWorldTrashItem,
 } from "../world/bin/world-bin.ts";
 import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
@@ -59,7 +61,7 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     return [...rows, ...ofDevice].sort(newestFirst);
   });
 
-  registry.handle(worldMembers.restoreTrashItem, async (itemId, scope, token) => {
+  async function restore(itemId: unknown, scope: unknown, token: unknown): Promise<TrashRestoreAnswer> {
     if (!isFilledText(itemId)) return { ok: false, reason: "missing" };
     if (scope === "device") {
       const { dataFolder } = desktop.application;
@@ -73,6 +75,24 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     }
     const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
     return restoreWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
+  }
+  registry.handle(worldMembers.restoreTrashItem, restore);
+
+  registry.handle(worldMembers.restoreTrashItems, async (sent) => {
+    const rows = readRows(sent);
+    if (!rows) throw new Error("Nothing was restored: what to restore was not described.");
+    const ofWorld = rows.filter(({ scope }) => scope === "world");
+    const world = ofWorld.length > 1 ? await openWorld() : null;
+    const together = world
+      ? await restoreEntriesTogether(world.root, ofWorld, world.folderToType, world.persist)
+      : null;
+    const answers: TrashRestoreAnswer[] = [];
+    for (const { id, scope, token } of rows) {
+      const answer = together?.get(id) ?? restore(id, scope, token);
+      // What came back before it is told all the same.
+      answers.push(await Promise.resolve(answer).catch(refusedBy));
+    }
+    return answers;
   });
 
   registry.handle(worldMembers.purgeTrashItem, async (itemId, scope, token) => {
@@ -97,6 +117,14 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     const { item } = await deviceBin.trashDeviceRecord("theme", theme.name || theme.id, { theme });
     return { ok: true, itemId: item.id };
   });
+}
+
+const readRows = listOf(
+  record({ id: filledText, scope: oneOf("world", "device"), token: optional(filledText) }),
+);
+
+function refusedBy(error: unknown): TrashRestoreAnswer {
+  return { ok: false, reason: "refused", detail: messageOf(error) };
 }
 
 /** The one file, or the folder of that sync, `personal-sync-kept/<world uid>/<time>`. */

@@ -15,6 +15,8 @@ import {
 } from "./achievement-outbox.ts";
 import { type ProductEventOutcome, SETTLING_OUTCOMES } from "./product-events.ts";
 
+/** Delivering takes the disk and the processor for a moment, which the next save of a busy person would wait for. */
+const PAUSE_BEFORE_DELIVERY_MS = 1000;
 const RETRY_BASE_MS = 30_000;
 const RETRY_MAX_MS = 15 * 60_000;
 const WRITE_FAILED = "[devadidov] achievement outbox write failed";
@@ -56,10 +58,20 @@ export function createAchievementDelivery({
   let waitingForAuthTransition = false;
   let retryDelayMs = RETRY_BASE_MS;
   let retryTimer: NodeJS.Timeout | undefined;
+  let pause: NodeJS.Timeout | undefined;
 
   function flushAchievements(): Promise<void> {
     if (inFlight) rerunRequested = true;
     return (inFlight ??= runPasses());
+  }
+
+  /** What is recorded is safe in the outbox. A pass that runs already takes it along. */
+  function flushSoon(): void {
+    if (inFlight) return void flushAchievements();
+    pause ??= setTimeout(() => {
+      pause = undefined;
+      void flushAchievements();
+    }, PAUSE_BEFORE_DELIVERY_MS).unref();
   }
 
   async function runPasses(): Promise<void> {
@@ -152,7 +164,7 @@ export function createAchievementDelivery({
         }));
         const wasAdded = await outbox.add(...rows);
         if (!wasAdded) console.warn("[devadidov] achievement outbox full; newest action not queued");
-        void flushAchievements();
+        flushSoon();
       } catch {
         console.warn(WRITE_FAILED);
       }

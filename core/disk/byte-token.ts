@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import type { ByteToken, PersistedIdentity } from "../../common/persistence.ts";
 import { OBJECT_UID_FIELD } from "./object-uid.ts";
 
@@ -7,7 +7,7 @@ import { OBJECT_UID_FIELD } from "./object-uid.ts";
  * both compute it here.
  */
 export function entryByteHash(text: string): ByteToken {
-  return createHash("sha256").update(text, "utf8").digest("hex");
+  return hash("sha256", text);
 }
 
 /** A token that can stand for a file: 64 lower-case hex digits. */

@@ -10,6 +10,7 @@ import {
   constants,
   lstat,
   mkdir,
+  readdir,
   readFile,
   realpath,
   rm,
@@ -24,6 +25,7 @@ import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { hasGitSegment, isInBin, linkLeadingOut } from "./real-place.ts";
 import { readIfSmall } from "../base/quick-work.ts";
+import { isNothingThere } from "../base/state-files.ts";
 
 export class PathEscapeError extends Error {
   constructor(relativePath: string) {
@@ -113,13 +115,42 @@ function fileBelowRoot(worldRoot: string, relativePath: unknown): string | null 
   return way === "" || way.startsWith("..") || path.isAbsolute(way) || namesStream(way) ? null : target;
 }
 
+/** The world folders that held something when this process looked. */
+const inhabited = new Set<string>();
+
+/** For whoever has just seen a file of this world. */
+export function noteInhabitedWorld(worldRoot: string): void {
+  inhabited.add(path.resolve(worldRoot));
+}
+
+/**
+ * Where a drive was connected, its folder can stay behind, empty. What was written there would be out of sight once the
+ * drive is back. Throws when the disk cannot tell.
+ */
+export async function isWorldFolderThere(worldRoot: string): Promise<boolean> {
+  try {
+    return !isEmptied(worldRoot, await readdir(worldRoot));
+  } catch (error) {
+    if (isNothingThere(error)) return false;
+    throw error;
+  }
+}
+
 /** A world that was renamed or deleted while it was open must not come back as a folder with one file. */
 export async function requireWorldFolder(worldRoot: string): Promise<void> {
+  let names: string[];
   try {
-    await access(worldRoot);
+    names = await readdir(worldRoot);
   } catch (error) {
     throw new Error(`the world's folder cannot be reached (${messageOf(error)})`, { cause: error });
   }
+  if (isEmptied(worldRoot, names)) {
+    throw new Error("the world's folder is empty, as when the drive that holds it is not connected");
+  }
+}
+
+function isEmptied(worldRoot: string, names: readonly string[]): boolean {
+  return names.length === 0 && inhabited.has(path.resolve(worldRoot));
 }
 
 /**
@@ -240,6 +271,7 @@ export async function writeReadmeIfMissing(worldRoot: string, text: string): Pro
   return withSystemWriteSlot(worldRoot, async () => {
     const target = path.join(path.resolve(worldRoot), "README.md");
     if (await canReach(target)) return false;
+    await requireWorldFolder(worldRoot);
     const permission = await systemWriteAllowed(worldRoot, "readme:ensure");
     if (!permission.allowed) {
       console.warn(`[devadidov] ${permission.reason}`);

@@ -141,7 +141,7 @@ async function isAnyStaged(root: string, files: string[]): Promise<boolean> {
 }
 
 /** The paths in portions that each fit one command. */
-function inCommands(files: string[]): string[][] {
+export function inCommands(files: readonly string[]): string[][] {
   const portions: string[][] = [[]];
   let length = 0;
   for (const file of files) {

@@ -4,6 +4,7 @@
  * asked instead.
  */
 import { commitPrecedes, commitRemovesAHolderOf, isNewToHistory } from "../git/commit-questions.ts";
+import { beginningsOf } from "../git/file-beginnings.ts";
 import { firstAddOfFile } from "../git/file-history.ts";
 
 export type UndecidableReason = "not-in-history" | "same-commit" | "no-common-line" | "unrecognised-rename";
@@ -12,8 +13,25 @@ export type CopyOrderAnswer =
   | { status: "decided"; original: string; copy: string }
   | { status: "undecidable"; reason: UndecidableReason };
 
+export type CopyOrder = (a: string, b: string, objectUid: string) => Promise<CopyOrderAnswer>;
+
+/** Answers for any two of these files. One look at the history is enough for most, however many they are. */
+export function copyOrderAmong(root: string, paths: readonly string[]): CopyOrder {
+  let look: ReturnType<typeof beginningsOf> | undefined;
+  return async (a, b, objectUid) => {
+    const beginnings = await (look ??= beginningsOf(root, paths));
+    const [ofA, ofB] = [beginnings.get(a), beginnings.get(b)];
+    if (!ofA || !ofB || (ofA === "committed" && ofB === "committed")) {
+      return whichIsTheCopy(root, a, b, objectUid);
+    }
+    if (ofA === "committed" && ofB === "new") return decided(a, b);
+    if (ofB === "committed" && ofA === "new") return decided(b, a);
+    return undecidable("not-in-history");
+  };
+}
+
 /** Of two world-relative paths that share an identity. */
-export async function whichIsTheCopy(
+async function whichIsTheCopy(
   root: string,
   a: string,
   b: string,
@@ -51,7 +69,7 @@ function undecidable(reason: UndecidableReason): CopyOrderAnswer {
 export async function originalByHistory(
   paths: readonly string[],
   objectUid: string,
-  askOrder: (a: string, b: string, objectUid: string) => Promise<CopyOrderAnswer>,
+  askOrder: CopyOrder,
 ): Promise<{ original: string; copies: string[] } | { reason: UndecidableReason }> {
   let firstReason: UndecidableReason | undefined;
   // Each question starts several gits, and the answer is the same from either side.

@@ -4,7 +4,7 @@
  */
 import type { ReidentifyRefusal, ReidentifyRequest } from "../../common/identity.ts";
 import { inPortions } from "../base/in-portions.ts";
-import { type CopyOrderAnswer, originalByHistory, type UndecidableReason } from "./copy-order.ts";
+import { type CopyOrder, originalByHistory, type UndecidableReason } from "./copy-order.ts";
 
 export interface SharedIdentity {
   objectUid: string;
@@ -36,7 +36,8 @@ export interface DuplicateResolutionReads {
   reservations(): Promise<ReadonlyMap<string, string>>;
   /** Asked after the fixes, for the reserved identities. */
   liveHolders(): Promise<ReadonlyMap<string, readonly string[]>>;
-  whichIsTheCopy(a: string, b: string, objectUid: string): Promise<CopyOrderAnswer>;
+  /** Tells the copy from the original among any two of these files. */
+  copyOrderAmong(paths: readonly string[]): CopyOrder;
   reidentify(
     request: ReidentifyRequest,
   ): Promise<{ ok: true } | { ok: false; status: ReidentifyRefusal; detail: string }>;
@@ -49,9 +50,10 @@ export async function resolveDuplicateIdentities(
   const collisions = await world.collisions();
   if (!collisions) return { ...resolution, status: "scan-incomplete" };
 
-  // Each is several questions to git. After a folder of copies, one after the other would hold up the world for minutes.
+  const askOrder = world.copyOrderAmong(collisions.flatMap(({ paths }) => paths));
+  // Some take several questions to git. One after the other, a folder of copies would hold up the world for minutes.
   const orders = await inPortions(collisions, ({ objectUid, paths }) =>
-    originalByHistory(paths, objectUid, world.whichIsTheCopy),
+    originalByHistory(paths, objectUid, askOrder),
   );
   for (const [index, collision] of collisions.entries()) {
     if ((await resolveOne(world, collision, orders[index]!, resolution)) === "stop") {

@@ -93,6 +93,22 @@ test("where no history decides, the person is asked, and the answer is carried o
   });
 });
 
+test("of a copy that git ignores, or whose name had another file before, the history is no proof", async () => {
+  await write("characters/ash.md");
+  await write("characters/oak.md", "---\nid: oak\n---\nAn oak that nobody wants.");
+  await write(".gitignore", "elm.md\n");
+  git("init", "-q");
+  commitAll("first");
+  await rm(join(root, "characters/oak.md"));
+  commitAll("second");
+  await write("characters/elm.md");
+  expect((await open()).asks).toMatchObject([{ paths: ["characters/ash.md", "characters/elm.md"] }]);
+
+  await rm(join(root, "characters/elm.md"));
+  await write("characters/oak.md");
+  expect((await open()).asks).toMatchObject([{ paths: ["characters/ash.md", "characters/oak.md"] }]);
+});
+
 test("files that were saved for the first time together cannot be told apart", async () => {
   await write("characters/ash.md");
   await write("characters/oak.md");

@@ -10,7 +10,7 @@ import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
 import { reservedIdentities } from "../formats/tombstone-store.ts";
-import { type UndecidableReason, whichIsTheCopy } from "./copy-order.ts";
+import { copyOrderAmong, type UndecidableReason } from "./copy-order.ts";
 import { type DuplicateAsk, resolveDuplicateIdentities } from "./duplicate-resolution.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import { reidentifySystem } from "./reidentify.ts";
@@ -62,7 +62,7 @@ export async function resolveIdentitiesOnLoad(
             [...binNames.keys()].map((uid) => [uid, holdersOf(uid).map(({ relativePath }) => relativePath)]),
           ),
       ),
-    whichIsTheCopy: (a, b, uid) => whichIsTheCopy(root, a, b, uid),
+    copyOrderAmong: (paths) => copyOrderAmong(root, paths),
     reidentify: (request) => reidentifySystem(root, request, { typeToFolder }),
   });
 

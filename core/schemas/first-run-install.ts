@@ -9,8 +9,8 @@ import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import type { SystemWriterId } from "../disk/system-writers.ts";
 import { singleFlightPerWorld } from "../base/single-flight.ts";
-import { diskIo, isWorldFolderThere } from "./migration-io.ts";
-import { linkProblem } from "../disk/world-file-access.ts";
+import { diskIo } from "./migration-io.ts";
+import { isWorldFolderThere, linkProblem } from "../disk/world-file-access.ts";
 
 export interface FirstRunInstall {
   writer: SystemWriterId;

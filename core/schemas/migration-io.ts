@@ -2,7 +2,7 @@
 // against an overlay that answers what the pass would write.
 
 import { constants } from "node:fs";
-import { access, mkdir, readdir, readFile, stat } from "node:fs/promises";
+import { access, mkdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
@@ -84,25 +84,6 @@ export function createOverlayIo(): OverlayIo {
 async function isRegularFile(file: string): Promise<boolean> {
   try {
     return (await stat(file)).isFile();
-  } catch (error) {
-    if (isNothingThere(error)) return false;
-    throw error;
-  }
-}
-
-/**
- * Where a drive was connected, its folder can stay behind, empty. What was written there would be out of sight once the
- * drive is back.
- */
-export async function isWorldFolderThere(root: string): Promise<boolean> {
-  if (!(await isFolder(root))) return false;
-  return !selfHealedRoots.has(root) || (await readdir(root)).length > 0;
-}
-
-/** Throws when the disk cannot tell. */
-async function isFolder(folder: string): Promise<boolean> {
-  try {
-    return (await stat(folder)).isDirectory();
   } catch (error) {
     if (isNothingThere(error)) return false;
     throw error;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 
 import { expect, test, vi } from "vitest";
 
+import { writeEntryFile } from "../disk/world-file-access.ts";
 import { buildSchemaFolderMaps } from "./schema-folder-maps.ts";
 
 test("a fresh world knows the default types, and a type counts from the moment it is saved", async () => {
@@ -44,6 +45,7 @@ test("a world whose folder is gone is no empty world", async () => {
   await rm(world, { recursive: true });
   await mkdir(world);
   await expect(buildSchemaFolderMaps(world)).rejects.toThrow("is not there");
+  await expect(writeEntryFile(world, "_world/variables.yaml", "")).rejects.toThrow("is not connected");
   expect(await readdir(world)).toEqual([]);
   await rm(world, { recursive: true });
   vi.restoreAllMocks();

@@ -1,4 +1,4 @@
-import { isWorldFolderThere } from "./migration-io.ts";
+import { isWorldFolderThere } from "../disk/world-file-access.ts";
 import { ensureSchemasMigrated } from "./schema-migration.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 

@@ -25,7 +25,7 @@ import {
   resolveActiveTemplate,
   serialiseGameSystemConfig,
 } from "../formats/entry-types/game-system-config.ts";
-import { createOverlayIo, diskIo, isWorldFolderThere, selfHealedRoots } from "./migration-io.ts";
+import { createOverlayIo, diskIo, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
 import { canonicalSchemaText } from "../formats/entry-types/retired-shipped-versions.ts";
@@ -51,7 +51,7 @@ import {
   TEMPLATE_ATTRIBUTION_FILENAME,
 } from "../formats/entry-types/system-templates.ts";
 import type { GameSystemTemplate, TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
-import { resolveInsideRoot } from "../disk/world-file-access.ts";
+import { isWorldFolderThere, noteInhabitedWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 
 export interface TemplateRefusal {
   reason: TemplateApplyRefusalReason;
@@ -213,6 +213,7 @@ function migrateOnce(root: string, io: MigrationIo, apply?: TemplateApply): Prom
     for (const folder of folders) resolveInsideRoot(root, folder);
     const schemasDir = path.join(root, SCHEMAS_FOLDER_NAME);
     if (await io.fileExists(path.join(schemasDir, MIGRATION_MARKER_FILENAME))) {
+      noteInhabitedWorld(root);
       if (apply) return refused({ reason: "not-fresh", detail: "this world already has its entry types" });
       return healOncePerStart(root, schemasDir, io);
     }

@@ -66,10 +66,11 @@ test("a damaged list reads as empty but is never replaced", async () => {
   expect(await readFile(file, "utf8")).toBe('[{"path":');
 });
 
-test("a card counts entries as a load of the world would", async () => {
+test("a card counts entries as the library of the world does", async () => {
   const world = path.join(base, "world");
   const files = [
     "characters/a.md",
+    "assets/portrait-of-a.md",
     "_schemas/x.md",
     "README.md",
     "languages/elvish/vocabulary/w.md",

@@ -5,7 +5,7 @@ import { mkdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
-import { splitRelativePath } from "../formats/entry-file-format.ts";
+import { FOLDER_TO_TYPE, splitRelativePath } from "../formats/entry-file-format.ts";
 import { listMarkdownFiles } from "../disk/markdown-files.ts";
 import { isNotFound, withStateFile } from "../base/state-files.ts";
 
@@ -98,7 +98,10 @@ function isRecentFolder(value: unknown): value is RecentFolder {
   return typeof folder === "string" && folder !== "" && typeof openedAt === "string";
 }
 
-/** What a folder's card shows. The schemas of a closed world are not read: every typed folder counts alike. */
+/**
+ * What a folder's card shows. The schemas of a closed world are not read, so every typed folder counts alike, but for that
+ * of pictures and attachments: the library does not count them as entries either.
+ */
 export async function computeFolderMetadata(folder: string): Promise<FolderMetadata> {
   const accent = accentForPath(folder);
   const isFolder = await stat(folder).then(
@@ -109,7 +112,7 @@ export async function computeFolderMetadata(folder: string): Promise<FolderMetad
 
   const entryFiles = (await listMarkdownFiles(folder)).filter((file) => {
     const place = splitRelativePath(file);
-    return place !== null && !place.folder.startsWith("_");
+    return place !== null && !place.folder.startsWith("_") && FOLDER_TO_TYPE[place.folder] !== "asset";
   });
   const times = await Promise.all(entryFiles.map((file) => editTime(path.join(folder, file))));
   const latest = times.reduce((newest, time) => Math.max(newest, time), Number.NEGATIVE_INFINITY);

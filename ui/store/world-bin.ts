@@ -2,7 +2,7 @@
  * How entries leave the world and come back. Everything that one press removed, and all that followed from it, is one
  * save: it lands whole, and comes back whole.
  */
-import type { TrashItem, TrashItemKind } from "../../common/bin.ts";
+import type { TrashItem, TrashItemKind, TrashRestoreAnswer } from "../../common/bin.ts";
 import { MAX_TOMBSTONE_EXTRA_BYTES, type TrashItemHint } from "../../common/cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
@@ -43,10 +43,14 @@ import {
   updatedStamp,
   withSaveResult,
   type StoreAccess,
+  type WorldMark,
 } from "./world-saves.ts";
 import type { CrossFamilyAnswer, ForeignMember, RestoreAnswer, WorldActions } from "./world-state.ts";
 
-type BinActions = Pick<WorldActions, "trashEntries" | "removeEntryTypeWithEntries" | "restoreTrashItem">;
+type BinActions = Pick<
+  WorldActions,
+  "trashEntries" | "removeEntryTypeWithEntries" | "restoreTrashItem" | "restoreTrashItems"
+>;
 
 export function createBinActions(store: StoreAccess): BinActions {
   const { get } = store;
@@ -105,6 +109,41 @@ export function createBinActions(store: StoreAccess): BinActions {
     return answer.results.slice(first, first + rows.length);
   }
 
+  /** Takes over what the core has put back, as one change of the store. */
+  async function takeBack(
+    world: WorldMark,
+    answers: readonly TrashRestoreAnswer[],
+  ): Promise<RestoreAnswer[]> {
+    const back = answers.flatMap((answer) => (answer.ok ? [answer] : []));
+    const [first] = back;
+    if (first) {
+      let restored: LoadedEntry[] = [];
+      try {
+        for (const { item } of back) await KEEPERS[item.kind]?.(item);
+        restored = await readRestoredEntries(back.map(({ item }) => item));
+      } catch (error) {
+        // It is back by now, whatever could be read of it here.
+        console.warn("[devadidov] what came back from the Bin could not be read:", error);
+        if (world.isStillOpen()) await get().reload();
+      }
+      const what = back.length === 1 ? first.item.label : `${back.length} things`;
+      const furtherPaths = back.flatMap(({ staged }) => staged);
+      applySavedRows(store, world, restored, `Restore ${what} from the Bin`, { furtherPaths });
+    }
+
+    const results: RestoreAnswer[] = [];
+    for (const answer of answers) {
+      if (answer.ok) {
+        const links = world.isStillOpen() ? reattachRecordsOf(answer.item) : [];
+        results.push({ outcome: "ok", ...(await reattachClassLinks(store, links)) });
+      } else {
+        const { reason, detail } = answer;
+        results.push({ outcome: reason, reattached: [], reattachSkipped: [], ...(detail && { detail }) });
+      }
+    }
+    return results;
+  }
+
   return {
     async trashEntries(rows, intent = `Move ${entryCount(rows.length)} to the Bin`) {
       if (rows.length === 0) return [];
@@ -137,24 +176,18 @@ export function createBinActions(store: StoreAccess): BinActions {
 
     async restoreTrashItem(itemId, scope, token) {
       const world = beginSave(store);
-      const answer = await bridge().restoreTrashItem(itemId, scope, token);
-      if (!answer.ok) {
-        const { reason, detail } = answer;
-        return { outcome: reason, reattached: [], reattachSkipped: [], ...(detail && { detail }) };
-      }
-      const { item, staged } = answer;
-      let restored: LoadedEntry[] = [];
-      try {
-        await KEEPERS[item.kind]?.(item);
-        restored = await readRestoredEntries(item);
-      } catch (error) {
-        // It is back by now, whatever could be read of it here.
-        console.warn("[devadidov] what came back from the Bin could not be read:", error);
-        if (world.isStillOpen()) await get().reload();
-      }
-      applySavedRows(store, world, restored, `Restore ${item.label} from the Bin`, { furtherPaths: staged });
-      const links = world.isStillOpen() ? reattachRecordsOf(item) : [];
-      return { outcome: "ok", ...(await reattachClassLinks(store, links)) };
+      const [restored] = await takeBack(world, [await bridge().restoreTrashItem(itemId, scope, token)]);
+      return restored!;
+    },
+
+    async restoreTrashItems(rows) {
+      const world = beginSave(store);
+      const asked = rows.map(({ id, scope, token }) => ({
+        id,
+        scope,
+        ...(token !== undefined && { token }),
+      }));
+      return takeBack(world, await bridge().restoreTrashItems(asked));
     },
   };
 }
@@ -279,8 +312,9 @@ const KEEPERS: Readonly<Partial<Record<TrashItemKind, (item: TrashItem) => Promi
 /** So many files are asked for at once. */
 const READS_AT_ONCE = 50;
 
-async function readRestoredEntries({ files, scope }: TrashItem): Promise<LoadedEntry[]> {
-  const paths = scope === "world" ? files.flatMap(({ role, path }) => (role === "entry" ? path : [])) : [];
+async function readRestoredEntries(items: readonly TrashItem[]): Promise<LoadedEntry[]> {
+  const files = items.flatMap((item) => (item.scope === "world" ? item.files : []));
+  const paths = files.flatMap(({ role, path }) => (role === "entry" ? path : []));
   const rows: LoadedEntry[] = [];
   for (let start = 0; start < paths.length; start += READS_AT_ONCE) {
     const portion = paths.slice(start, start + READS_AT_ONCE);

@@ -1,5 +1,5 @@
 import type { PersistenceStatus, ByteToken } from "../../common/persistence.ts";
-import type { TrashRestoreAnswer, TrashScope } from "../../common/bin.ts";
+import type { TrashItem, TrashRestoreAnswer, TrashScope } from "../../common/bin.ts";
 import type { PageCrossFamilyMember } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { PackEntryRef } from "../../common/studio/registry.ts";
@@ -192,6 +192,8 @@ export interface WorldActions {
   removeEntryTypeWithEntries(typeId: string, schemaToken?: ByteToken, label?: string): Promise<number>;
   /** Brings back a row of the Bin. Without its token, as the row is now. */
   restoreTrashItem(itemId: string, scope: TrashScope, token?: string): Promise<RestoreAnswer>;
+  /** Brings back several rows at once, and answers for each. */
+  restoreTrashItems(rows: readonly Pick<TrashItem, "id" | "scope" | "token">[]): Promise<RestoreAnswer[]>;
 }
 
 export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActions {

@@ -6,7 +6,13 @@ import { digestOf } from "./file-proofs.ts";
 import { type BinTestWorld, createBinTestWorld } from "./bin-testing.ts";
 import { fileTrashToken } from "./bin-file-scopes.ts";
 import { readAllTombstones } from "../../formats/tombstone-store.ts";
-import { emptyWorldTrash, listWorldTrash, purgeWorldTrashItem, restoreWorldTrashItem } from "./world-bin.ts";
+import {
+  emptyWorldTrash,
+  listWorldTrash,
+  purgeWorldTrashItem,
+  restoreEntriesTogether,
+  restoreWorldTrashItem,
+} from "./world-bin.ts";
 import { MAX_TOMBSTONE_EXTRA_BYTES } from "../../../common/cross-family.ts";
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 
@@ -28,6 +34,36 @@ async function trashEntry(world: BinTestWorld, id: string, key = id): Promise<st
   if (!answer.ok) throw new Error(answer.error);
   return answer.results[0]!.lifecycle!.trashItemId!;
 }
+
+test("entries of several rows come back in one save, without those that cannot", async () => {
+  const ids = ["ash", "elm", "oak"];
+  await using world = await createBinTestWorld(
+    Object.fromEntries(ids.map((id) => [`characters/${id}.md`, id])),
+  );
+  for (const id of ids) await trashEntry(world, id);
+  // Removed twice, it has two rows for one place.
+  await world.put("characters/oak.md", "a second oak");
+  await trashEntry(world, "oak", "second oak");
+  await world.put("characters/elm.md", "another elm");
+
+  let saves = 0;
+  const answers = await restoreEntriesTogether(
+    world.root,
+    await list(world),
+    world.folderToType(),
+    async (intent) => {
+      const outcome = await world.persist(intent);
+      if (outcome.ok) saves += 1;
+      return outcome;
+    },
+  );
+  expect([saves, answers.size]).toEqual([1, 2]);
+  expect(await world.text("characters/ash.md")).toBe("ash");
+  expect(await world.text("characters/elm.md")).toBe("another elm");
+  const left = (await list(world)).map(({ label }) => label);
+  expect(left).toHaveLength(2);
+  expect(left).toContain("elm");
+});
 
 test("what one action removed is one row, which comes back whole or not at all", async () => {
   await using world = await createBinTestWorld({ "characters/ash.md": "ash", "characters/oak.md": "oak" });

@@ -64,6 +64,46 @@ export async function restoreWorldTrashItem(
   return { ok: true, item: row.item, staged: stagedPaths(outcome.results) };
 }
 
+/**
+ * Brings back, as one save, the entries among several rows, and answers for each that came. A row that is not in the
+ * answer is to be restored by itself, and says then what keeps it.
+ */
+export async function restoreEntriesTogether(
+  root: string,
+  asked: readonly { id: string; token?: string | null }[],
+  folderToType: FolderMap,
+  persist: PersistIntent,
+): Promise<ReadonlyMap<string, TrashRestoreAnswer>> {
+  const tokens = new Map(asked.map(({ id, token }) => [id, token ?? undefined]));
+  let rows = (await listWorldBinRows(root, folderToType)).filter(
+    (row) =>
+      tokens.has(row.item.id) &&
+      !hasChanged(row, tokens.get(row.item.id)) &&
+      row.item.kind === "entry" &&
+      !row.item.typeMissing,
+  );
+  while (rows.length > 1) {
+    const members = rows.flatMap((row) => membersOf(row, "restore").map((member) => ({ row, member })));
+    const outcome = await persist({
+      intent: `Restore ${rows.length} entries from the Bin`,
+      subsystem: "trash:restore",
+      members: members.map(({ member }) => member),
+    });
+    if (outcome.ok) {
+      const resultsOf = (row: WorldBinRow) =>
+        outcome.results.filter((_, index) => members[index]!.row === row);
+      return new Map(
+        rows.map((row) => [row.item.id, { ok: true, item: row.item, staged: stagedPaths(resultsOf(row)) }]),
+      );
+    }
+    // Nothing was written yet. One whose place is taken must not keep the others.
+    const atFault = members[outcome.member ?? -1]?.row;
+    if (!atFault) break;
+    rows = rows.filter((row) => row !== atFault);
+  }
+  return new Map();
+}
+
 export async function purgeWorldTrashItem(
   root: string,
   itemId: string,

@@ -166,9 +166,9 @@ function judgeYaml(text: string): Judgement {
 function judgeUid(data: Readonly<Record<string, unknown>>): Judgement {
   const objectUid = ownValue(data, OBJECT_UID_FIELD);
   if (objectUid === undefined || objectUid === null) return { state: "missing" };
+  if (!isValidObjectUid(objectUid)) return { state: "malformed", objectUid };
   // A copy: what was cut from a text keeps that whole text in memory, for as long as the index keeps the uid.
-  const kept: unknown = structuredClone(objectUid);
-  return { state: isValidObjectUid(kept) ? "identified" : "malformed", objectUid: kept };
+  return { state: "identified", objectUid: Buffer.from(objectUid).toString() };
 }
 
 /** The valid identity that an object's text carries, or null. */

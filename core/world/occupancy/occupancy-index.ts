@@ -32,6 +32,7 @@ import {
   trashProblem,
   type UidReservation,
 } from "./identity-occupancy.ts";
+import { identityFamilyOf } from "./identity-families.ts";
 import { inspectIdentityPath } from "./identity-scan.ts";
 import { setIdentityWriteListener } from "../../disk/identity-write-signal.ts";
 import {
@@ -51,12 +52,10 @@ import { byCodeUnits } from "../../../common/text-order.ts";
 /** To read more files again than these takes longer than a new scan is worth avoiding. */
 export const MAX_DIRTY_PATHS = 256;
 
-interface IndexedObject {
-  kind: MigrationObjectKind;
-  /** Null for an object without a valid identity. */
-  uid: string | null;
-  isUnreadable: boolean;
-}
+/** What stands for the identity of an object that has no valid one, and of one that cannot be read. */
+const NO_UID = 0;
+const UNREADABLE = 1;
+type IndexedUid = string | typeof NO_UID | typeof UNREADABLE;
 
 interface OccupancyIndexState {
   root: string;
@@ -66,9 +65,10 @@ interface OccupancyIndexState {
   key: string;
   status: "building" | "valid" | "invalidated";
   invalidatedBecause?: string;
-  records: Map<string, IndexedObject>;
-  /** Lists, since nearly each has one path, and a set for each of them takes twice the memory. */
-  byUid: Map<string, string[]>;
+  /** Of each object, by its path. There may be tens of thousands, so neither map holds more than texts for each. */
+  uids: Map<string, IndexedUid>;
+  /** The path of the object with an identity; a list only where several share it. */
+  holders: Map<string, string | readonly string[]>;
   reserved: ReadonlyMap<string, UidReservation>;
   scanProblems: readonly ScanProblem[];
   fingerprint: Map<string, string>;
@@ -158,35 +158,48 @@ async function settleReportedChanges(index: OccupancyIndexState): Promise<void> 
     stats.pathsReinspected += 1;
     const found = await inspectIdentityPath(index.root, path, index.folderToType);
     if (found.kind === "not-member") continue;
-    const known = index.records.get(path);
-    const now = found.kind === "record" ? indexedObject(found.record) : undefined;
-    if (known?.kind !== now?.kind || known?.uid !== now?.uid || known?.isUnreadable !== now?.isUnreadable) {
+    const now = found.kind === "record" ? uidOf(found.record) : undefined;
+    if (index.uids.get(path) !== now) {
       invalidate(index, `${path} changed its identity outside Tavro's own saving`);
     }
   }
 }
 
-function viewOf({ records, byUid, reserved, scanProblems }: OccupancyIndexState): IdentityOccupancy {
+function viewOf(index: OccupancyIndexState): IdentityOccupancy {
+  const { uids, holders, folderToType, reserved, scanProblems } = index;
   const holdersOf = (uid: string): IdentityHolder[] =>
-    [...(byUid.get(uid) ?? [])]
-      .sort(byCodeUnits)
-      .map((relativePath) => ({ relativePath, kind: records.get(relativePath)!.kind }));
-  const shared = [...byUid].filter(([, paths]) => paths.length > 1).map(([uid]) => uid);
+    pathsOf(holders.get(uid))
+      .toSorted(byCodeUnits)
+      .map((relativePath) => ({ relativePath, kind: kindAt(relativePath, folderToType) }));
+  const shared = new Map<string, IdentityHolder[]>();
   let identified = 0;
-  for (const paths of byUid.values()) identified += paths.length;
+  for (const [uid, paths] of holders) {
+    identified += typeof paths === "string" ? 1 : paths.length;
+    if (typeof paths !== "string") shared.set(uid, holdersOf(uid));
+  }
   return {
     report: {
-      totalObjects: records.size,
+      totalObjects: uids.size,
       identified,
-      collisions: collisionsAmong(new Map(shared.map((uid) => [uid, holdersOf(uid)]))),
+      collisions: collisionsAmong(shared),
       scanProblems: [...scanProblems],
     },
     get hasUnreadableFiles() {
-      return [...records.values()].some(({ isUnreadable }) => isUnreadable);
+      return [...uids.values()].includes(UNREADABLE);
     },
     holdersOf,
     reservedBy: (uid) => reserved.get(uid),
   };
+}
+
+function pathsOf(holders: string | readonly string[] = []): readonly string[] {
+  return typeof holders === "string" ? [holders] : holders;
+}
+
+/** Every path of the index is an object's, and of the one kind that lies there. */
+function kindAt(path: string, folderToType: FolderMap): MigrationObjectKind {
+  // The index separates folders by `/` alone, so a backslash is part of a name.
+  return identityFamilyOf(path.replaceAll("\\", "_"), folderToType)!.kind;
 }
 
 // ---- Building ----------------------------------------------------------------------------------------------
@@ -199,8 +212,8 @@ async function build(root: string, folderToType: FolderMap, key: string): Promis
     folderToType: { ...folderToType },
     key,
     status: "building",
-    records: new Map(),
-    byUid: new Map(),
+    uids: new Map(),
+    holders: new Map(),
     reserved: new Map(),
     scanProblems: [],
     fingerprint: new Map(),
@@ -234,31 +247,27 @@ async function realRootOf(root: string): Promise<string> {
   return realpath(root).catch(() => resolve(root));
 }
 
-function indexedObject({ kind, state, objectUid }: ObjectIdentityRecord): IndexedObject {
-  return {
-    kind,
-    uid: state === "identified" ? (objectUid as string) : null,
-    isUnreadable: state === "unreadable",
-  };
+function uidOf({ state, objectUid }: ObjectIdentityRecord): IndexedUid {
+  if (state === "identified") return objectUid as string;
+  return state === "unreadable" ? UNREADABLE : NO_UID;
 }
 
-function addRecord({ records, byUid }: OccupancyIndexState, record: ObjectIdentityRecord): void {
+function addRecord({ uids, holders }: OccupancyIndexState, record: ObjectIdentityRecord): void {
   const { relativePath } = record;
-  const object = indexedObject(record);
-  records.set(relativePath, object);
-  if (object.uid === null) return;
-  const paths = byUid.get(object.uid);
-  if (paths) paths.push(relativePath);
-  else byUid.set(object.uid, [relativePath]);
+  const uid = uidOf(record);
+  uids.set(relativePath, uid);
+  if (typeof uid !== "string") return;
+  const others = pathsOf(holders.get(uid));
+  holders.set(uid, others.length === 0 ? relativePath : [...others, relativePath]);
 }
 
-function removeRecord({ records, byUid }: OccupancyIndexState, relativePath: string): void {
-  const uid = records.get(relativePath)?.uid ?? null;
-  records.delete(relativePath);
-  if (uid === null) return;
-  const others = (byUid.get(uid) ?? []).filter((path) => path !== relativePath);
-  if (others.length > 0) byUid.set(uid, others);
-  else byUid.delete(uid);
+function removeRecord({ uids, holders }: OccupancyIndexState, relativePath: string): void {
+  const uid = uids.get(relativePath);
+  uids.delete(relativePath);
+  if (typeof uid !== "string") return;
+  const [first, ...others] = pathsOf(holders.get(uid)).filter((path) => path !== relativePath);
+  if (first === undefined) holders.delete(uid);
+  else holders.set(uid, others.length === 0 ? first : [first, ...others]);
 }
 
 // ---- Watching ----------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@ import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bri
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { BinToast } from "./bin-toast.tsx";
+import { ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 
 let core: FakeBridge;
 afterEach(async () => {
@@ -45,11 +46,12 @@ test("Undo brings back all it can, and names what it could not", async () => {
 });
 
 test("an undo can be stopped, and the rest is offered again", async () => {
-  await removeAll(MILL, WEIR);
+  const others = Array.from({ length: ROWS_IN_A_STEP }, (_, index) => `weir-${index}`);
+  await removeAll(MILL, ...others.map((id) => ({ type: "place", fields: { id, name: id } })));
   fireEvent.click(screen.getByTestId("bin-toast-undo"));
   fireEvent.click(screen.getByText("Stop"));
-  // The newest comes back first.
+  // The newest come back first.
   expect((await screen.findByTestId("bin-toast-message")).textContent).toBe("“Mill” is in the Bin.");
-  expect(core.file("place", "weir")).toBeDefined();
+  expect(others.filter((id) => !core.file("place", id))).toEqual([]);
   expect(core.file("place", "mill")).toBeUndefined();
 });

@@ -9,6 +9,7 @@ import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { keysText } from "../../services/shortcuts-keys.ts";
+import { restoreInSteps, ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 
 const TOAST_MS = 6_000;
 
@@ -35,7 +36,7 @@ export function BinToast() {
     dismiss();
     const { path } = useDoverodizStore.getState();
     const isSameWorld = () => useDoverodizStore.getState().path === path;
-    if (rows.length > 1) setProgress({ done: 0, total: rows.length });
+    if (rows.length > ROWS_IN_A_STEP) setProgress({ done: 0, total: rows.length });
     const { failed, left } = await undoRemoval(rows, (done) => {
       setProgress((shown) => shown && { ...shown, done });
       return !isStopped.current && isSameWorld();
@@ -115,25 +116,21 @@ function UndoProgress(props: Progress & { onStop: () => void; onDismiss: () => v
 }
 
 /**
- * Brings the rows back one by one, for as long as `goOn` wants it. `failed` names those that could not come, `left` are
- * those that were not tried.
+ * Brings the rows back for as long as `goOn` wants it. `failed` names those that could not come, `left` are those that
+ * were not tried.
  */
 async function undoRemoval(
   rows: readonly UndoableRow[],
   goOn: (done: number) => boolean,
 ): Promise<{ failed: string[]; left: readonly UndoableRow[] }> {
   const failed: string[] = [];
-  for (const [index, { id, scope, token, label }] of rows.entries()) {
-    if (!goOn(index)) return { failed, left: rows.slice(index) };
-    try {
-      const { outcome } = await useDoverodizStore.getState().restoreTrashItem(id, scope, token);
-      if (outcome !== "ok") failed.push(label);
-    } catch (error) {
-      console.warn(`[devadidov] undo of ${id} failed:`, error);
-      failed.push(label);
-    }
+  let done = 0;
+  for await (const step of restoreInSteps(rows)) {
+    failed.push(...step.filter(({ answer }) => answer.outcome !== "ok").map(({ row }) => row.label));
+    done += step.length;
+    if (!goOn(done)) break;
   }
-  return { failed, left: [] };
+  return { failed, left: rows.slice(done) };
 }
 
 async function tellFailures(failed: readonly string[]): Promise<void> {

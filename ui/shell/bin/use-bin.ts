@@ -5,9 +5,9 @@ import { useBinStore } from "../../store/bin-store.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
+import { restoreInSteps } from "./restore-in-steps.ts";
 
 /** What came of the last action. */
 export interface BinReport {
@@ -98,15 +98,12 @@ async function restoreAll(items: readonly TrashItem[]): Promise<BinReport> {
   const restored: TrashItem[] = [];
   const skipped: string[] = [];
   const problems: string[] = [];
-  for (const item of inRestoringOrder(items)) {
-    try {
-      const answer = await useDoverodizStore.getState().restoreTrashItem(item.id, item.scope, item.token);
-      const problem = restoreProblem(item, answer);
+  for await (const step of restoreInSteps(inRestoringOrder(items))) {
+    for (const { row, answer } of step) {
+      const problem = restoreProblem(row, answer);
       if (problem) problems.push(problem);
-      else restored.push(item);
+      else restored.push(row);
       skipped.push(...answer.reattachSkipped);
-    } catch (error) {
-      problems.push(`“${item.label}” was not restored. ${messageOf(error)}`);
     }
   }
   return { restored, skipped, problems };

@@ -313,21 +313,9 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     },
 
     listTrash: () => structuredClone(current().bin.map(({ item }) => item)),
-    restoreTrashItem: (id: string, _scope: string, token?: string) => {
-      const { bin, files } = current();
-      const found = bin.find(({ item }) => item.id === id);
-      if (!found || (token !== undefined && token !== found.item.token)) {
-        return { ok: false, reason: "missing" };
-      }
-      const paths = [...found.files.keys()];
-      if (paths.some((path) => files.has(path))) {
-        return { ok: false, reason: "conflict", conflicts: paths, detail: "Something is already there." };
-      }
-      for (const [path, file] of found.files) files.set(path, file);
-      bin.splice(bin.indexOf(found), 1);
-      announceBinChange();
-      return { ok: true, item: structuredClone(found.item), staged: paths };
-    },
+    restoreTrashItem: restoreRow,
+    restoreTrashItems: (rows: { id: string; scope: string; token?: string }[]) =>
+      rows.map(({ id, scope, token }) => restoreRow(id, scope, token)),
     purgeTrashItem: (id: string) => {
       const { bin } = current();
       const place = bin.findIndex(({ item }) => item.id === id);
@@ -453,6 +441,22 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       return { ...record, afterByteHash: results[index]?.["token"] ?? null };
     });
     return { ...extra, reattach };
+  }
+
+  function restoreRow(id: string, _scope: string, token?: string) {
+    const { bin, files } = current();
+    const found = bin.find(({ item }) => item.id === id);
+    if (!found || (token !== undefined && token !== found.item.token)) {
+      return { ok: false, reason: "missing" };
+    }
+    const paths = [...found.files.keys()];
+    if (paths.some((path) => files.has(path))) {
+      return { ok: false, reason: "conflict", conflicts: paths, detail: "Something is already there." };
+    }
+    for (const [path, file] of found.files) files.set(path, file);
+    bin.splice(bin.indexOf(found), 1);
+    announceBinChange();
+    return { ok: true, item: structuredClone(found.item), staged: paths };
   }
 
   function announceBinChange(): void {
