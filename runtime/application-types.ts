@@ -15,13 +15,15 @@ export type SystemFolder =
   | "videos";
 
 export interface ApplicationEvents {
-  /** Another start of the application found this one running and handed over its command line. */
+  /**
+   * Another start of the application found this one running and handed over its command line. Those that came early
+   * wait for the first listener.
+   */
   "second-instance": { readonly argv: readonly string[]; readonly workingFolder: string };
-  /** macOS hands over an address of a scheme of ours. Those that came early wait for the first listener. */
-  "open-url": Cancellable & { readonly url: string };
-  /** The person turned to the running application (macOS: its dock icon). */
-  activate: { readonly hasWindows: boolean };
-  /** The last main window is gone, and nobody is quitting. Without a listener the application quits. */
+  /**
+   * The last main window is gone, and nobody is quitting. Without a listener the application quits, on macOS too: the
+   * place in the dock is the browser's, so nobody could come back to an application without a window.
+   */
   "all-windows-closed": Record<string, never>;
   /** First stage of a quit. A prevented quit leaves everything as it was. */
   "before-quit": Cancellable;

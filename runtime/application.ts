@@ -38,6 +38,8 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
   private chosenDataFolder: string | undefined;
   private lock: { release(): void } | undefined;
   private lockAsked = false;
+  /** No window will come any more. Whoever starts the application now waits until this process has ended. */
+  private isEnding = false;
   private ready: Promise<void> | undefined;
   /** Came before anybody listened. */
   private readonly early: ApplicationEvents["second-instance"][] = [];
@@ -102,8 +104,10 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
     this.lockAsked = true;
     const own = { argv: this.argv, workingFolder: process.cwd() };
     const release = await lockInstance(this.dataFolder, this.platform, own, (second) => {
+      if (this.isEnding) return false;
       if (this.hasListeners("second-instance")) this.emit("second-instance", second);
       else this.early.push(second);
+      return true;
     });
     if (release) this.lock = { release };
     return release !== undefined;
@@ -135,6 +139,7 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
     if (this.isQuitting) return;
     if (this.hasListeners("all-windows-closed")) this.emit("all-windows-closed", {});
     else this.quit();
+    this.isEnding = this.isQuitting;
   }
 
   private async runQuit(): Promise<void> {
@@ -150,6 +155,7 @@ export class DesktopApplication extends EventHub<ApplicationEvents> implements A
   }
 
   private async end(code: number): Promise<void> {
+    this.isEnding = true;
     await this.surroundings.stop().catch((error: unknown) => {
       console.error("[runtime] the browser did not end well:", error);
     });

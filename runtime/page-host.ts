@@ -57,10 +57,6 @@ export class PageHost {
     return this.version;
   }
 
-  get isBrowserRunning(): boolean {
-    return this.browser !== undefined;
-  }
-
   async start(): Promise<void> {
     this.gateway ??= startGateway(this.gatewayOptions());
     await this.gateway;
@@ -114,9 +110,13 @@ export class PageHost {
     const target = await this.showWindow(address);
     const [browser, gateway] = await Promise.all([this.browser, this.gateway]);
     if (!target || !browser || !gateway) throw new Error("The browser opened no window.");
-    // With its last window, the browser forgets what it was told for this session.
-    await setSecret(browser.devTools, this.options.origin, gateway.secret);
-    await prepare(target);
+    // All at once: a browser that is only just starting lets each of these wait for its other work.
+    await Promise.all([
+      // With its last window, the browser forgets what it was told for this session.
+      setSecret(browser.devTools, this.options.origin, gateway.secret),
+      setPermissions(browser.devTools, this.options.origin),
+      prepare(target),
+    ]);
     return target;
   }
 
@@ -156,7 +156,6 @@ export class PageHost {
           this.options.events.onEnd();
         },
       });
-      await setPermissions(browser.devTools, this.options.origin);
       this.version = browser.version;
       spelling.attach(browser.devTools);
       return { browser, opened };

@@ -15,7 +15,7 @@ beforeEach(async () => (folder = await mkdtemp(join(tmpdir(), "instance-"))));
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
 const start = (argv: string[], dataFolder = folder, heard: SecondInstance[] = []) =>
-  lockInstance(dataFolder, "linux", { argv, workingFolder: "/home" }, (second) => heard.push(second));
+  lockInstance(dataFolder, "linux", { argv, workingFolder: "/home" }, (second) => heard.push(second) > 0);
 
 test("a second start hands over its command line, also to a folder with a long name", async () => {
   for (const dataFolder of [folder, join(folder, "a long name ".repeat(10))]) {
@@ -37,6 +37,19 @@ test("two data folders know nothing of each other, and a released one is free", 
   expect(again).toBeDefined();
   again?.();
   other?.();
+});
+
+test("who starts while the holder is ending gets its place", async () => {
+  const own = { argv: ["app"], workingFolder: "/home" };
+  let release: (() => void) | undefined;
+  const endWhenAsked = () => {
+    setImmediate(() => release?.());
+    return false;
+  };
+  release = await lockInstance(folder, "linux", own, endWhenAsked);
+  const next = await start(["app"]);
+  expect(next).toBeDefined();
+  next?.();
 });
 
 test("a holder that was killed leaves the place free, for exactly one of many", async () => {

@@ -1,6 +1,7 @@
 /**
  * One process a data folder. The holder listens on a socket whose place follows from the folder; a
- * second start finds it there, hands over its command line and learns that it must end.
+ * second start finds it there, hands over its command line and learns that it must end. When the holder
+ * is ending itself, the second start waits for its place instead.
  */
 import { createHash } from "node:crypto";
 import { chmodSync, lstatSync, mkdirSync, realpathSync, rmSync, statSync } from "node:fs";
@@ -19,22 +20,31 @@ export interface SecondInstance {
 /** The system cuts longer names of sockets. */
 const LONGEST_SOCKET_PATH = 95;
 const PATIENCE_MS = 5_000;
+/** A holder that ends may first finish what it writes, and then closes its browser. */
+const PATIENCE_WITH_ENDING_MS = 10_000;
+const ENDS = "ends\n";
 /** No command line is longer; a stranger must not fill the memory. */
 const LONGEST_HANDOVER = 4_000_000;
+
+/** Hears of a second start. False when this process is ending, and cannot show anything any more. */
+type HearSecondInstance = (second: SecondInstance) => boolean;
 
 /** Answers how to give the lock back, or undefined when another process has it and was told. */
 export async function lockInstance(
   dataFolder: string,
   platform: Platform,
   own: SecondInstance,
-  onSecondInstance: (second: SecondInstance) => void,
+  onSecondInstance: HearSecondInstance,
 ): Promise<(() => void) | undefined> {
   const address = addressFor(dataFolder, platform);
+  const deadline = Date.now() + PATIENCE_WITH_ENDING_MS;
   for (;;) {
     const server = await listen(address, onSecondInstance);
     if (server) return () => void server.close();
-    if (await handOver(address, own)) return undefined;
-    if (platform !== "win32") await clearAbandoned(address);
+    const holder = await handOver(address, own);
+    if (holder === "stays" || (holder === "ends" && Date.now() > deadline)) return undefined;
+    if (holder === "ends") await pause();
+    else if (platform !== "win32") await clearAbandoned(address);
   }
 }
 
@@ -53,7 +63,7 @@ function addressFor(dataFolder: string, platform: Platform): string {
   return join(shared, `${key}.sock`);
 }
 
-function listen(address: string, hear: (second: SecondInstance) => void): Promise<Server | undefined> {
+function listen(address: string, hear: HearSecondInstance): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => receive(socket, hear));
     server.once("error", (error: NodeJS.ErrnoException) =>
@@ -67,7 +77,7 @@ function listen(address: string, hear: (second: SecondInstance) => void): Promis
   });
 }
 
-function receive(socket: Socket, hear: (second: SecondInstance) => void): void {
+function receive(socket: Socket, hear: HearSecondInstance): void {
   let text = "";
   socket.setEncoding("utf8");
   socket.on("error", () => undefined);
@@ -75,9 +85,8 @@ function receive(socket: Socket, hear: (second: SecondInstance) => void): void {
     text += part;
     if (text.length > LONGEST_HANDOVER) return void socket.destroy();
     if (!text.endsWith("\n")) return;
-    socket.end("taken\n");
     const second = readHandover(text);
-    if (second) hear(second);
+    socket.end(second && !hear(second) ? ENDS : "taken\n");
   });
 }
 
@@ -91,19 +100,21 @@ function readHandover(text: string): SecondInstance | undefined {
   }
 }
 
-/** False when nobody listens there any more. A holder that does not answer still holds. */
-function handOver(address: string, own: SecondInstance): Promise<boolean> {
+/** A holder that does not answer still holds. */
+function handOver(address: string, own: SecondInstance): Promise<"stays" | "ends" | "gone"> {
   return new Promise((resolve) => {
     const socket = connect(address, () => socket.write(`${JSON.stringify(own)}\n`));
-    const finish = (wasTaken: boolean) => {
+    const finish = (holder: "stays" | "ends" | "gone") => {
       socket.destroy();
-      resolve(wasTaken);
+      resolve(holder);
     };
-    socket.setTimeout(PATIENCE_MS, () => finish(true));
-    socket.once("data", () => finish(true));
-    socket.once("error", (error: NodeJS.ErrnoException) =>
-      finish(error.code !== "ECONNREFUSED" && error.code !== "ENOENT"),
-    );
+    socket.setTimeout(PATIENCE_MS, () => finish("stays"));
+    socket.once("data", (answer) => finish(String(answer) === ENDS ? "ends" : "stays"));
+    socket.once("error", ({ code }: NodeJS.ErrnoException) => {
+      if (code === "ECONNREFUSED" || code === "ENOENT") finish("gone");
+    });
+    // Without an answer: it ended while we spoke.
+    socket.once("close", () => finish("ends"));
   });
 }
 

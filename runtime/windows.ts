@@ -91,18 +91,17 @@ export class MainWindows implements Windows {
   private async show(window: PageWindow, options: MainWindowOptions): Promise<void> {
     const { host, origin, assetSchemes, pageScript } = this.surroundings;
     await host.openWindow("/", async (opened) => {
-      await preparePage(
-        opened.session,
-        {
-          frameId: opened.id,
-          script: pageScript(),
-          backgroundColour: options.backgroundColour,
-          assetSchemes,
-          origin,
-        },
-        window.pageListeners,
-      );
-      const { bounds } = await windowOf(opened.session);
+      const preparation = {
+        frameId: opened.id,
+        script: pageScript(),
+        backgroundColour: options.backgroundColour,
+        assetSchemes,
+        origin,
+      };
+      const [{ bounds }] = await Promise.all([
+        windowOf(opened.session),
+        preparePage(opened.session, preparation, window.pageListeners),
+      ]);
       // At the very first start nobody knew yet how large the screen is.
       if (bounds.left < 20 && bounds.top < 40) placeInMiddle(opened.session, {}).catch(() => undefined);
       window.attach(opened);

@@ -81,18 +81,7 @@ test("a second press of the close button asks nothing while the first is being s
   expect(showMessage).toHaveBeenCalledTimes(2);
 });
 
-test("the pass of a confirmed close ends with the next main window", async () => {
-  const { guard, ask } = scene({ buttons: [0] });
-  guard.setHasUnsavedChanges(true, false);
-  await ask();
-  expect(guard.letsPass).toBe(true);
-
-  guard.watch(fakeWindow().window);
-  guard.setHasUnsavedChanges(true, false);
-  expect(guard.letsPass).toBe(false);
-});
-
-test.each(["load-begun", "page-gone"] as const)(
+test.each(["load-begun", "page-gone", "closed"] as const)(
   "unsaved changes are forgotten with their page: %s",
   (event) => {
     const { guard, emit } = scene();

@@ -42,7 +42,7 @@ export interface CloseGuard {
     window: AppWindow | null,
     update: UpdateToInstall,
   ): Promise<UpdateRestartOutcome>;
-  /** A new main window starts without the pass of the one before it. */
+  /** What a page of this window had not saved is gone with it. */
   watch(window: AppWindow): void;
 }
 
@@ -129,12 +129,12 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
       return { outcome: "not-ready" };
     },
     watch(window) {
-      forceClose = false;
-      // What a page had not saved is gone with it. Its next one starts clean, and nobody is left to save for it.
+      // The next page starts clean, and nobody is left to save for the one before it.
       const forget = () => void setHasUnsavedChanges(false, false);
-      forget();
       window.on("load-begun", forget);
       window.on("page-gone", forget);
+      // As when the browser is killed: a quit without a window would ask about changes that nobody can save any more.
+      window.on("closed", forget);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 
 import { cancellable, EventHub } from "../../runtime/events.ts";
-import type { ApplicationEvents, Platform } from "../../runtime/index.ts";
+import type { ApplicationEvents } from "../../runtime/index.ts";
 import { createCloseGuard } from "./close-guard.ts";
 import { installQuitSequence } from "./quit.ts";
 import { fakeWindow } from "./window-testing.ts";
@@ -9,7 +9,7 @@ import { fakeWindow } from "./window-testing.ts";
 const aMoment = () => new Promise((resolve) => setImmediate(resolve));
 
 /** An application that quits in the runtime's order, as far as it is let. */
-function scene({ platform = "linux" as Platform, installed = true, buttons = [] as number[] } = {}) {
+function scene({ installed = true, buttons = [] as number[] } = {}) {
   const events = new EventHub<ApplicationEvents>();
   const ended: { relaunches: boolean }[] = [];
   let relaunches = false;
@@ -28,7 +28,6 @@ function scene({ platform = "linux" as Platform, installed = true, buttons = [] 
   closeGuard.watch(window);
   const sequence = installQuitSequence({
     application: {
-      platform,
       installed,
       on: events.on.bind(events),
       quit,
@@ -60,16 +59,6 @@ test("a restart goes ahead when nothing is unsaved, and never in a run from sour
   const fromSource = scene({ installed: false });
   expect(fromSource.relaunchApp()).toBe(false);
   expect(fromSource.ended).toEqual([]);
-});
-
-test.each([
-  ["linux", 1],
-  ["win32", 1],
-  ["darwin", 0],
-] as const)("closing the last window on %s quits %i times", (platform, times) => {
-  const { events, ended } = scene({ platform });
-  events.emit("all-windows-closed", {});
-  expect(ended).toHaveLength(times);
 });
 
 test("a quit is held for work that never ends, but only once and for three seconds", async () => {

@@ -3,7 +3,7 @@ import type { Application, Windows } from "../../runtime/index.ts";
 import type { CloseGuard } from "./close-guard.ts";
 
 export interface QuitServices {
-  readonly application: Pick<Application, "installed" | "platform" | "on" | "quit" | "setRelaunchOnExit">;
+  readonly application: Pick<Application, "installed" | "on" | "quit" | "setRelaunchOnExit">;
   readonly windows: Pick<Windows, "all">;
   readonly closeGuard: Pick<CloseGuard, "letsPass" | "resolveUnsavedThenClose">;
 }
@@ -34,14 +34,11 @@ export function installQuitSequence({ application, windows, closeGuard }: QuitSe
     return true;
   }
 
-  application.on("all-windows-closed", () => {
-    // On macOS an application stays in the dock and opens a new window from there.
-    if (application.platform !== "darwin") application.quit();
-  });
-
   application.on("before-quit", (event) => {
     if (closeGuard.letsPass) return holdsQuit() ? event.preventDefault() : undefined;
     event.preventDefault();
+    // What the person saves now may need its time too.
+    if (held === "over") held = undefined;
     const [window = null] = windows.all();
     void closeGuard
       .resolveUnsavedThenClose(window, () => application.quit())

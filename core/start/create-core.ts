@@ -67,10 +67,10 @@ export interface Core {
   readonly start: () => Promise<void>;
 }
 
-/** What holds until the features have started. A link may be opened as early as that. */
+/** What holds until the features have started. */
 const BEFORE_FEATURES: Provided = {
   readLocalAccountId: async () => null,
-  handleAuthLink: () => console.warn("[halvek] a sign-in link was ignored: it came before Tavro had started"),
+  handleAuthLink: () => undefined,
   handleDiscordLink: () => false,
   serveCatalogueArt: () => ({ status: 404 }),
   decideOwner: noOwnerService,
@@ -192,23 +192,11 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
 
   async function start(): Promise<void> {
     if (!(await application.requestSingleInstanceLock())) return application.quit();
-    application.on("second-instance", ({ argv }) => {
-      const link = deepLinkFromArgv(argv);
-      if (link !== null) dispatchHalvekDeepLink(link);
-      // Whoever starts the application again expects to see it.
-      bringForward();
-    });
-    application.on("open-url", (event) => {
-      event.preventDefault();
-      dispatchHalvekDeepLink(event.url);
-    });
-
     await application.whenReady();
     await startSpelling();
     configureSystemTemplatesRoot(join(application.resourcesFolder, "system-templates"));
     const deviceBin = createDeviceBin(dataFolder);
     configurePersonalDefaults({ dataFolder, ...deviceBin });
-    void registerHalvekProtocol(application, system);
     installAssetProtocol(desktop.assets, {
       activeWorldRoot,
       serveCatalogueArt: (request) => provided.serveCatalogueArt(request),
@@ -230,6 +218,13 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
       openEntryLinks,
       invitationLinks,
     });
+    // Not before the features, which judge the links. Whoever started it again by then has waited.
+    application.on("second-instance", ({ argv }) => {
+      const link = deepLinkFromArgv(argv);
+      if (link !== null) dispatchHalvekDeepLink(link);
+      // Whoever starts the application again expects to see it.
+      bringForward();
+    });
     void cleanupLegacyBrokerCredentials(dataFolder);
     void startUpdates();
 
@@ -241,14 +236,15 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
     });
     await spellcheck?.setLanguage(settings.current().accessibility.spellLanguage);
     for (const feature of features) feature.beforeWindow?.();
-    openWindow().on("browser-launched", () => void lookAheadAtWorld());
+    openWindow().on("browser-launched", () => {
+      // It starts programs of the system, which the window need not wait for.
+      void registerHalvekProtocol(application, system);
+      void lookAheadAtWorld();
+    });
     for (const feature of features) feature.afterWindow?.();
 
     const link = deepLinkFromArgv(application.argv);
     if (link !== null) dispatchHalvekDeepLink(link);
-    application.on("activate", ({ hasWindows }) => {
-      if (!hasWindows) openWindow();
-    });
   }
 
   /** Without a window nobody could end this process, and its lock would keep the application from ever starting again. */

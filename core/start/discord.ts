@@ -14,7 +14,6 @@ import { DiscordFriends } from "../discord/social/friends.ts";
 import { attachJoinQueue, JoinIntentQueue } from "../discord/social/join-queue.ts";
 import { handleDiscordLaunchLink } from "../discord/social/launch-link.ts";
 import { createDiscordPreferencesStore, DiscordPresence } from "../discord/social/presence.ts";
-import { leaveWithLastWindow } from "../discord/voice/last-window.ts";
 import { registerDiscordProductVoice } from "../discord/voice/product-voice.ts";
 import { createSteadyActivation, type SteadyActivation } from "../discord/voice/steady-activation.ts";
 import { VoiceManager } from "../discord/voice/voice-manager.ts";
@@ -48,7 +47,6 @@ export function startDiscord({ desktop, registry }: FeatureServices): FeatureLif
   attachJoinQueue(service, joins);
   service.onBeforeStop(() => presence.clearBeforeStop());
   service.onBeforeStop(() => voice.beforeDiscordDisconnect());
-  leaveWithLastWindow(desktop.application, voice);
   registerDiscordChannels(registry, desktop, { service, presence, friends, joins, voice, devices });
 
   const { accountLink } = service;

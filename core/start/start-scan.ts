@@ -69,11 +69,10 @@ export async function logInitialScan(services: StartScanServices): Promise<void>
     console.log("[devadidov] no doverodiz folder configured yet; user will be prompted on first launch");
     return;
   }
-  try {
-    await recentFolders.addRecentFolder(root);
-  } catch (error) {
-    console.warn("[devadidov] could not seed recent folder:", error);
-  }
+  // Nobody looks at the list before there is a window, and the window need not wait for two flushes of the disk.
+  recentFolders
+    .addRecentFolder(root)
+    .catch((error: unknown) => console.warn("[devadidov] could not seed recent folder:", error));
   await runRecoverySwitches(root, services);
   console.log(`[devadidov] doverodiz path: ${root}`);
 }

@@ -25,8 +25,8 @@ const HELPER_MANIFEST = {
   version: "1",
   key: HELPER_KEY.toString("base64"),
   permissions: ["languageSettingsPrivate", "settingsPrivate"],
-  background: { service_worker: "worker.js" },
 };
+const AWAKE = { background: { service_worker: "worker.js" } };
 
 const DICTIONARY_PATIENCE_MS = 500;
 const HELPER_PATIENCE_MS = 10_000;
@@ -97,6 +97,7 @@ export class BrowserSpelling implements Spelling {
     this.prepared = this.chosen;
     const folder = helperFolder(profileFolder);
     await mkdir(folder, { recursive: true });
+    // The browser loads it at its start. Without a worker that costs no process, and so no time.
     await writeFile(join(folder, "manifest.json"), JSON.stringify(HELPER_MANIFEST));
     await writeFile(join(folder, "worker.js"), "");
     this.learnt = new Set(await readLearntWords(profileFolder));
@@ -170,7 +171,9 @@ export class BrowserSpelling implements Spelling {
   private async loadHelper(): Promise<Run> {
     const { devTools, profileFolder } = this;
     if (!devTools || profileFolder === undefined) throw new Error("The browser is not running.");
-    await devTools.send("Extensions.loadUnpacked", { path: helperFolder(profileFolder) });
+    const folder = helperFolder(profileFolder);
+    await writeFile(join(folder, "manifest.json"), JSON.stringify({ ...HELPER_MANIFEST, ...AWAKE }));
+    await devTools.send("Extensions.loadUnpacked", { path: folder });
     const deadline = Date.now() + HELPER_PATIENCE_MS;
     while (Date.now() < deadline) {
       // A worker that starts may vanish once more, or never answer what reached it too early.

@@ -1,5 +1,6 @@
 /** The versions of an entry as its history lists them: by day, each with one sentence and the names it was given. */
 import type { FileHistoryVersion, NamedDraft } from "../../common/git.ts";
+import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
 
 export interface ListedVersion extends FileHistoryVersion {
   /** The time of the day. */
@@ -21,10 +22,16 @@ const DAY_OF_OTHER_YEAR = new Intl.DateTimeFormat("en-GB", {
   year: "numeric",
 });
 
+/** How other entries may be named to this reader. */
+export interface NamedOthers {
+  nameOf: (id: string) => string;
+  namesHidden: (message: string) => boolean;
+}
+
 export function historyDays(
   versions: readonly FileHistoryVersion[],
   drafts: readonly NamedDraft[],
-  nameOf: (id: string) => string,
+  others: NamedOthers,
   now = new Date(),
 ): HistoryDay[] {
   const days: { label: string; versions: ListedVersion[] }[] = [];
@@ -34,7 +41,7 @@ export function historyDays(
     const listed = {
       ...version,
       time: TIME.format(new Date(version.date)),
-      sentence: versionSentence(version, nameOf),
+      sentence: versionSentence(version, others),
       draftNames,
     };
     const day = days.at(-1);
@@ -62,7 +69,10 @@ function writtenDay(date: Date, now: Date): string {
 }
 
 /** Messages of the application's own commits name files; a reader knows entries. */
-function versionSentence({ message, path }: FileHistoryVersion, nameOf: (id: string) => string): string {
+function versionSentence(
+  { message, path }: FileHistoryVersion,
+  { nameOf, namesHidden }: NamedOthers,
+): string {
   const ownId = path.slice(path.lastIndexOf("/") + 1).replace(/\.md$/, "");
   const saved = /^(Update|Create) (\S+)$/.exec(message);
   if (saved) {
@@ -75,5 +85,6 @@ function versionSentence({ message, path }: FileHistoryVersion, nameOf: (id: str
     const [, from, to = ""] = renamed;
     return to === ownId ? `File name changed from ${from}` : `${nameOf(to)} got another file name`;
   }
-  return message.startsWith("Draft: ") ? "Kept as a draft" : message;
+  if (message.startsWith("Draft: ")) return "Kept as a draft";
+  return namesHidden(message) ? `Changed together with: ${HIDDEN_ENTRY}` : message;
 }

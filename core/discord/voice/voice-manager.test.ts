@@ -3,12 +3,9 @@ import { inspect } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { DiscordStatusSnapshot } from "../../../common/discord/link.ts";
-import { EventHub } from "../../../runtime/events.ts";
-import type { ApplicationEvents } from "../../../runtime/index.ts";
 import type { BridgeCommand, BridgeEvent, BridgeEventBody } from "../bridge/protocol.ts";
 import { type BridgeRequestCode, BridgeRequestError } from "../bridge/request-error.ts";
 import { createListeners } from "../listeners.ts";
-import { leaveWithLastWindow } from "./last-window.ts";
 import { VoiceManager } from "./voice-manager.ts";
 import type { LobbyCredential, VoiceContext, VoiceProductAdapter } from "./voice-seams.ts";
 
@@ -179,16 +176,6 @@ test("a leave that was overtaken neither ends the next call nor stands in for it
   await voice.join("campaign");
   await pass(100);
   expect(voice.snapshot().state).toBe("joining-call");
-});
-
-test("on macOS, where Tavro outlives its last window, no call does", async () => {
-  const { voice, connect, types } = calling();
-  const events = new EventHub<ApplicationEvents>();
-  leaveWithLastWindow({ platform: "darwin", on: events.on.bind(events) }, voice);
-  await connect();
-  types();
-  events.emit("all-windows-closed", {});
-  expect([types(), voice.snapshot().state]).toEqual([["call.leave"], "leaving"]);
 });
 
 test("a host keeps one secret a context, which no printed form shows", async () => {

@@ -80,7 +80,7 @@ export async function inspectIdentityPath(
 
 type Reading = { text: string } | { failure: string };
 
-const FILES_IN_A_PORTION = 64;
+const FILES_IN_A_PORTION = 16;
 
 async function* readingsOf(
   root: string,
