@@ -1,10 +1,7 @@
 /** An event: what, when and where; who was there; what came of it. */
 import { RecurrencePicker } from "../editing/dates/recurrence-picker.tsx";
+import { EventTypeField } from "../editing/form/fields/event-type-field.tsx";
 import { textOf } from "../editing/form/stored-shapes.ts";
-import { useEventTypesStore } from "../store/event-types-store.ts";
-import { useLoaded } from "../store/world-data.ts";
-import { humanizeLabel } from "../widgets/labels.ts";
-import { SelectField } from "../widgets/select-field.tsx";
 import { editorOf } from "./frame/dedicated-editor.tsx";
 import { useDraftKey } from "./frame/editor-context.ts";
 import { aroundText, type FieldControlProps } from "./frame/editor-layout.ts";
@@ -17,7 +14,7 @@ export const EventEditor = editorOf({
       "Event",
       {
         title: "What, when and where",
-        fields: [{ id: "type", Control: EventTypeField }, "location", "date_start", "date_end"],
+        fields: [{ id: "type", Control: EventType }, "location", "date_start", "date_end"],
         Content: Recurrence,
         keys: ["recurrence"],
       },
@@ -36,28 +33,16 @@ export const EventEditor = editorOf({
   ],
 });
 
-function EventTypeField({ field, warning }: FieldControlProps) {
-  const status = useLoaded(useEventTypesStore);
-  const types = useEventTypesStore((state) => state.types);
+function EventType({ field, warning }: FieldControlProps) {
   const [stored, setStored] = useDraftKey(field.id);
-  const value = textOf(stored) ?? "";
-  const options = types.map(({ id, name }) => ({ value: id, label: name || id }));
-  const isUnknown = value !== "" && !types.some(({ id }) => id === value);
-  const toList = <a href="#/event-types">Event types</a>;
   return (
-    <SelectField
+    <EventTypeField
       label={field.name}
       fieldKey={field.id}
       optional={!field.required}
-      hint={status === "ready" && types.length === 0 && <>This world has none yet. Make them in {toList}.</>}
-      warning={
-        warning ??
-        (isUnknown && status === "ready" ? <>This type is not among the world’s {toList}.</> : undefined)
-      }
-      value={value}
-      options={isUnknown ? [...options, { value, label: humanizeLabel(value) }] : options}
+      warning={warning}
+      value={textOf(stored) ?? ""}
       onChange={setStored}
-      data-testid="event-type"
     />
   );
 }

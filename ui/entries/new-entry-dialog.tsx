@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { freeEntryId } from "../store/entry-index.ts";
+import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
 import { entryPathFor, slugify } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
@@ -48,8 +48,8 @@ export function NewEntryDialog({
   const [ownId, setOwnId] = useState<string | null>(initialId ?? null);
 
   const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
-  const id = ownId ?? (suggested && freeEntryId(entries, type, suggested));
-  const idProblem = problemOfId(id, freeEntryId(entries, type, id) === id);
+  const id = ownId ?? (suggested && freeEntryId(entries, suggested));
+  const idProblem = problemOfId(id, isFreeEntryId(entries, type, id));
   const isReady = type !== "" && name.trim() !== "" && id !== "" && idProblem === undefined;
   const typeName = (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
 

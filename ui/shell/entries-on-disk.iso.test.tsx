@@ -44,7 +44,7 @@ test("an entry that calls itself otherwise than its file is reported, and its fi
     route: "/entries/inner",
   });
   await screen.findByText(/does not match its file name \("outer"\)/);
-  expect(freeEntryId(world().entries, "asset", "outer")).toBe("outer-2");
+  expect(freeEntryId(world().entries, "outer")).toBe("outer-2");
   fireEvent.click(screen.getByRole("button", { name: /^Edit/ }));
   await screen.findByText("assets/outer.md");
 });

@@ -43,15 +43,21 @@ export function findEntryById(
   return type === undefined ? index.byId.get(id)?.[0] : index.byKey.get(entryKey(type, id));
 }
 
-/** The wanted id, or the first of `-2`, `-3` … that no entry of the type has as its id or its file name. */
-export function freeEntryId(entries: readonly LoadedEntry[], type: string, wanted: string): string {
-  // Two ids that differ in case only are one file on most computers.
-  const taken = new Set(
-    entryIndexOf(entries)
-      .byType.get(type)
-      ?.flatMap((row) => [row.entry.id.toLowerCase(), fileIdOf(row).toLowerCase()]),
-  );
+/** Whether a new entry of the type can have the id. Two that differ in case only are one file on most computers. */
+export function isFreeEntryId(entries: readonly LoadedEntry[], type: string, id: string): boolean {
+  const rows = entryIndexOf(entries).byType.get(type) ?? [];
+  return !rows.some((row) => namesOf(row).includes(id.toLowerCase()));
+}
+
+/**
+ * The wanted id, or the first of `-2`, `-3` … that no entry has. A link says no type: an entry that took the id of one of
+ * another type would get the links to that one, or lose its own.
+ */
+export function freeEntryId(entries: readonly LoadedEntry[], wanted: string): string {
+  const taken = new Set(entries.flatMap(namesOf));
   let id = wanted;
   for (let number = 2; taken.has(id.toLowerCase()); number += 1) id = `${wanted}-${number}`;
   return id;
 }
+
+const namesOf = (row: LoadedEntry): string[] => [row.entry.id.toLowerCase(), fileIdOf(row).toLowerCase()];

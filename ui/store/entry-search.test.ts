@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { freeEntryId } from "./entry-index.ts";
+import { freeEntryId, isFreeEntryId } from "./entry-index.ts";
 import { slugify } from "./entry-paths.ts";
 import { searchEntries } from "./entry-search.ts";
 import { toLoadedEntry } from "./loaded-entry.ts";
@@ -31,9 +31,10 @@ test.each([
   expect(searchEntries(rows, query).map((row) => row.entry.id)).toEqual(ids);
 });
 
-test("a new file name is free on computers that do not tell cases apart", () => {
-  expect(freeEntryId(rows, "place", "Rome")).toBe("Rome-2");
-  expect(freeEntryId(rows, "character", "rome")).toBe("rome");
+test("a new entry takes no links from one of another type, and no file of its own on any computer", () => {
+  expect(freeEntryId(rows, "Rome")).toBe("Rome-2");
+  expect(isFreeEntryId(rows, "place", "Rome")).toBe(false);
+  expect(isFreeEntryId(rows, "character", "rome")).toBe(true);
 });
 
 test.each([

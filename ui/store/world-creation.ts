@@ -1,4 +1,5 @@
 import type { FrontMatter } from "../../common/entries.ts";
+import { inOrderOfType } from "../../common/new-entry-fields.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { isEntryKey } from "../../common/studio/entry-facts.ts";
 import { entryFactsKey } from "../../common/studio/registry.ts";
@@ -6,7 +7,7 @@ import { entryIndexOf } from "./entry-index.ts";
 import { entryKey, fileIdOf, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { entryHasText, markPackEntriesWriting, packRegistryMember } from "./pack-entries.ts";
 import { refreshPacksIfRead } from "./pack-registry-store.ts";
-import { useSchemasStore } from "./schemas-store.ts";
+import { schemaOf, useSchemasStore } from "./schemas-store.ts";
 import {
   applySavedRows,
   beginSave,
@@ -136,9 +137,9 @@ function newEntryRow(
   updated: string,
   occupying: LoadedEntry | undefined,
 ): SaveRow {
+  const typeFields = schemaOf(useSchemasStore.getState().schemas, type)?.fields ?? [];
   const entry = {
-    name: fields.id,
-    ...fields,
+    ...inOrderOfType({ name: fields.id, ...fields }, typeFields),
     ...keptIdentity(occupying),
     entry_type: type,
     updated,

@@ -35,6 +35,8 @@ export function FormDialog(props: FormDialogProps) {
   const { isBusy, problem, attempt } = useAttempt();
   const submit = (event: FormEvent) => {
     event.preventDefault();
+    // The dialog may have been opened from another form, which must not be sent with it.
+    event.stopPropagation();
     if (canAct && !isBusy) void attempt(props.onAct, props.failure);
   };
   return (

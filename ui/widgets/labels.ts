@@ -9,6 +9,11 @@ export function humanizeLabel(label: string): string {
   return capitalised(words.trim().toLowerCase());
 }
 
+/** One choice of a field as people read it. Fields often store keys, such as `noble-house`. */
+export function optionLabel(option: string): string {
+  return /^[a-z]+(?:[-_][a-z]+)*$/.test(option) ? humanizeLabel(option) : option;
+}
+
 export function packDisplayName(packId: string): string {
   const words = packId.replace(/[-_.]+/g, " ").trim();
   return words ? capitalised(words.toLowerCase()) : "This pack";

@@ -31,7 +31,8 @@ export function linkTargetsOf(
   entries: readonly EntryReference[],
   fold: (text: string) => string,
 ): LinkTargets {
-  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  // The first of several with one id, as on every page.
+  const byId = new Map(entries.toReversed().map((entry) => [entry.id, entry]));
   const indexed = entries
     .map((entry) => ({ entry, text: fold(entry.name || entry.id) }))
     .toSorted((a, b) => (a.text < b.text ? -1 : 1));

@@ -76,6 +76,44 @@ test("an accepted day is written as the collaborator wrote it, and the owner's o
   });
 });
 
+test("a new entry has its fields in the order of its type, whatever order the service kept them in", async () => {
+  const place = "id: place\nname: Place\nfolder: places\nsort_order: 1\ncustom: false\nfields:\n";
+  const fields = ["type", "region", "climate"].map((id) => `  - { id: ${id}, name: ${id}, type: text }\n`);
+  await using home = await worldOnDisk({ "_schemas/place.yaml": place + fields.join("") });
+  const member = {
+    kind: "plan" as const,
+    objectUid: "uid",
+    entryType: "place",
+    entryId: "mill",
+    frontmatter: {
+      climate: "wet",
+      entry_type: "place",
+      id: "mill",
+      name: "Mill",
+      region: "north",
+      type: "house",
+    },
+    body: "",
+    expectedByteHash: "absent",
+    appliedFields: [],
+  };
+  const acceptance = {
+    worldRoot: home.world,
+    verified: { plan: { members: [member] }, served: { binaries: [], offeredFieldsOf: new Map() } },
+    binaries: null,
+    note: { write: async () => {} },
+  } as unknown as AcceptanceInHand;
+  const writes = await prepareAcceptedWritesLocked(acceptance, { place: "places" });
+  expect(writes.ok && Object.keys(writes.entries[0]!.frontmatter)).toEqual([
+    "id",
+    "name",
+    "entry_type",
+    "type",
+    "region",
+    "climate",
+  ]);
+});
+
 test("neither deep nesting nor a long text of half tags stops the search or the rewriting", () => {
   const { reference, declared } = proposedFile("map.png", "");
   const deep: unknown = JSON.parse(`${'{"__proto__":'.repeat(20_000)}"${reference}"${"}".repeat(20_000)}`);

@@ -9,8 +9,10 @@ import type {
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
 import { type AcceptedCreate, readAcceptedCreate } from "../../../common/collab/verdict-report.ts";
+import { inOrderOfType } from "../../../common/new-entry-fields.ts";
 import type { PersistedIdentity } from "../../../common/persistence.ts";
 import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
+import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import type { CrossFamilyIntent, LandedMember, MemberOf } from "../../saving/cross-family-types.ts";
 import {
   type AuthorizedAcceptance,
@@ -72,15 +74,21 @@ export async function prepareAcceptedWritesLocked(
   const files = await planFiles(acceptance);
   if (!files.ok) return files;
 
+  const schemas = members.some(isCreate) ? await listSchemasFromDisk(worldRoot) : [];
   // All authored: the owner's decision causes every one of them, whatever followed from what in the proposal.
-  const entries = members.map((member): MemberOf<"entry"> => ({
-    family: "entry",
-    type: member.entryType,
-    id: member.entryId,
-    ...rewriteProposalReferences(withTakenDays(member), files.landed),
-    expected: member.expectedByteHash,
-    derivation: "authored",
-  }));
+  const entries = members.map((member): MemberOf<"entry"> => {
+    const { frontmatter, body } = rewriteProposalReferences(withTakenDays(member), files.landed);
+    const fieldsOfType = schemas.find(({ id }) => id === member.entryType)?.fields ?? [];
+    return {
+      family: "entry",
+      type: member.entryType,
+      id: member.entryId,
+      frontmatter: isCreate(member) ? inOrderOfType(frontmatter, fieldsOfType) : frontmatter,
+      body,
+      expected: member.expectedByteHash,
+      derivation: "authored",
+    };
+  });
   const decision = ownerAcceptanceOf(verified);
   await note.write({
     kind: "acceptance",

@@ -76,7 +76,7 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
           initialName={name}
           defaultType={type === "asset" ? undefined : type}
           // A name without Latin letters gives no file name.
-          pinnedSlug={slug === "" ? freeEntryId(entries, type, type) : undefined}
+          pinnedSlug={slug === "" ? freeEntryId(entries, type) : undefined}
           onDismiss={() => setCreating(false)}
           onCreated={(id) => void resolveTo(id)}
         />

@@ -25,7 +25,7 @@ export function NewEntryDialog({ inDraft, onAdd, onDismiss }: Props) {
     if (!entryType) return;
     // A name in another script leaves no letters for a file name.
     const stem = slugify(name) || `entry-${crypto.randomUUID().slice(0, 8)}`;
-    const free = (wanted: string) => freeEntryId(useDoverodizStore.getState().entries, entryType, wanted);
+    const free = (wanted: string) => freeEntryId(useDoverodizStore.getState().entries, wanted);
     const isInDraft = (id: string) =>
       inDraft.some((entry) => entry.entryType === entryType && entry.entryId === id);
     let entryId = free(stem);

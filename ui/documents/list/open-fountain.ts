@@ -38,7 +38,7 @@ export async function openFountainScript(): Promise<OpenedScript> {
     const text = answer.text.replace(/^\uFEFF/, "");
     const [title = ""] = titleValue(titlePageFields(parseScript(text).titlePage), "Title").split("\n", 1);
     const name = lineText(parseScriptRuns(title)) || answer.name.replace(/(?<=.)\.[^.]*$/, "");
-    const id = freeEntryId(entries, "document", slugify(name.slice(0, LONGEST_ID)) || "screenplay");
+    const id = freeEntryId(entries, slugify(name.slice(0, LONGEST_ID)) || "screenplay");
     await createEntry("document", { id, name, format: "screenplay" }, text);
     const undecoded = text.includes("\uFFFD") ? ["letters that are not UTF-8, shown as \uFFFD"] : [];
     return { kind: "opened", id, readAsText: [...signsReadAsText(text), ...undecoded] };

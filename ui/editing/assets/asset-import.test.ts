@@ -12,7 +12,10 @@ let core: FakeBridge;
 let isDrawable = true;
 beforeEach(async () => {
   core = installFakeBridge({
-    entries: [{ type: "asset", fields: { id: "map", name: "Map", file_path: "images/assets/map.png" } }],
+    entries: [
+      { type: "asset", fields: { id: "map", name: "Map", file_path: "images/assets/map.png" } },
+      { type: "character", fields: { id: "ysolde", name: "Ysolde" } },
+    ],
   });
   await useDoverodizStore.getState().loadInto(FAKE_WORLD);
   core.answer("assetManifestLoad", () => async () => ({ state: "valid", assets: [] }));
@@ -39,6 +42,7 @@ interface Request {
   entry: {
     type: string;
     idBase: string;
+    avoidIds: readonly string[];
     frontmatter: Record<string, unknown>;
     describedFiles: readonly string[];
   };
@@ -91,6 +95,12 @@ test("a picture is among the world's entries once it has landed", async () => {
     file_path: "images/assets/old-harbour-map",
   });
   expect(useAssetManifestStore.getState().status).toBe("ready");
+});
+
+test("a portrait does not get the id of the person it shows, and the links with it", async () => {
+  const requests = landImports();
+  await importImageAsset("/home/Ysolde.png");
+  expect(requests[0]!.entry).toMatchObject({ idBase: "ysolde", avoidIds: ["ysolde"] });
 });
 
 test("each file goes where its kind belongs, or where the dialog says", async () => {

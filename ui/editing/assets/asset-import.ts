@@ -146,15 +146,17 @@ const store = { get: useDoverodizStore.getState, set: useDoverodizStore.setState
 /** Lands a file and, when asked, its entry, which is then among the world's rows. Throws a `SaveRefusal`. */
 export async function persistAssetImport({ entry, ...file }: WorldImport): Promise<LandedImport> {
   const world = beginSave(store);
-  const rows = entry ? (entryIndexOf(store.get().entries).byType.get(entry.type) ?? []) : [];
+  const { entries } = store.get();
+  const described = entry ? (entryIndexOf(entries).byType.get(entry.type) ?? []) : [];
   const answer = await bridge().assetsImportIntent({
     ...file,
     ...(entry && {
       entry: {
         type: entry.type,
         idBase: entry.idBase,
-        avoidIds: rows.map((row) => row.entry.id),
-        describedFiles: rows.map((row) => slashedPath(row.entry["file_path"])),
+        // A portrait is often called like the person it shows, and must not take over the links to them.
+        avoidIds: entries.map((row) => row.entry.id).filter((id) => id.startsWith(entry.idBase)),
+        describedFiles: described.map((row) => slashedPath(row.entry["file_path"])),
         frontmatter: { ...entry.fields, updated: updatedStamp() },
         body: entry.body ?? "",
       },

@@ -1,11 +1,10 @@
-import { useMemo, useState } from "react";
+import { useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { SchemaFieldWidget } from "../form/schema-field-widget.tsx";
 import { fieldLabel, pluralNameOf, tableFieldsOf, type TableField } from "./table-fields.ts";
+import { ValueField } from "./value-field.tsx";
 
 export interface BulkSetFieldEditorProps {
   schema: Schema;
@@ -20,8 +19,6 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
   const fields = tableFieldsOf(schema);
   const [fieldId, setFieldId] = useState(fields[0]?.id);
   const [value, setValue] = useState<unknown>();
-  const schemas = useSchemasStore((state) => state.schemas);
-  const types = useMemo(() => schemas.map(({ id }) => id), [schemas]);
   const field = fields.find(({ id }) => id === fieldId);
 
   if (fields.length === 0) {
@@ -52,14 +49,7 @@ export function BulkSetFieldEditor({ schema, count, isBusy, onApply, onCancel }:
         data-testid="bulk-set-field"
       />
       {field && (
-        <SchemaFieldWidget
-          key={field.id}
-          field={field}
-          value={value}
-          onChange={setValue}
-          allEntryTypes={types}
-          hideVisibility
-        />
+        <ValueField key={field.id} entryType={schema.id} field={field} value={value} onChange={setValue} />
       )}
       <div className="hvk-actions data-table-editor__foot">
         <Button size="small" look="quiet" onClick={onCancel}>

@@ -1,20 +1,19 @@
-import { useImperativeHandle, useMemo, useRef, useState, type KeyboardEvent, type Ref } from "react";
+import { useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from "react";
 
 import { ownValue } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { SchemaFieldWidget } from "../form/schema-field-widget.tsx";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { editableValue, saveCell, type CellChange } from "./cell-saves.ts";
 import { LinkCellEditor } from "./link-cell-editor.tsx";
 import type { Anchor } from "./popover-placement.ts";
 import { fieldLabel, type TableField } from "./table-fields.ts";
+import { ValueField } from "./value-field.tsx";
 
 export interface CellEditorHandle {
   /** Saves what was typed; answers whether the editor has closed. */
@@ -41,8 +40,6 @@ export function CellEditor({ row, field, anchor, onClose, ref }: CellEditorProps
   const { value, isChanged, isBusy, obstacle, change, save, cancel, readNewer, within } = editor;
   useImperativeHandle(ref, () => ({ finish: save }));
   useWindowCloseGuard(isChanged, { canSave: true, save, discard: () => onClose() });
-  const schemas = useSchemasStore((state) => state.schemas);
-  const types = useMemo(() => schemas.map(({ id }) => id), [schemas]);
   const label = fieldLabel(field);
 
   const saveOn = (event: KeyboardEvent) => {
@@ -81,13 +78,12 @@ export function CellEditor({ row, field, anchor, onClose, ref }: CellEditorProps
         {field.type === "link" || field.type === "link_list" ? (
           <LinkCellEditor field={field} label={label} value={value} onChange={change} />
         ) : (
-          <SchemaFieldWidget
+          <ValueField
+            entryType={row.type}
             field={field}
             value={value}
             onChange={change}
-            allEntryTypes={types}
             entryId={row.entry.id}
-            hideVisibility
           />
         )}
         {obstacle && <ObstacleNotice obstacle={obstacle} onReadNewer={() => void readNewer()} />}

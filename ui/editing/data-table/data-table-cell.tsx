@@ -2,7 +2,9 @@ import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryForThreshold, HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { optionLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
+import { EventTypeName, isEventTypeField } from "../form/fields/event-type-field.tsx";
 import { cellContent } from "./cell-content.ts";
 import type { TableField } from "./table-fields.ts";
 
@@ -26,16 +28,17 @@ export function DataTableCell({ field, row }: { field: TableField; row: LoadedEn
   if (isHidden) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
   const content = cellContent(field, value);
   const isLink = field.type === "link" || field.type === "link_list";
-  const shownChip = (text: string) => {
-    const target = isLink ? targets.get(text) : undefined;
-    return target?.isHidden ? target.name : text;
-  };
+  const shownChip = (text: string) => (isLink && targets.get(text)?.name) || text;
   switch (content.kind) {
     case "empty":
       return null;
     case "text":
     case "number":
-      return <span className="hvk-clip">{content.text}</span>;
+      return (
+        <span className="hvk-clip">
+          {isEventTypeField(row.type, field.id) ? <EventTypeName id={content.text} /> : content.text}
+        </span>
+      );
     case "yes-no":
       return (
         <span className="data-table-yes" data-yes={content.yes}>
@@ -52,7 +55,7 @@ export function DataTableCell({ field, row }: { field: TableField; row: LoadedEn
               className="data-table-choice hvk-clip"
               data-entry-type={CHOICE_COLOURS[place % CHOICE_COLOURS.length]}
             >
-              {text}
+              {optionLabel(text)}
             </span>
           ))}
           <More count={content.more} />

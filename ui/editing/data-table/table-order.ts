@@ -15,19 +15,23 @@ const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" }
 const byName = (one: LoadedEntry, other: LoadedEntry): number =>
   byText.compare(one.entry.name, other.entry.name);
 
+/** What an entry is called, by its id. */
+type NameOf = (id: string) => string;
+
 /** A sorted copy: by name without a sort. Entries without the value come last in both directions. */
 export function orderRows(
   rows: readonly LoadedEntry[],
   sort: Pick<TableSort, "direction"> | undefined,
   field: TableField | undefined,
   calendar: CalendarDefinition,
+  nameOf: NameOf,
 ): LoadedEntry[] {
   if (!sort || !field) return rows.toSorted(byName);
   const valued: { row: LoadedEntry; value: string | number }[] = [];
   const without: LoadedEntry[] = [];
   for (const row of rows) {
     // Read once: comparing needs each value some fifteen times.
-    const value = sortValue(field, ownValue(row.entry, field.id), calendar);
+    const value = sortValue(field, ownValue(row.entry, field.id), calendar, nameOf);
     if (value === undefined) without.push(row);
     else valued.push({ row, value });
   }
@@ -40,6 +44,7 @@ function sortValue(
   field: TableField,
   value: unknown,
   calendar: CalendarDefinition,
+  nameOf: NameOf,
 ): string | number | undefined {
   if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return undefined;
   switch (field.type) {
@@ -60,7 +65,9 @@ function sortValue(
     }
     case "link":
     case "link_list":
-      return textsOf(value)?.map(linkedId).join(" ");
+      return textsOf(value)
+        ?.map((link) => nameOf(linkedId(link)))
+        .join(" ");
     case "tags":
     case "enum_list":
       return textsOf(value)?.join(" ");

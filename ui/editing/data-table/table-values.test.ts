@@ -39,6 +39,22 @@ test.each<[string, TableField, unknown, object]>([
   expect(cellContent(of, value)).toMatchObject(shown);
 });
 
+test("a column of links is in the order of the names that it shows", () => {
+  const rows = [row("c", "a", { f: "[[x1]]" }), row("c", "b", { f: "[[x2|Her]]" })];
+  const names = new Map([
+    ["x1", "Zoe"],
+    ["x2", "Ada"],
+  ]);
+  const ordered = orderRows(
+    rows,
+    { direction: "asc" },
+    field("link"),
+    GREGORIAN_DEFINITION,
+    (id) => names.get(id) ?? id,
+  );
+  expect(ordered.map(({ entry }) => entry.id)).toEqual(["b", "a"]);
+});
+
 test("rows without a value come last in both directions", () => {
   const rows = [
     row("c", "a"),
@@ -47,7 +63,9 @@ test("rows without a value come last in both directions", () => {
     row("c", "d", { f: "ten" }),
   ];
   const ids = (direction: "asc" | "desc") =>
-    orderRows(rows, { direction }, field("number"), GREGORIAN_DEFINITION).map(({ entry }) => entry.id);
+    orderRows(rows, { direction }, field("number"), GREGORIAN_DEFINITION, String).map(
+      ({ entry }) => entry.id,
+    );
   expect(ids("asc")).toEqual(["b", "c", "d", "a"]);
   expect(ids("desc")).toEqual(["d", "c", "b", "a"]);
 });

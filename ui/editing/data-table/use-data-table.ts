@@ -7,6 +7,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { useCalendarMath } from "../dates/use-calendar-math.ts";
 import { firstColumns, pluralNameOf, tableFieldsOf } from "./table-fields.ts";
 import { recallLayout, rememberLayout, type TableLayout } from "./table-layouts.ts";
@@ -27,7 +28,9 @@ export function useDataTable(schema: Schema) {
   );
   const { sort } = layout;
   const sortedField = fields.find(({ id }) => id === sort?.fieldId);
-  const rows = useSteadyOrder(entries, (all) => orderRows(all, sort, sortedField, calendar), [
+  const targets = useLinkTargets();
+  const nameOf = (id: string) => targets.get(id)?.name || id;
+  const rows = useSteadyOrder(entries, (all) => orderRows(all, sort, sortedField, calendar, nameOf), [
     sort,
     sortedField,
     calendar,

@@ -27,6 +27,16 @@ test.each<[SchemaFieldDef["type"], string, unknown]>([
   expect(coerceCsvCell(field(type), cell)).toEqual(value);
 });
 
+test("a choice is known by the words in which it is shown", () => {
+  const choice = { ...field("choice"), options: ["noble-house", "clan"] } as SchemaFieldDef;
+  expect(coerceCsvCell(choice, "Noble House")).toBe("noble-house");
+  expect(coerceCsvCell(choice, "Coven")).toBe("Coven");
+  expect(coerceCsvCell({ ...choice, multiple: true } as SchemaFieldDef, "CLAN, Coven")).toEqual([
+    "clan",
+    "Coven",
+  ]);
+});
+
 test("makes an entry of each row that has a name, under a file name that is free", () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const rows = [{ Who: "Harbour Town", Size: "3" }, { Who: " " }, { Who: "Harbour Town" }, { Who: "…" }];

@@ -1,7 +1,8 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
-import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import type { ChoiceField, SchemaFieldDef } from "../../../common/schemas.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
+import { optionLabel } from "../../widgets/labels.ts";
 import { readNumber } from "../form/fields/number-field.tsx";
 import type { ParsedTable } from "./parsed-table.ts";
 
@@ -15,7 +16,7 @@ export interface ColumnMapping {
   /** The column that fills a field, by field id. */
   fieldColumns: ReadonlyMap<string, string>;
   fields: readonly SchemaFieldDef[];
-  /** Whether an entry of the type has the id already. */
+  /** Whether an entry has the id already. */
   isExistingId: (id: string) => boolean;
 }
 
@@ -62,9 +63,12 @@ export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
     case "text":
     case "long_text":
     case "date":
-    case "choice":
     case "enum":
       return text;
+    case "choice":
+      return field.multiple
+        ? filled(partsOf(text).map((part) => optionOf(field, part)))
+        : optionOf(field, text);
     case "number": {
       const number = Number(text);
       // Spreadsheets also write "12,000" and "1,50".
@@ -90,6 +94,15 @@ export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
     default:
       return field satisfies never;
   }
+}
+
+/** People write "Noble house" where the field has `noble-house`. */
+function optionOf({ options }: ChoiceField, text: string): string {
+  const wanted = text.toLowerCase();
+  return (
+    options.find((option) => [option, optionLabel(option)].some((word) => word.toLowerCase() === wanted)) ??
+    text
+  );
 }
 
 const partsOf = (text: string): string[] =>

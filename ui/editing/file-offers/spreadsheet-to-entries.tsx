@@ -2,7 +2,6 @@ import { useId, useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { entryIndexOf } from "../../store/entry-index.ts";
 import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
@@ -161,11 +160,7 @@ function useRowsToEntries(table: ParsedTable) {
     if (!matches || !schema) return;
     setOutcome({ kind: "making" });
     const { entries: rows, bulkCreateEntries } = useDoverodizStore.getState();
-    const existing = new Set(
-      entryIndexOf(rows)
-        .byType.get(matches.type)
-        ?.map((row) => row.entry.id.toLowerCase()),
-    );
+    const existing = new Set(rows.map((row) => row.entry.id.toLowerCase()));
     try {
       const made = await bulkCreateEntries(
         csvRowsToStubs(table.rows, {

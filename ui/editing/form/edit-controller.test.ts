@@ -99,6 +99,20 @@ test("what is typed while a save is under way is not lost with it", async () => 
   expect(await loadKeptDraft(controller.draftKey)).toBeNull();
 });
 
+test("a stub is one until it has content", async () => {
+  core.file("place", "harbour-2")!.frontmatter["stub"] = true;
+  core.file("place", "harbour-2")!.body = "";
+  await useDoverodizStore.getState().reload();
+  const controller = edit("harbour-2");
+  controller.patch("summary", "Ships");
+  await controller.handleSave();
+  expect(core.file("place", "harbour-2")!.frontmatter["stub"]).toBe(true);
+  controller.setBody("Ships lie here.");
+  await controller.handleSave();
+  expect(core.file("place", "harbour-2")!.frontmatter).not.toHaveProperty("stub");
+  expect(controller.dirty).toBe(false);
+});
+
 test("Save pressed again before the first one is done saves the words in between", async () => {
   const controller = edit();
   controller.setBody("One.");

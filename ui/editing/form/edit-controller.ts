@@ -27,6 +27,7 @@ import {
   withBody,
   withField,
   withoutChangesTo,
+  withoutStubMark,
   type EntryEdit,
 } from "./entry-edit.ts";
 
@@ -201,8 +202,8 @@ export function createEntryEditController(
         if (!isOpenWorld()) throw new Error("Another world was opened, so the entry was not saved.");
         sent = withoutChangesTo(edit, [ownFiles.draftKey]);
       }
-      const draft = sent === edit ? state.getState().draft : draftOf(sent);
-      const { body, isGone } = state.getState();
+      const { draft: current, body, isGone } = state.getState();
+      const draft = withoutStubMark(sent === edit ? current : draftOf(sent), body);
       const store = useDoverodizStore.getState();
       if (isGone) await store.createEntry(type, draft, body);
       else await store.updateEntry({ ...sent.loaded, entry: draft, body });
@@ -274,7 +275,7 @@ export function createEntryEditController(
       if (!(await confirmLeave())) return;
       const { entries, createEntry } = useDoverodizStore.getState();
       const { entry, body } = currentRow() ?? edit.loaded;
-      const copyId = freeEntryId(entries, type, id);
+      const copyId = freeEntryId(entries, id);
       try {
         const files = options.ownFiles && (await options.ownFiles.copy(entry, copyId));
         await createEntry(

@@ -8,6 +8,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { RecoveryDraft } from "../../store/kept-drafts.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
+import { listOrNone } from "../../store/rules/stored-values.ts";
 
 export interface EntryEdit {
   /** As loaded or last saved. Its `byteHash` is what the next save presents. */
@@ -53,6 +54,16 @@ export function draftOf({ loaded, fields }: EntryEdit): EntryRecord {
   const keys = new Set([...Object.keys(loaded.entry), ...fields.keys()]);
   const pairs = [...keys].map((key) => [key, fields.has(key) ? fields.get(key) : loaded.entry[key]] as const);
   return Object.fromEntries(pairs.filter(([, value]) => value !== undefined)) as EntryRecord;
+}
+
+/** Where an event names who and what was part of it. */
+const INVOLVED = ["participants", "places_involved", "factions_involved", "artifacts_present"];
+
+/** What to save: an entry that was begun without its content is no stub any more once it has some. */
+export function withoutStubMark(entry: EntryRecord, body: string): EntryRecord {
+  const { stub, ...rest } = entry;
+  const hasContent = body.trim() !== "" || INVOLVED.some((key) => listOrNone(entry[key]).length > 0);
+  return stub === true && hasContent ? (rest as EntryRecord) : entry;
 }
 
 /** The edit that leads from the loaded entry to this state of it. */

@@ -7,6 +7,7 @@ import { DateField } from "../dates/date-field.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../widgets/field.tsx";
+import { optionLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -115,10 +116,16 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
           {...words}
           values={textsOf(value) ?? []}
           choices={field.options}
+          labelOf={optionLabel}
           onChange={orNothing}
         />
       ) : (
-        <SelectField {...words} value={text} options={field.options} onChange={onChange} />
+        <SelectField
+          {...words}
+          value={text}
+          options={field.options.map((option) => ({ value: option, label: optionLabel(option) }))}
+          onChange={onChange}
+        />
       );
     case "tags":
       return (

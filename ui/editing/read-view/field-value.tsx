@@ -9,6 +9,8 @@ import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entrie
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { optionLabel } from "../../widgets/labels.ts";
+import { textsOf } from "../form/stored-shapes.ts";
 
 /** A field's stored value as a reader sees it. */
 export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNode {
@@ -23,6 +25,7 @@ export function formatReadValue(field: SchemaFieldDef, value: unknown): ReactNod
   }
   if (field.type === "boolean") return value === true || value === "true" ? "Yes" : "No";
   if (field.type === "number" && isFiniteNumber(value)) return formatNumber(field, value);
+  if (field.type === "choice") return (textsOf(value) ?? [textOf(value)]).map(optionLabel).join(", ");
   return textOf(value);
 }
 

@@ -11,6 +11,7 @@ import { RadioList, type RadioChoice } from "../../widgets/radio-list.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
+import { OfferedEntries } from "../form/fields/link-fields.tsx";
 import { planRelationshipEdges, type AddRelationshipMode } from "./relationship-plan.ts";
 import { addRelationship } from "./relationship-saves.ts";
 import { relationshipTypeChoices } from "./relationship-words.ts";
@@ -63,6 +64,8 @@ export function AddRelationshipPopover({ sourceId, disabled, onAdded }: AddRelat
     </Popover>
   );
 }
+
+const ANY_ENTRY = { source_mode: "any" } as const;
 
 interface AddRelationshipFormProps {
   sourceId: string;
@@ -118,13 +121,17 @@ function AddRelationshipForm({ sourceId, onWords, onDismiss, onAdded }: AddRelat
 
   return (
     <form className="relationship-form" onSubmit={(event) => void add(event)}>
-      <LinkPicker
-        label="Related to"
-        value={targetId}
-        excludedIds={[sourceId]}
-        onChange={(entry) => setTargetId(entry?.id ?? null)}
-        data-testid="add-relationship-target"
-      />
+      <OfferedEntries field={ANY_ENTRY} allEntryTypes={[]} onLink={setTargetId}>
+        {(choose) => (
+          <LinkPicker
+            label="Related to"
+            value={targetId}
+            excludedIds={[sourceId]}
+            onChange={(entry) => (entry ? choose(entry.id) : setTargetId(null))}
+            data-testid="add-relationship-target"
+          />
+        )}
+      </OfferedEntries>
       <SelectField
         label="How"
         value={typeId}

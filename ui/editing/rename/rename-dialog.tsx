@@ -100,10 +100,10 @@ export function RenameDialog({ entry, typeName, onRenamed, onDismiss }: RenameDi
 }
 
 /** What the entry would be called if it were made today. */
-function suggestedName({ type, entry }: LoadedEntry): string {
-  const wanted = slugify(entry.name);
-  if (wanted === "" || wanted === entry.id) return entry.id;
-  return freeEntryId(useDoverodizStore.getState().entries, type, wanted);
+function suggestedName(renamed: LoadedEntry): string {
+  const others = useDoverodizStore.getState().entries.filter((row) => row !== renamed);
+  const wanted = slugify(renamed.entry.name);
+  return wanted === "" ? renamed.entry.id : freeEntryId(others, wanted);
 }
 
 /** Beyond these, a number says more than names do. */

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryPathFor, slugify } from "../../store/entry-paths.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -25,8 +25,9 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
   const entries = useDoverodizStore((world) => world.entries);
   const [name, setName] = useState(initialName);
   const [type, setType] = useState(defaultType);
-  const id = pinnedSlug ?? slugify(name);
-  const isTaken = id !== "" && findEntryById(entries, id, type) !== undefined;
+  const wanted = pinnedSlug ?? slugify(name);
+  const isTaken = wanted !== "" && findEntryById(entries, wanted, type) !== undefined;
+  const id = pinnedSlug ?? (isTaken || wanted === "" ? wanted : freeEntryId(entries, wanted));
 
   async function create(): Promise<void> {
     const { entries: present, createEntry } = useDoverodizStore.getState();

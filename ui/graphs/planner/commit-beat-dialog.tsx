@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { freeEntryId } from "../../store/entry-index.ts";
+import { isFreeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -43,8 +43,7 @@ export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitB
     const refused = await commitBeat(
       { name, id, type, rows, body: text && `${text}\n` },
       {
-        isFree: (ofType, wanted) =>
-          freeEntryId(useDoverodizStore.getState().entries, ofType, wanted) === wanted,
+        isFree: (ofType, wanted) => isFreeEntryId(useDoverodizStore.getState().entries, ofType, wanted),
         typeName: (ofType) => (schemaOf(schemas, ofType)?.name ?? ofType).toLowerCase(),
         createEntry(ofType, fields, body) {
           const world = useDoverodizStore.getState();

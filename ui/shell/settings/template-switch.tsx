@@ -83,21 +83,19 @@ export function TemplateSwitchReview(props: TemplateSwitchReviewProps) {
     <div className="settings__switch" data-testid="game-system-preview">
       <h3 className="hvk-heading">What changes with {to.name}</h3>
       {added.length > 0 && <Line title="New entry types">{names(added)}</Line>}
-      {changed.map((type) => (
-        <Line key={type.id} title={type.name}>
-          {fieldChanges(type)}
-        </Line>
-      ))}
+      {changed
+        .filter(({ id }) => !undecided.some((type) => type.id === id))
+        .map((type) => (
+          <Line key={type.id} title={type.name}>
+            {[
+              `${fieldChanges(type)}.`,
+              ...stranded.filter(({ id }) => id === type.id).map(strandedSentence),
+            ].join(" ")}
+          </Line>
+        ))}
       {undecided.map(({ id, name }) => (
         <Decision key={id} id={id} name={name} plan={plan} choice={choices[id]} onDecide={onDecide} />
       ))}
-      {stranded
-        .filter((type) => !type.onlyIfTheirs)
-        .map((type) => (
-          <Line key={type.id} title={type.name}>
-            {strandedSentence(type)}
-          </Line>
-        ))}
       {removed.length > 0 && <Line title="To the Bin, since nothing uses them">{names(removed)}</Line>}
       {keptOld.length > 0 && <Line title="Stay, since this world uses them">{names(keptOld)}</Line>}
       {enums.added.length > 0 && <Line title="New pick lists">{enums.added.join(", ")}</Line>}
@@ -140,7 +138,7 @@ function fieldChanges({ fieldsAdded, fieldsRemoved }: TemplateSwitchPreview["cha
     fieldsAdded.length > 0 && `adds ${fieldsAdded.join(", ")}`,
     fieldsRemoved.length > 0 && `takes away ${fieldsRemoved.join(", ")}`,
   ].filter((part) => part !== false);
-  return parts.join("; ") || "other settings of the same fields";
+  return parts.join("; ") || "has other settings for the same fields";
 }
 
 function strandedSentence({ fields, entries }: TemplateSwitchPreview["stranded"][number]): string {
@@ -170,14 +168,15 @@ function Decision(props: {
 }) {
   const { id, name, plan, choice, onDecide } = props;
   const edited = plan.edited.find((type) => type.id === id);
+  const change = edited ?? plan.changed.find((type) => type.id === id);
   const reread = plan.reinterpreted.find((type) => type.id === id);
   const left = plan.stranded.find((type) => type.id === id && type.onlyIfTheirs);
   return (
     <section className="settings__decision">
       <h4 className="hvk-heading hvk-heading--small">{name}</h4>
-      {edited && (
+      {change && (
         <p className="hvk-text">
-          {edited.yourChanges} The template’s version {fieldChanges(edited)}.
+          {edited?.yourChanges} The template’s version {fieldChanges(change)}.
         </p>
       )}
       <RadioList<TemplateSwitchChoice>

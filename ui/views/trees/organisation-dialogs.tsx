@@ -4,6 +4,7 @@ import { useState } from "react";
 import { ImageAssetField } from "../../editing/assets/image-asset-field.tsx";
 import { DateField } from "../../editing/dates/date-field.tsx";
 import { shownDateValue } from "../../editing/dates/date-text.ts";
+import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { textOf } from "../../editing/form/stored-shapes.ts";
 import { compareRoles, type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
@@ -116,6 +117,8 @@ export function OfficeDialog(
   );
 }
 
+const HOLDERS = { source_mode: "types" as const, target_types: ["character"] };
+
 /** `tenure` is null for a new one. */
 export function HolderDialog(
   props: OrganisationDialogProps & { officeId: string; tenure: FactionTenure | null },
@@ -147,13 +150,17 @@ export function HolderDialog(
       testId="holder"
     >
       <div className="hvk-fields">
-        <LinkPicker
-          label="Character"
-          types={["character"]}
-          value={characterId}
-          onChange={(entry) => setCharacterId(entry?.id ?? null)}
-          data-testid="holder-character"
-        />
+        <OfferedEntries field={HOLDERS} allEntryTypes={HOLDERS.target_types} onLink={setCharacterId}>
+          {(choose) => (
+            <LinkPicker
+              label="Character"
+              types={HOLDERS.target_types}
+              value={characterId}
+              onChange={(entry) => (entry ? choose(entry.id) : setCharacterId(null))}
+              data-testid="holder-character"
+            />
+          )}
+        </OfferedEntries>
         <SelectField
           label="Office"
           value={roleId}

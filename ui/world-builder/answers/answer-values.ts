@@ -3,7 +3,7 @@ import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { humanizeLabel } from "../../widgets/labels.ts";
+import { optionLabel } from "../../widgets/labels.ts";
 import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";
 import type { AnswerValue, EntryAddress } from "../session/session.ts";
 
@@ -56,10 +56,6 @@ export function answerFromDraft(
   };
   return Object.keys(answer).length > 0 ? answer : undefined;
 }
-
-/** The options of a field are often keys, such as `noble-house`. */
-export const optionLabel = (option: string): string =>
-  /^[a-z]+(?:[-_][a-z]+)*$/.test(option) ? humanizeLabel(option) : option;
 
 export function answerSummary(answer: AnswerValue, nameOf: (entry: EntryAddress) => string): string {
   const { text, choices, number, yes, entries, newEntries } = answer;

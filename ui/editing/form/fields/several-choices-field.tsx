@@ -12,12 +12,13 @@ export interface SeveralChoicesFieldProps extends FieldWords {
   values: readonly string[];
   onChange: (values: string[]) => void;
   choices: readonly string[];
+  labelOf?: ((choice: string) => string) | undefined;
   allowOther?: boolean | undefined;
 }
 
 /** Several values out of a list, in the order in which they were chosen. */
 export function SeveralChoicesField(props: SeveralChoicesFieldProps) {
-  const { values, onChange, choices, allowOther, ...words } = props;
+  const { values, onChange, choices, labelOf = String, allowOther, ...words } = props;
   const id = useId();
   const [typedCount, setTypedCount] = useState(0);
   const isChosen = (choice: string) => values.some((value) => sameEnumValue(value, choice));
@@ -25,7 +26,7 @@ export function SeveralChoicesField(props: SeveralChoicesFieldProps) {
   const lines = choices.map((choice): MenuLine => {
     const checked = isChosen(choice);
     return {
-      label: choice,
+      label: labelOf(choice),
       checked,
       onSelect: () => onChange(checked ? without(choice) : [...values, choice]),
     };
@@ -38,7 +39,7 @@ export function SeveralChoicesField(props: SeveralChoicesFieldProps) {
             key={`${position} ${value}`}
             onRemove={() => onChange(values.filter((_, at) => at !== position))}
           >
-            {value}
+            {labelOf(value)}
           </Tag>
         ))}
         <ChooseMenu id={id} words={words} lines={lines} disabled={choices.length === 0} />
