@@ -9,7 +9,7 @@ const never = ["node_modules/**", "build/**"];
 /*
  * Three kinds of test, told apart by their file names:
  *   *.test.ts(x)     share one module state a worker, which makes thousands of them quick;
- *   *.iso.test.ts    test modules that keep state for the life of the process;
+ *   *.iso.test.ts    test modules that keep state: each file loads the project's own modules anew;
  *   *.window.test.ts drive a real Chromium window, a few at a time.
  */
 export default defineConfig({
@@ -24,23 +24,39 @@ export default defineConfig({
     reporters: ["default", "./test/second-tries.ts"],
     sequence: { sequencer: LongestFirst },
     globalSetup: ["test/windowless/shared-build.ts"],
-    setupFiles: ["test/patient-page-tests.ts"],
     expect: { poll: { timeout: 60_000 } },
     // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
     alias: { "react-router/dom": "react-router" },
     projects: [
       {
         extends: true,
-        test: { name: "fast", include: beside, exclude: [...never, ...alone, ...inWindow], isolate: false },
+        test: {
+          name: "fast",
+          include: beside,
+          exclude: [...never, ...alone, ...inWindow],
+          isolate: false,
+          setupFiles: ["test/patient-page-tests.ts"],
+        },
       },
-      { extends: true, test: { name: "isolated", include: alone, exclude: never } },
+      {
+        extends: true,
+        test: {
+          name: "isolated",
+          include: alone,
+          exclude: never,
+          // Only our own modules are loaded anew: a process a file would load React and the page's stand-in as often.
+          isolate: false,
+          setupFiles: ["test/fresh-modules.ts", "test/patient-page-tests.ts"],
+        },
+      },
       {
         extends: true,
         test: {
           name: "window",
           include: inWindow,
           exclude: never,
-          maxWorkers: 3,
+          maxWorkers: 4,
+          isolate: false,
           // After the others, so that a window has the machine nearly to itself.
           sequence: { groupOrder: 1 },
         },
