@@ -2,7 +2,9 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { asText } from "../../store/rules/stored-values.ts";
+import { entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
 import type { TableField } from "./table-fields.ts";
 
@@ -15,23 +17,28 @@ const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" }
 const byName = (one: LoadedEntry, other: LoadedEntry): number =>
   byText.compare(one.entry.name, other.entry.name);
 
-/** What an entry is called, by its id. */
-type NameOf = (id: string) => string;
+/** How the table shows its values: they are in the order of what one reads. */
+interface Reading {
+  calendar: CalendarDefinition;
+  /** What an entry is called, by its id. */
+  nameOf: (id: string) => string;
+  threshold: SpoilerThreshold;
+}
 
 /** A sorted copy: by name without a sort. Entries without the value come last in both directions. */
 export function orderRows(
   rows: readonly LoadedEntry[],
   sort: Pick<TableSort, "direction"> | undefined,
   field: TableField | undefined,
-  calendar: CalendarDefinition,
-  nameOf: NameOf,
+  reading: Reading,
 ): LoadedEntry[] {
   if (!sort || !field) return rows.toSorted(byName);
   const valued: { row: LoadedEntry; value: string | number }[] = [];
   const without: LoadedEntry[] = [];
   for (const row of rows) {
     // Read once: comparing needs each value some fifteen times.
-    const value = sortValue(field, ownValue(row.entry, field.id), calendar, nameOf);
+    const { entry } = entryForThreshold(row, reading.threshold);
+    const value = sortValue(field, ownValue(entry, field.id), reading);
     if (value === undefined) without.push(row);
     else valued.push({ row, value });
   }
@@ -43,8 +50,7 @@ export function orderRows(
 function sortValue(
   field: TableField,
   value: unknown,
-  calendar: CalendarDefinition,
-  nameOf: NameOf,
+  { calendar, nameOf }: Reading,
 ): string | number | undefined {
   if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return undefined;
   switch (field.type) {

@@ -39,33 +39,28 @@ test.each<[string, TableField, unknown, object]>([
   expect(cellContent(of, value)).toMatchObject(shown);
 });
 
+const READING = { calendar: GREGORIAN_DEFINITION, nameOf: String, threshold: "public" as const };
+
 test("a column of links is in the order of the names that it shows", () => {
   const rows = [row("c", "a", { f: "[[x1]]" }), row("c", "b", { f: "[[x2|Her]]" })];
   const names = new Map([
     ["x1", "Zoe"],
     ["x2", "Ada"],
   ]);
-  const ordered = orderRows(
-    rows,
-    { direction: "asc" },
-    field("link"),
-    GREGORIAN_DEFINITION,
-    (id) => names.get(id) ?? id,
-  );
+  const nameOf = (id: string) => names.get(id) ?? id;
+  const ordered = orderRows(rows, { direction: "asc" }, field("link"), { ...READING, nameOf });
   expect(ordered.map(({ entry }) => entry.id)).toEqual(["b", "a"]);
 });
 
-test("rows without a value come last in both directions", () => {
+test("rows without a value, or with one that is hidden, come last in both directions", () => {
   const rows = [
-    row("c", "a"),
+    row("c", "a", { f: 9.5, field_spoilers: { f: "hidden" } }),
     row("c", "b", { f: 9 }),
     row("c", "c", { f: 10 }),
     row("c", "d", { f: "ten" }),
   ];
   const ids = (direction: "asc" | "desc") =>
-    orderRows(rows, { direction }, field("number"), GREGORIAN_DEFINITION, String).map(
-      ({ entry }) => entry.id,
-    );
+    orderRows(rows, { direction }, field("number"), READING).map(({ entry }) => entry.id);
   expect(ids("asc")).toEqual(["b", "c", "d", "a"]);
   expect(ids("desc")).toEqual(["d", "c", "b", "a"]);
 });

@@ -5,7 +5,7 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { messageOf } from "../../store/world-data.ts";
-import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { useCalendarMath } from "../dates/use-calendar-math.ts";
@@ -29,11 +29,13 @@ export function useDataTable(schema: Schema) {
   const { sort } = layout;
   const sortedField = fields.find(({ id }) => id === sort?.fieldId);
   const targets = useLinkTargets();
-  const nameOf = (id: string) => targets.get(id)?.name || id;
-  const rows = useSteadyOrder(entries, (all) => orderRows(all, sort, sortedField, calendar, nameOf), [
+  const threshold = useSpoilerThreshold();
+  const reading = { calendar, threshold, nameOf: (id: string) => targets.get(id)?.name || id };
+  const rows = useSteadyOrder(entries, (all) => orderRows(all, sort, sortedField, reading), [
     sort,
     sortedField,
     calendar,
+    threshold,
   ]);
   const selection = useRowSelection(rows);
 
