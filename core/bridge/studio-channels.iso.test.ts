@@ -34,8 +34,8 @@ async function openCore(files: Record<string, string> = {}, env: Record<string, 
   };
 }
 
-async function restoreFromBin(bridge: Devadidov, kind: string) {
-  const item = (await bridge.listTrash()).find((one) => one.kind === kind)!;
+async function restoreFromBin(bridge: Devadidov, label: string) {
+  const item = (await bridge.listTrash()).find((one) => one.label === label)!;
   return bridge.restoreTrashItem(item.id, item.scope);
 }
 
@@ -52,6 +52,19 @@ test("only a pack that passed every check is prepared, its archive holds it alon
       needs_followup: true,
     }),
     "places/mill.md": packEntry("mill", "It hums.\n", { world: `pack/${PACK}`, hero_image: "[[lost]]" }),
+    // The pack was tried in its own world, so each entry is there twice.
+    "places/mill-2.md": packEntry("mill-2", "SECRET", { world: `pack/${PACK}` }),
+    "_config/installed-packs.yaml": yamlCompat.dump({
+      installed: [
+        {
+          pack_uid: PACK,
+          installed_version: "1.0.0",
+          entries: [
+            { key: "mill", entry_type: "place", entry_id: "mill-2", object_uid: "mill", baseline: "" },
+          ],
+        },
+      ],
+    }),
     "characters/spy.md": packEntry("spy", "SECRET"),
     "assets/lost.md": packEntry("lost", "", { file_path: "images/leak.png" }),
     ...picture("portrait"),
@@ -302,10 +315,10 @@ test("an older world's pack gets its row, folder and members, goes to the Bin wh
   expect(await bridge.packRegistryList()).toMatchObject([{ manifest: { pack_title: "Edited" } }]);
 
   expect(await bridge.briefsDelete("ada")).toEqual([]);
-  expect(await restoreFromBin(bridge, "brief")).toMatchObject({ ok: true });
+  expect(await restoreFromBin(bridge, "Brief for Ada")).toMatchObject({ ok: true });
   await bridge.packRegistryDelete(PACK);
   expect([await bridge.packRegistryList(), await bridge.packAuthorReadMarker()]).toEqual([[], null]);
-  expect(await restoreFromBin(bridge, "pack")).toMatchObject({ ok: true });
+  expect(await restoreFromBin(bridge, "Edited")).toMatchObject({ ok: true });
   expect(await bridge.briefsList(PACK)).toMatchObject([{ entry_id: "ada", brief: "A ferrywoman" }]);
   await expect(bridge.packRegistryDelete("unknown")).rejects.toThrow(
     '(pack_id): "unknown" not found in registry',
@@ -342,7 +355,7 @@ test("a source goes to the Bin with its text, and no text leaves the library", a
   await bridge.sourceLibraryWriteText(source.file, "Of weirs.");
   await bridge.sourceLibraryUpsert(source);
   expect(await bridge.sourceLibraryDelete("lore")).toEqual([]);
-  expect(await restoreFromBin(bridge, "source")).toMatchObject({ ok: true });
+  expect(await restoreFromBin(bridge, "River Lore")).toMatchObject({ ok: true });
   expect(await bridge.sourceLibraryLoadContent("lore")).toEqual({ ...source, content: "Of weirs." });
 
   for (const file of ["../halvek-settings.json", "..\\x", ".", "texts/../sources.yaml"]) {

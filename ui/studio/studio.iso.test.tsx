@@ -136,7 +136,7 @@ test(
   },
 );
 
-test("a suggestion never replaces what was typed after it was asked for", async () => {
+test("a suggestion can be taken back, and never replaces what was typed after it was asked for", async () => {
   const env = { ...AS_OWNER, DEVADIDOV_AUTHOR_PIPELINE_STUB: "1" };
   await using tavro = await pageOnCore({ files: FILES, env, prepare: makePack, route: "/owner/content/fen" });
   await screen.findByRole("link", { name: "Mill" });
@@ -146,6 +146,10 @@ test("a suggestion never replaces what was typed after it was asked for", async 
   await press("Suggest 1 field");
   await screen.findByText(/1 of 1 suggested/);
   await tavro.go("/owner/content/fen/entry/place/mill");
+  await press("Accept");
+  await press("Undo");
+  await screen.findByRole("button", { name: "Accept" });
+  expect(await tavro.read("places/mill.md")).toContain("It grinds.");
   await type("Body text", "My own words.");
   await press("Accept");
   await screen.findByText(/was changed while the AI was working/);
@@ -314,7 +318,7 @@ test("a core that is killed at its suggestions and drafts leaves the finished on
   expect(await tavro.read("_packs/fen/_author/writing.yaml")).toContain("calls: 3");
 });
 
-test("a picture that the world holds keeps the asset it has, and a second try does not add it again", async () => {
+test("a picture that the world holds keeps the asset it has, is added once, and stays as hidden as it was", async () => {
   const copy = "_author/imports/abcdef-mill.webp";
   const row = {
     id: "abcdef",
@@ -346,8 +350,12 @@ test("a picture that the world holds keeps the asset it has, and a second try do
       entry,
     });
   }
+  const hidden = "images:\n  - {path: images/places/back.png, spoiler_level: hidden}\n---";
   await using tavro = await pageOnCore({
-    files: FILES,
+    files: {
+      "places/mill.md": FILES["places/mill.md"].replace("---\nIt", `${hidden}\nIt`),
+      "images/places/back.png": "another picture",
+    },
     env: AS_OWNER,
     prepare,
     route: "/owner/content/fen/artwork",
@@ -367,4 +375,8 @@ test("a picture that the world holds keeps the asset it has, and a second try do
   fireEvent.click(screen.getAllByRole("button", { name: "Approve" })[0]!);
   await screen.findByText("Approved for Mill as its primary image.");
   expect(await tavro.read("places/mill.md")).toBe(approved);
+
+  await press("Make primary");
+  await screen.findByText("back.png is the primary image now.");
+  expect(await tavro.read("assets/back.md")).toContain("spoiler_level: hidden");
 });

@@ -165,7 +165,8 @@ export function isReturn(action: unknown): action is "restore" | "purge" {
 // ---- Bin items ---------------------------------------------------------------------------------------------
 
 const MAX_KEY_LENGTH = 200;
-const MAX_LABEL_LENGTH = 500;
+/** Of an item of the Bin. */
+export const MAX_LABEL_LENGTH = 500;
 
 /** Why this names no item of the Bin, or null when it does. */
 export function trashItemHintProblem(hint: unknown): string | null {

@@ -207,6 +207,28 @@ test("whatever the person changed, made or still uses stays", async () => {
   });
 });
 
+test("a map that stays keeps its paint, and what a map or a campaign shows stays too", async () => {
+  await using world = await packTestWorld();
+  const drawing = "images/maps/bay.map.svg";
+  await world.install({
+    "maps/bay.md": packEntry("bay", "", { drawing }),
+    [drawing]: "<svg/>",
+    "images/maps/bay.layers/ground.png": "Paint",
+    ...withPicture("ada"),
+    ...withPicture("bo"),
+    ...withPicture("cy"),
+  });
+  await world.append("maps/bay.md", "Edited");
+  await world.put("images/maps/mine.map.svg", "image:images/_packs/river-folk/ada.png");
+  await world.put(".halvek/uid/campaigns/one.json", '{"path":"images/_packs/river-folk/bo.png"}');
+  expect(await uninstall(world, true)).toMatchObject({
+    plan: {
+      images: ["images/_packs/river-folk/cy.png"],
+      images_kept: ["in-use", "in-use", "in-use", "in-use"].map((reason) => ({ reason })),
+    },
+  });
+});
+
 test("without its download only a pack's entries leave", async () => {
   await using world = await packTestWorld();
   await world.install(pack);

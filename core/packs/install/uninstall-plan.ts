@@ -2,7 +2,8 @@
  * What may leave a world with a pack: only what is provably the pack's own and untouched. Whatever the person changed,
  * still uses, or nobody can judge, stays. Without the pack's download nothing is known of its pictures and relationships.
  */
-import { posix, sep } from "node:path";
+import { readdir } from "node:fs/promises";
+import { join, posix, sep } from "node:path";
 
 import type { AssetRecord } from "../../../common/assets.ts";
 import {
@@ -11,11 +12,13 @@ import {
   type PictureKeptReason,
   trackedEntriesOf,
 } from "../../../common/packs/installed.ts";
+import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { trimmed } from "../../../common/packs/manifest.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
+import { isNothingThere } from "../../base/state-files.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { listMarkdownFiles } from "../../disk/markdown-files.ts";
@@ -113,7 +116,14 @@ async function planPackImages(
     .toSorted((a, b) => (a.record.path < b.record.path ? -1 : 1));
   if (pictures.length === 0) return;
   const leavingEntries = new Set(plan.remove.map(({ relative_path }) => relative_path));
-  const { inUse, isComplete } = await findMentions(root, pictures, leavingEntries);
+  let isListed = true;
+  const staying = (await listMarkdownFiles(root, () => (isListed = false)))
+    .map((path) => path.replaceAll(sep, "/"))
+    .filter((path) => !leavingEntries.has(path) && !isInSafetyCopy(path));
+  const { inUse, isComplete } = await findMentions(root, pictures, staying, ({ archivePath, record }) => {
+    const file = posix.basename(archivePath);
+    return [file, encodeURIComponent(file), record.path, record.asset_uid];
+  });
 
   async function judge(picture: PackPicture): Promise<PictureKeptReason | "gone" | { token: string }> {
     const { path } = picture.record;
@@ -123,14 +133,16 @@ async function planPackImages(
     const shipped = await zip.bytes(picture.archivePath).then(sha256OfBytes, () => null);
     if (content.hash !== shipped) return "changed";
     if (inUse.has(picture)) return "in-use";
-    const token = isComplete ? await fileTrashToken(root, { kind: "asset-file", path }, folderToType) : null;
+    const token =
+      isListed && isComplete ? await fileTrashToken(root, { kind: "asset-file", path }, folderToType) : null;
     return token === null ? "unreadable" : { token };
   }
-  const verdicts = await inPortions(
-    pictures,
-    async (picture) => [picture.record.path, await judge(picture)] as const,
-  );
-  for (const [path, verdict] of verdicts) {
+  const verdicts = await inPortions(pictures, async (picture) => [picture, await judge(picture)] as const);
+  const free = verdicts.flatMap(([picture, verdict]) => (typeof verdict === "string" ? [] : picture));
+  const shown = await findShown(root, free);
+  for (const [picture, judged] of verdicts) {
+    const { path } = picture.record;
+    const verdict = typeof judged === "string" ? judged : (shown(picture) ?? judged);
     if (verdict === "gone") continue;
     if (typeof verdict === "string") plan.images_kept.push({ relative_path: path, reason: verdict });
     else {
@@ -140,25 +152,54 @@ async function planPackImages(
   }
 }
 
+/** Maps and campaigns show pictures too. And a map that stays keeps its painted layers, which no text mentions. */
+async function findShown(
+  root: string,
+  free: readonly PackPicture[],
+): Promise<(picture: PackPicture) => PictureKeptReason | undefined> {
+  const leaving = new Set(free.map(({ record }) => record.path));
+  let isListed = true;
+  async function filesIn(folder: string): Promise<string[]> {
+    const names = await readdir(join(root, folder)).catch((error: unknown) => {
+      isListed &&= isNothingThere(error);
+      return [];
+    });
+    return names.map((name) => `${folder}/${name}`);
+  }
+  const drawings = (await filesIn("images/maps")).filter(
+    (path) => isMapDrawingPath(path) && !leaving.has(path),
+  );
+  const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
+  const files = [...drawings, ...campaigns.flat().filter((path) => path.endsWith(".json"))];
+  // By the whole path: the layers of all maps have the same few names.
+  const { inUse, isComplete } = await findMentions(root, free, files, ({ record }) => [record.path]);
+  const ofMaps = new Set(drawings.flatMap(mapFilesOf));
+  return (picture) => {
+    const { path } = picture.record;
+    if (inUse.has(picture) || ofMaps.has(path) || ofMaps.has(posix.dirname(path))) return "in-use";
+    return isListed && isComplete ? undefined : "unreadable";
+  };
+}
+
 const FILES_IN_A_PORTION = 64;
 
-/** Any mention in any text that stays counts. Unless every text could be read, no picture is proved unused. */
-async function findMentions(root: string, pictures: readonly PackPicture[], leaving: ReadonlySet<string>) {
+/** Any mention in any of the texts counts. Unless every text could be read, no picture is proved unused. */
+async function findMentions(
+  root: string,
+  pictures: readonly PackPicture[],
+  files: readonly string[],
+  namesOf: (picture: PackPicture) => string[],
+) {
   let isComplete = true;
-  const staying = (await listMarkdownFiles(root, () => (isComplete = false)))
-    .map((path) => path.replaceAll(sep, "/"))
-    .filter((path) => !leaving.has(path) && !isInSafetyCopy(path));
   const inUse = new Set<PackPicture>();
-  for (let first = 0; first < staying.length; first += FILES_IN_A_PORTION) {
-    const texts = await readEntryFiles(root, staying.slice(first, first + FILES_IN_A_PORTION)).catch(
+  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
+    const texts = await readEntryFiles(root, files.slice(first, first + FILES_IN_A_PORTION)).catch(
       () => null,
     );
     if (!texts) isComplete = false;
     const text = texts?.join("\n") ?? "";
     for (const picture of pictures) {
-      const { archivePath, record } = picture;
-      const names = [posix.basename(archivePath), record.path, record.asset_uid];
-      if (!inUse.has(picture) && names.some((name) => text.includes(name))) inUse.add(picture);
+      if (!inUse.has(picture) && namesOf(picture).some((name) => text.includes(name))) inUse.add(picture);
     }
     await giveWay();
   }

@@ -14,6 +14,7 @@ import { isValidPackUid } from "../../../common/packs/vocabulary.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
+import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { requireInstalledPacks } from "../../singletons/installed-packs.ts";
@@ -23,8 +24,6 @@ import { isLeftUnfinished } from "../landing/refused-landing.ts";
 import { manifestSummary } from "./pack-facts.ts";
 import { withFoldersFor } from "./tracked-entries.ts";
 import { planUninstall } from "./uninstall-plan.ts";
-
-const LONGEST_BIN_LABEL = 500;
 
 /** The real run plans anew: what a dry run showed may have been edited since. */
 export async function uninstallPack(
@@ -49,7 +48,7 @@ export async function uninstallPack(
   const action = { family: "installed-packs", remove: packUid } as const;
   const members: CrossFamilyMember[] = [
     { family: "singleton", action, expected: tokenOf(registry.text), ...AUTHORED },
-    ...binMembers(plan, `Uninstalled pack: ${title}`.slice(0, LONGEST_BIN_LABEL)),
+    ...binMembers(plan, `Uninstalled pack: ${title}`.slice(0, MAX_LABEL_LENGTH)),
   ];
   const intent = { intent: `uninstall pack ${packUid}`, subsystem: "pack:uninstall", members };
   // A history refuses a map that names more types than its world has, so only those of what leaves are added.

@@ -6,8 +6,9 @@
  * addition never lands on another file. A removal goes to the Bin. And every baseline moves on to the new version, also
  * where the world keeps its own, so that the difference shows again at the next update.
  */
-import { join } from "node:path";
+import { join, posix } from "node:path";
 
+import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
 import type { InstalledPackEntry, InstalledPackRecord } from "../../../common/packs/installed.ts";
 import type {
   EntryDisposition,
@@ -251,12 +252,27 @@ async function decidePictures(
   { target, dispositions, moment }: AnsweredUpdate,
   facts: LocalFacts,
 ): Promise<IncomingPictures> {
-  const requests = comparePictures(target, facts).flatMap(({ file, classification, blocking }) => {
-    const isWritten = blocking
-      ? ownValue(dispositions.images, file) === "take-update"
-      : classification === "new" || classification === "safe-image-update";
-    return isWritten ? { archivePath: PICTURES_PREFIX + file, mayReplace: classification !== "new" } : [];
-  });
+  const pictures = comparePictures(target, facts).map(({ file, classification, blocking }) => ({
+    file,
+    archivePath: PICTURES_PREFIX + file,
+    mayReplace: classification !== "new",
+    isChosen: blocking && ownValue(dispositions.images, file) === "take-update",
+    isSafe: classification === "new" || classification === "safe-image-update",
+  }));
+  // A map is one picture in several files: the paint of another version does not belong under a drawing that is kept.
+  const keptMaps = pictures
+    .filter(
+      ({ file, archivePath, isChosen, isSafe }) =>
+        isMapDrawingPath(archivePath) &&
+        !isChosen &&
+        !isSafe &&
+        facts.pictures.get(file)?.hash !== target.pictures.get(file),
+    )
+    .flatMap(({ archivePath }) => mapFilesOf(archivePath));
+  const requests = pictures.filter(
+    ({ archivePath: path, isChosen, isSafe }) =>
+      isChosen || (isSafe && !keptMaps.includes(path) && !keptMaps.includes(posix.dirname(path))),
+  );
   const how = { packId: target.packId, cause, moment: moment.toISOString(), writer: "pack update" };
   try {
     return await planIncomingPictures(root, target.archive, requests, how);

@@ -300,3 +300,24 @@ test("a picture is updated where the person moved it, with its identity, and onl
     { classification: "image-local-only" },
   ]);
 });
+
+test("a map whose drawing is kept keeps its own paint under it", async () => {
+  await using world = await packTestWorld();
+  const [drawing, paint] = ["images/maps/bay.map.svg", "images/maps/bay.layers/ground.png"];
+  const map = (version: string) => ({
+    "maps/bay.md": packEntry("bay", "", { drawing }),
+    [drawing]: `drawn ${version}`,
+    [paint]: `painted ${version}`,
+  });
+  await world.install(map("1"));
+  // The first update records what each picture was.
+  await world.download("2.0.0", { ...map("1"), ...entries({ ada: "1" }) });
+  await apply(world, planOf(await preview(world)));
+  await world.put(drawing, "mine");
+  await world.download("3.0.0", map("3"));
+  const plan = planOf(await preview(world, "3.0.0"));
+  expect(await apply(world, plan, {}, { "maps/bay.map.svg": "keep-mine" })).toMatchObject({
+    kind: "updated",
+  });
+  expect([await world.text(drawing), await world.text(paint)]).toEqual(["mine", "painted 1"]);
+});

@@ -6,6 +6,7 @@ import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import { trackedEntriesOf } from "../../../common/packs/installed.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
 import { validatePackManifest } from "../../../common/packs/manifest-validator.ts";
 import { PACK_EXTENSION, packWorldId } from "../../../common/packs/vocabulary.ts";
@@ -39,6 +40,7 @@ import { collectPackSupport } from "../../packs/format/support-collecting.ts";
 import { packGameSystemSupport, worldTemplate } from "../../packs/format/world-system.ts";
 import { listRelationshipEdges } from "../../schemas/relationship-edges.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
+import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { registryRowsOf } from "../../singletons/pack-registry.ts";
 import { readArtworkApprovals, readArtworkLeftOut } from "../files/artwork-approvals.ts";
 import { mappingOrEmpty } from "../files/author-files.ts";
@@ -209,10 +211,19 @@ async function membershipOf({ root, packId }: AuthorScope): Promise<(entry: Pars
   const row = registryRowsOf(await readRegistryText(root)).find(({ pack_id }) => pack_id === packId);
   if (!row) return () => true;
   const members = new Set(row.entry_ids.map(entryFactsKey));
-  return (entry) =>
-    members.has(entryFactsKey(refOf(entry))) ||
-    mappingOrEmpty(entry.frontmatter["pack_origin"])["pack_id"] === row.pack_id ||
-    entry.frontmatter["world"] === packWorldId(row.pack_id);
+  // An owner who tries the pack in its own world has each entry twice, and the copies carry its stamps as well.
+  const copies = new Set(
+    (await readInstalledPacks(root)).flatMap((pack) =>
+      trackedEntriesOf(pack).map(({ entry_type: type, entry_id: id }) => entryFactsKey({ type, id })),
+    ),
+  );
+  return (entry) => {
+    const key = entryFactsKey(refOf(entry));
+    const isStamped =
+      mappingOrEmpty(entry.frontmatter["pack_origin"])["pack_id"] === row.pack_id ||
+      entry.frontmatter["world"] === packWorldId(row.pack_id);
+    return members.has(key) || (isStamped && !copies.has(key));
+  };
 }
 
 function withoutWorkflowFields(entry: ParsedEntry): ParsedEntry {

@@ -8,6 +8,7 @@ import { yamlCompat } from "../../../common/yaml.ts";
 import { isSomethingAt } from "../../base/file-presence.ts";
 import { isNothingThere } from "../../base/state-files.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
+import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import { BRIEFS_FOLDER, fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import type { AuthorScope } from "../registry/author-base.ts";
 import {
@@ -108,7 +109,9 @@ export async function deleteBrief(base: AuthorScope, entryId: string): Promise<B
         const error = `the brief for ${entryId} could not be read; it was not moved to the Bin`;
         return { ok: false, status: "unreadable-target", error };
       }
-      const trashItem = { key: "brief", kind: "brief", label: `Brief for ${entryId}` } as const;
+      const name = (await readAuthorFile(base, briefFile(`${entryId}.yaml`)))?.name ?? entryId;
+      const label = `Brief for ${name}`.slice(0, MAX_LABEL_LENGTH);
+      const trashItem = { key: "brief", kind: "brief", label } as const;
       const member = {
         family: "file-lifecycle",
         action: "trash",

@@ -5,6 +5,7 @@ import type { TrashItemHint } from "../../../common/cross-family.ts";
 import { mayBeSomethingAt } from "../../base/file-presence.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
+import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import { followedBy, isLeftUnfinished } from "../../packs/landing/refused-landing.ts";
 import type {
   AuthoringScope,
@@ -25,7 +26,7 @@ import {
 } from "../../world/bin/authoring-removal.ts";
 import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import { readPackAuthorMarker } from "./author-marker.ts";
-import { worldFolder } from "./pack-folder.ts";
+import { packFolder, readManifestIn, worldFolder } from "./pack-folder.ts";
 import { readRegistryText } from "./registry-landing.ts";
 
 const NOT_SAFELY = "cannot be moved to the Bin safely";
@@ -58,10 +59,11 @@ async function buildPackDeletionIntent(root: string, given: unknown): Promise<Cr
   const registry = await readRegistryText(root);
   planPackRegistryAction(registry, action);
   const registryRow = registryRowsOf(registry).find(({ pack_id }) => pack_id === packId);
+  const manifest = await readManifestIn(packFolder(root, packId));
   const trashItem: TrashItemHint = {
     key: "pack",
     kind: "pack",
-    label: packId,
+    label: (manifest?.pack_title.trim() || packId).slice(0, MAX_LABEL_LENGTH),
     ...(registryRow && { extra: { registryRow } }),
   };
   const consequence = { derivation: "generated", causedByIndex: 0 } as const;

@@ -4,24 +4,24 @@ import { useEffect } from "react";
 import { pushLeaveGuard, useWindowCloseGuard } from "../../services/close-guard.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 
-export function askToDiscard(whatIsLost: string): Promise<boolean> {
+export function askToDiscard(whatIsLost: string, title = "Discard the suggestions?"): Promise<boolean> {
   return confirmDialog(whatIsLost, {
-    title: "Discard the suggestions?",
+    title,
     okLabel: "Discard",
     cancelLabel: "Keep",
     danger: true,
   });
 }
 
-export function useLeaveQuestion(isAtStake: boolean, whatIsLost: string): void {
+export function useLeaveQuestion(isAtStake: boolean, whatIsLost: string, title?: string): void {
   useWindowCloseGuard(isAtStake);
   useEffect(() => {
     if (!isAtStake) return undefined;
-    // Suggestions are only ever saved by their own button, never on the way out.
+    // Such work is only ever saved by its own button, never on the way out.
     return pushLeaveGuard({
-      confirmLeave: () => askToDiscard(whatIsLost),
+      confirmLeave: () => askToDiscard(whatIsLost, title),
       save: async () => false,
       discard: () => {},
     });
-  }, [isAtStake, whatIsLost]);
+  }, [isAtStake, whatIsLost, title]);
 }

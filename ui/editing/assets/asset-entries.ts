@@ -16,7 +16,7 @@ export function assetEntryOfFile(entries: readonly LoadedEntry[], path: string):
 }
 
 /** The asset entry that stands for a file of the world; makes one when there is none. Answers its id. */
-export async function ensureAssetEntryForFile(path: string): Promise<string> {
+export async function ensureAssetEntryForFile(path: string, spoilerLevel = "public"): Promise<string> {
   const { entries, createEntry } = useDoverodizStore.getState();
   const known = assetEntryOfFile(entries, path);
   if (known) return known.entry.id;
@@ -30,7 +30,7 @@ export async function ensureAssetEntryForFile(path: string): Promise<string> {
   await createEntry("asset", {
     id,
     name: nameFromStem(stem),
-    spoiler_level: "public",
+    spoiler_level: spoilerLevel,
     file_path: file,
     filename,
   });

@@ -158,10 +158,13 @@ async function changeEntry(
   await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, ...change(row.entry) } });
 }
 
-function primaryPictureOf({ entry }: LoadedEntry): string {
-  const asset = findEntryById(worldEntries(), wikiLinkTarget(entry["hero_image"]) ?? "", "asset");
-  return slashedPath(asset?.entry["file_path"]);
-}
+const primaryAssetOf = ({ entry }: LoadedEntry): EntryRecord | undefined =>
+  findEntryById(worldEntries(), wikiLinkTarget(entry["hero_image"]) ?? "", "asset")?.entry;
+
+const primaryPictureOf = (row: LoadedEntry): string => slashedPath(primaryAssetOf(row)?.["file_path"]);
+
+const spoilerLevelOf = (picture: unknown): string =>
+  textsOf(picture, "spoiler_level").spoiler_level || "public";
 
 const galleryItem = (path: string) => ({ path, caption: "", spoiler_level: "public" });
 
@@ -206,21 +209,24 @@ async function attachPicture(packId: string, picture: ArtworkImportView): Promis
   return attached;
 }
 
-/** The former primary picture joins the gallery, so that nothing is lost. */
+/** The former primary picture joins the gallery, so that nothing is lost. What was hidden stays hidden in its new place. */
 export async function makePrimary({
   entry_type: type,
   entry_id: id,
   image_path: path,
 }: ArtworkPair): Promise<string> {
-  const former = primaryPictureOf(existingEntry(type, id));
+  const row = existingEntry(type, id);
+  const former = primaryPictureOf(row);
+  const formerLevel = spoilerLevelOf(primaryAssetOf(row));
+  const level = spoilerLevelOf(listOrNone(row.entry["images"]).find((item) => pathOfItem(item) === path));
   if ((await bridge().artworkImportsWorldFile(path)) === null)
     throw new Error("That picture is not inside your world.");
-  const assetId = await ensureAssetEntryForFile(path);
+  const assetId = await ensureAssetEntryForFile(path, level);
   await changeEntry(type, id, ({ images }) => ({
     hero_image: wikiLink(assetId),
     images: [
       ...listOrNone(images).filter((item) => pathOfItem(item) !== path),
-      ...(former ? [galleryItem(former)] : []),
+      ...(former ? [{ ...galleryItem(former), spoiler_level: formerLevel }] : []),
     ],
   }));
   return `${fileNameOf(path)} is the primary image now.`;

@@ -74,6 +74,17 @@ export async function suggestFields(
   return { ...progress, isCostLost };
 }
 
+/** Gives the field back what it held before the value was accepted. Throws when either is no longer there. */
+export async function takeBackProposal(packId: string, proposal: WritingProposal): Promise<void> {
+  const { entry_type: type, entry_id: id, field, proposed, before } = proposal;
+  const row = entryNow(type, id);
+  const isThere = row && haveSameContent(fieldValueOf(contentOf(row), field), proposed);
+  if (!isThere || IDENTITY_KEYS.has(field) || before === undefined)
+    throw new Error("This was changed since you accepted it, so it stays as it is.");
+  const value = before === "" ? undefined : before;
+  await saveMember(packId, row, applyFieldEdits(contentOf(row), [[field, value]]), "human");
+}
+
 /** Saves the proposed value, unless the field was changed since it was asked for. Answers why not, or null. */
 export async function acceptFieldProposal(packId: string, proposal: WritingProposal): Promise<string | null> {
   const { entry_type: type, entry_id: id, field } = proposal;

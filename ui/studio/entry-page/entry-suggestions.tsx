@@ -74,16 +74,14 @@ export function Suggestions({
           .map((proposal) => (
             <div key={proposal.id} className="studio-row hvk-note">
               {nameOf(proposal.field)}: {proposal.status}
-              {proposal.status === "rejected" && (
-                <Button
-                  size="small"
-                  look="link"
-                  disabled={work.isBusy}
-                  onClick={() => decide(proposal, "pending")}
-                >
-                  Undo
-                </Button>
-              )}
+              <Button
+                size="small"
+                look="link"
+                disabled={work.isBusy}
+                onClick={() => decide(proposal, "pending")}
+              >
+                Undo
+              </Button>
             </div>
           ))}
       </StudioSection>

@@ -11,7 +11,7 @@ import { inWords } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";
-import { acceptFieldProposal, suggestFields } from "../drafting/suggestions.ts";
+import { acceptFieldProposal, suggestFields, takeBackProposal } from "../drafting/suggestions.ts";
 import { useFillRunStep } from "../pack-page/fill/fill-runs.tsx";
 import { applyFieldEdits, type EntryFieldRow, valueAtKey } from "../shared/field-groups.ts";
 import { entryNow, isWritten, saveMember, tryFactsChange } from "../shared/pack-saves.ts";
@@ -139,6 +139,9 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
         const refusal = await acceptFieldProposal(packId, proposal);
         if (refusal !== null) throw new Error(refusal);
         facts.reload();
+      } else if (proposal.status === "accepted") {
+        await settle();
+        await takeBackProposal(packId, proposal);
       }
       writing.take(await bridge().writingSetStatus(proposal.id, status, packId));
     });

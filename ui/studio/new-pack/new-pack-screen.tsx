@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 
 import { packAudience } from "../../../common/packs/manifest.ts";
 import { PACK_ARCHETYPES, PACK_AUDIENCES } from "../../../common/packs/vocabulary.ts";
+import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
 import { inWords } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -47,6 +48,11 @@ export function NewPackScreen() {
   const { templates } = useGameSystems();
   const [form, setForm] = useState(BLANK);
   const change = (part: Partial<NewPackForm>) => setForm((before) => ({ ...before, ...part }));
+  useLeaveQuestion(
+    form !== BLANK && !work.isBusy,
+    "The pack you are describing is not created yet.",
+    "Discard the new pack?",
+  );
   const hasOtherRun = useDraftRun(isRunning);
   const problem = form.fill === "ai" && hasOtherRun ? ANOTHER_RUN : newPackProblem(form);
   const { read, archetype } = form;

@@ -19,7 +19,7 @@ import { ResearchLibrary } from "../research/research-library.tsx";
 import { changeManifest } from "../shared/pack-saves.ts";
 import { StudioSection } from "../shared/studio-parts.tsx";
 import { usePackAnswer } from "../shared/use-answer.ts";
-import { ReadProblem, useWork, type Work, WorkNotice } from "../shared/use-work.tsx";
+import { ReadProblem, useWork, type Work, type WorkNote, WorkNotice } from "../shared/use-work.tsx";
 import { BriefDialog, BriefTable, DraftButton, useUnwritten } from "./writing/brief-dialog.tsx";
 
 const STEPS: Record<WizardStep, { label: string; title: string; why: string }> = {
@@ -163,6 +163,12 @@ function EntitiesStep({
         : [...all, proposal],
     );
   }
+  async function remove(gone: BriefInput): Promise<WorkNote> {
+    const removed = list.proposals.filter((one) => isSame(one, gone));
+    await change((all) => all.filter((one) => !isSame(one, gone)));
+    const undo = () => work.start(() => change((all) => [...all, ...removed]));
+    return { severity: "ok", text: `${gone.name} is off the list.`, undo };
+  }
   return (
     <>
       <div className="hvk-actions">
@@ -178,7 +184,7 @@ function EntitiesStep({
         briefs={withBriefs(list)}
         disabled={work.isBusy}
         onEdit={setEdited}
-        onRemove={(gone) => work.start(() => change((all) => all.filter((one) => !isSame(one, gone))))}
+        onRemove={(gone) => work.start(() => remove(gone))}
       />
       {edited && (
         <BriefDialog

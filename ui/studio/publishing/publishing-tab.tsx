@@ -156,7 +156,11 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
   const isReady = checks.value?.kind === "ready";
   const problem =
     listingProblem(form, LONGEST_SUMMARY) ?? (isReady ? undefined : "The checks must pass first.");
-  const release = () => work.start(() => releaseFirst(packId, form, checks.take).finally(product.reload));
+  async function release(): Promise<string> {
+    const ending = await releaseFirst(packId, form, checks.take).finally(product.reload);
+    setListingDraft(packId, { notes: "" });
+    return ending;
+  }
   return (
     <StudioSection title="First release" about="This is what people read in the Marketplace.">
       <div className="hvk-fields">
@@ -176,7 +180,7 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
           disabled={problem !== undefined}
           busy={work.isBusy}
           busyLabel="Publishing…"
-          onClick={release}
+          onClick={() => work.start(release)}
         >
           Publish to the Marketplace
         </Button>
@@ -189,7 +193,9 @@ function FirstRelease({ pack, checks, product, work }: FaceProps) {
 function LiveProduct({ pack, checks, product, work, release }: FaceProps & { release: PackRelease }) {
   const [listing, setListing] = useState<ListingForm | null>(null);
   const [version, setVersion] = useState("");
-  const [notes, setNotes] = useState("");
+  // They outlive the way to the tab where a blocker is mended.
+  const notes = useListingDrafts((drafts) => listingDraftOf(pack.pack_id, drafts))?.notes ?? "";
+  const setNotes = (text: string) => setListingDraft(pack.pack_id, { notes: text });
   const live = release.liveVersion;
   const isOlder = live !== null && !versionProblem(version) && semverCompare(version.trim(), live) <= 0;
   const problem = isOlder ? `It must be higher than ${live}.` : versionProblem(version);

@@ -1,8 +1,8 @@
 import { PEDIGREE_TYPES } from "../../../common/ai/proposals/studio-calls.ts";
 import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { isOneOf } from "../../../common/unknown-values.ts";
+import { askToDiscard } from "../../ai/import-review/use-leave-question.ts";
 import { inWords } from "../../packs/pack-words.ts";
-import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
@@ -12,7 +12,7 @@ import { Tag } from "../../widgets/tag.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { SOURCE_TYPE_NAMES } from "./source-form.ts";
-import { useSourceForm } from "./use-source-form.ts";
+import { UNSAVED_SOURCE, useSourceForm } from "./use-source-form.ts";
 
 interface SourceEditorProps {
   /** Absent for a new source. */
@@ -54,14 +54,7 @@ export function SourceEditor({ source, text, onClose }: SourceEditorProps) {
   const candidates = others.filter(({ id }) => !form.derivesFrom.includes(id));
 
   async function cancel(): Promise<void> {
-    const question = {
-      title: "Discard your changes?",
-      okLabel: "Discard",
-      cancelLabel: "Keep editing",
-      danger: true,
-    };
-    if (!editing.isChanged || (await confirmDialog("The source you are working on is not saved.", question)))
-      onClose();
+    if (!editing.isChanged || (await askToDiscard(...UNSAVED_SOURCE))) onClose();
   }
 
   return (

@@ -19,6 +19,11 @@ import {
 type Work = "fetch" | "pedigree" | "save";
 type Said = { severity: Severity; text: string };
 
+export const UNSAVED_SOURCE = [
+  "The source you are working on is not saved.",
+  "Discard your changes?",
+] as const;
+
 /** Without `stored` it makes a new source. */
 export function useSourceForm(
   stored: SourcePedigreeMeta | undefined,
@@ -32,7 +37,7 @@ export function useSourceForm(
   const [busy, setBusy] = useState<Work>();
   const [said, setSaid] = useState<Said & { about: Work }>();
   const isChanged = form !== opened;
-  useLeaveQuestion(isChanged, "The source you are working on is not saved.");
+  useLeaveQuestion(isChanged, ...UNSAVED_SOURCE);
 
   async function attempt(about: Work, work: () => Promise<Said | undefined>): Promise<void> {
     if (busy) return;

@@ -33,7 +33,7 @@ import { haveSameContent, memberKeyOf, nameOfRow } from "../../shared/studio-ent
 import { PortionedTable, StudioSection } from "../../shared/studio-parts.tsx";
 import { usePackAnswer } from "../../shared/use-answer.ts";
 import { useSaveOnLeave } from "../../shared/use-save-on-leave.ts";
-import { ReadProblem, useWork, WorkNotice } from "../../shared/use-work.tsx";
+import { ReadProblem, useWork, type WorkNote, WorkNotice } from "../../shared/use-work.tsx";
 import { useFillRunStep } from "../fill/fill-runs.tsx";
 import { BriefsSection } from "./briefs-section.tsx";
 
@@ -122,6 +122,11 @@ function PackSources({ packId, writing, onWriting }: WritingProps) {
     work.start(() =>
       change((sources) => sources.map((source) => (source.id === id ? { ...source, ...part } : source))),
     );
+  async function remove(source: WritingSource): Promise<WorkNote> {
+    await change((sources) => sources.filter(({ id }) => id !== source.id));
+    const undo = () => work.start(() => change((sources) => [...sources, source]));
+    return { severity: "ok", text: `${source.title} is off the list.`, undo };
+  }
   function citedBy({ id }: WritingSource): string[] {
     const drafted = Object.keys(writing.citations).filter((key) => writing.citations[key]?.includes(id));
     const accepted = writing.proposals.filter(
@@ -192,9 +197,7 @@ function PackSources({ packId, writing, onWriting }: WritingProps) {
                     icon="trash-2"
                     label={`Remove ${source.title}`}
                     disabled={work.isBusy}
-                    onClick={() =>
-                      work.start(() => change((sources) => sources.filter(({ id }) => id !== source.id)))
-                    }
+                    onClick={() => work.start(() => remove(source))}
                   />
                 ),
             },
