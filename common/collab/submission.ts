@@ -105,6 +105,8 @@ export interface DraftEntry {
   /** Null takes a field away. */
   fields: Record<string, unknown>;
   body?: string;
+  /** The text on this computer over which `body` was written. */
+  bodyBefore?: string;
   attachments: AttachedFile[];
   /** The owner's world does not have it yet. */
   create: boolean;

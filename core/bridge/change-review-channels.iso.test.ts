@@ -116,7 +116,7 @@ describe.each([
     expect(await owner.bridge.rejectReviewedObject(set, none.objectUid)).toMatchObject({ ok: true });
     expect(await entry("ford")).toMatchObject(withFields(ford, { body: "It is deep.\n" }));
     expect((await entry("mill")).frontmatter).toEqual(
-      withFields(mill, { summary: undefined, wheels: 2 }).frontmatter,
+      withFields(mill, { summary: undefined, wheels: 2, updated: expect.any(String) }).frontmatter,
     );
     expect(await entry("pond")).toEqual(pond);
     expect(await accept(set, all)).toMatchObject({
@@ -256,6 +256,7 @@ describe.each([
       name: "Tower",
       object_uid: expect.any(String),
       images: [{ path, asset_uid: expect.any(String) }],
+      updated: expect.any(String),
     });
     expect(await readdir(join(owner.home.world, "images/collaboration"))).toEqual(["Old-map.png"]);
     expect(await readFile(join(owner.home.world, path))).toEqual(map.bytes);

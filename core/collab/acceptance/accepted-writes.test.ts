@@ -111,6 +111,7 @@ test("a new entry has its fields in the order of its type, whatever order the se
     "type",
     "region",
     "climate",
+    "updated",
   ]);
 });
 

@@ -75,6 +75,8 @@ export async function prepareAcceptedWritesLocked(
   if (!files.ok) return files;
 
   const schemas = members.some(isCreate) ? await listSchemasFromDisk(worldRoot) : [];
+  // As after any other save: the library shows first what was written last.
+  const updated = new Date().toISOString();
   // All authored: the owner's decision causes every one of them, whatever followed from what in the proposal.
   const entries = members.map((member): MemberOf<"entry"> => {
     const { frontmatter, body } = rewriteProposalReferences(withTakenDays(member), files.landed);
@@ -83,7 +85,10 @@ export async function prepareAcceptedWritesLocked(
       family: "entry",
       type: member.entryType,
       id: member.entryId,
-      frontmatter: isCreate(member) ? inOrderOfType(frontmatter, fieldsOfType) : frontmatter,
+      frontmatter: {
+        ...(isCreate(member) ? inOrderOfType(frontmatter, fieldsOfType) : frontmatter),
+        updated,
+      },
       body,
       expected: member.expectedByteHash,
       derivation: "authored",

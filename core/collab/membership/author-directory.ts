@@ -7,7 +7,8 @@ import {
   type Unreachable,
   UNRESOLVED_COLLABORATOR_NAME,
 } from "../../../common/collab/membership.ts";
-import { isFilledText, isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
+import { sanitiseDisplayText } from "../../../common/display-text.ts";
+import { isFilledText, isMapping, isOneOf, isText, textsOf } from "../../../common/unknown-values.ts";
 import { getCurrentAccessToken } from "../../account/access-token.ts";
 import { callVodezizEviz, worldQuery } from "../session/service-call.ts";
 
@@ -82,11 +83,13 @@ export function looksLikeAccountId(text: string): boolean {
 
 function readIdentity(entry: unknown): AuthorIdentity | null {
   if (!isMapping(entry)) return null;
-  const { accountId, outcome, displayName, handle = "" } = entry;
-  if (!isFilledText(accountId) || !isOneOf(OUTCOMES, outcome) || !isText(handle)) return null;
+  const { accountId, outcome, handle: sentHandle = "" } = entry;
+  if (!isFilledText(accountId) || !isOneOf(OUTCOMES, outcome) || !isText(sentHandle)) return null;
+  const displayName = sanitiseDisplayText(textsOf(entry, "displayName").displayName);
+  const handle = sanitiseDisplayText(sentHandle);
   const nameless = { accountId, displayName: UNRESOLVED_COLLABORATOR_NAME, ...(handle && { handle }) };
   if (outcome !== "named") return { ...nameless, outcome };
-  return isFilledText(displayName) && !looksLikeAccountId(displayName)
+  return displayName !== "" && !looksLikeAccountId(displayName)
     ? { ...nameless, outcome, displayName }
     : { ...nameless, outcome: "unavailable" };
 }

@@ -12,6 +12,7 @@ import {
 import { refusalWords } from "../../../common/collab/membership-refusals.ts";
 import { isWorldRole, type WorldRole } from "../../../common/collab/roles.ts";
 import { type Guard, isBoolean, isNumber, readRows, readShape } from "../../../common/collab/shapes.ts";
+import { sanitiseDisplayText } from "../../../common/display-text.ts";
 import { isFilledText, isMapping, isText, textsOf } from "../../../common/unknown-values.ts";
 import { callVodezizEviz, worldQuery } from "../session/service-call.ts";
 
@@ -221,7 +222,14 @@ function rosterOf(body: Body): MemberRoster | string {
 
 function memberOf(row: unknown): RosterMember | null {
   const member = readShape(row, { userId: isText, role: isWorldRole, grantedAt: isText });
-  return member && { ...member, ...textsOf(row, "displayName", "handle") };
+  const { displayName, handle } = textsOf(row, "displayName", "handle");
+  return (
+    member && {
+      ...member,
+      displayName: sanitiseDisplayText(displayName),
+      handle: sanitiseDisplayText(handle),
+    }
+  );
 }
 
 function invitationOf(row: unknown): InvitationRecord | null {

@@ -61,7 +61,7 @@ test.each([
   expect(roster).toMatchObject(expected);
 });
 
-test("no name is shown that the service withheld, or that is an account id", () => {
+test("no name is shown that the service withheld, that is an account id, or that turns round the words beside it", () => {
   const named = (accountId: string, displayName: string, more = {}) => ({
     accountId,
     outcome: "named",
@@ -76,12 +76,14 @@ test("no name is shown that the service withheld, or that is an account id", () 
       named("a", "Impostor"),
       named("b", "Bram", { outcome: "undisclosed" }),
       named("c", "0F8FAD5B-D9CB-469F-A165-70867728950E"),
+      named("d", "\u202EadA"),
     ],
   });
   expect([...(directory?.values() ?? [])].map(({ displayName }) => displayName)).toEqual([
     "Ada",
     "Unnamed collaborator",
     "Unnamed collaborator",
+    "adA",
   ]);
   expect(readAuthorDirectory({ authors: [] })).toBeNull();
 });

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { type Reply, type StandInServer, startServer } from "../../../test/services/frame/server.ts";
+import { keepStagedBinary, listStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
 import type { EnsuredActivation } from "../session/authority-startup.ts";
 import { drainOutbox } from "./outbox-drain.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "./outbox-listing.ts";
@@ -108,6 +109,26 @@ test("only this world's and this account's are sent; the others wait, expire, an
   now = Math.max(MAX_ITEM_AGE_MS, DELIVERED_RETENTION_MS);
   await drain();
   expect(await standings()).toEqual(["expired", "expired", "unsendable"]);
+});
+
+test("what was given up keeps its files until it is thrown away, for its author can write on it", async () => {
+  const binaryId = "aaaaaaaa-bbbb-4ccc-8ddd-eeeeeeeeeeee";
+  const file = {
+    binaryId,
+    kind: "attachment",
+    filename: "a.txt",
+    byteSize: 1,
+    sha256: "0".repeat(64),
+  } as const;
+  const staging = stagingDirIn(folder);
+  await keepStagedBinary(staging, { ...file, ...BRAM, stagedAtMs: -1, changesets: [] }, Buffer.from("a"));
+  await queue(item("a", { worldUid: "other" }, { binaries: [file] }));
+  now = MAX_ITEM_AGE_MS;
+  expect(await drain()).toEqual(["expired"]);
+  expect(await listStagedBinaries(staging)).toHaveLength(1);
+  await discardSubmissionOutboxItem("a", sources);
+  await drain();
+  expect(await listStagedBinaries(staging)).toEqual([]);
 });
 
 test("a session that changes during a send stops the pass, and costs no try", async () => {

@@ -116,11 +116,15 @@ async function drainOnce(path: string, sources: OutboxSources): Promise<DrainRep
   return report;
 }
 
-/** By the outbox as it is now: what was proposed during the pass needs its files too. */
+/**
+ * By the outbox as it is now: what was proposed during the pass needs its files too. So does what was refused or given
+ * up, for its author can write on it.
+ */
 function pruneFiles({ sources, path }: Pass): Promise<void> {
   return withOpenOutbox(path, sources.nowMs(), async (outbox) => {
     if ("couldNotOpen" in outbox) return;
-    const needed = owedIn(outbox.items).flatMap(({ changeSet }) => declaredBinariesOf(changeSet));
+    const undelivered = outbox.items.filter(({ state }) => state !== "delivered");
+    const needed = undelivered.flatMap(({ changeSet }) => declaredBinariesOf(changeSet));
     const keep = new Set(needed.map(({ binaryId }) => binaryId));
     await pruneStagedBinaries(stagingDirIn(sources.dataFolder()), keep, sources.nowMs());
   });

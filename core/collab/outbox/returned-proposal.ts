@@ -53,7 +53,10 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
     entryType,
     entryId,
     fields: Object.fromEntries(changed),
-    ...(proposed.body !== before.body && { body: proposed.body }),
+    ...(proposed.body !== before.body && {
+      body: proposed.body,
+      ...(before.body !== null && { bodyBefore: before.body }),
+    }),
     attachments,
     create: base === null,
   };

@@ -46,6 +46,7 @@ test.each<[string, Fields, Fields, string, string[], string?]>([
     "2 fields you both changed",
   ],
   ["different fields", { size: 1 }, { age: 2 }, "conflicted", []],
+  ["an entry that the owner merely saved again", { size: 1 }, { updated: "2026" }, "pending", ["size"]],
   ["a key that every record inherits", { toString: 1 }, {}, "pending", ["toString"]],
   [
     "a rename beside an edit",

@@ -81,8 +81,12 @@ export function compareObjectFields(input: ComparisonInput): FieldChange[] {
   const keys = new Set(sides.flatMap((side) => Object.keys(side?.frontmatter ?? {})));
   // A key of this name could not be told from the prose.
   keys.delete(BODY_FIELD);
-  // It says where a new entry goes and is never stored: in an edit it would be offered again after every acceptance.
-  if (input.base !== null) keys.delete("entry_type");
+  if (input.base !== null) {
+    // It says where a new entry goes and is never stored: in an edit it would be offered again after every acceptance.
+    keys.delete("entry_type");
+    // Nobody writes it. An entry that the owner merely saved again would be a conflict.
+    keys.delete("updated");
+  }
 
   return [BODY_FIELD, ...[...keys].sort()].flatMap((field) => {
     const [base, local, proposed] = sides.map((side) => valueOf(side, field));

@@ -21,6 +21,8 @@ export interface MemberAction {
   readonly question?: { title: string; text: string; okLabel: string; danger?: boolean };
   /** It needs world history, so the person is asked for that first. */
   readonly hosts?: true;
+  /** Codes stop working with it, perhaps also the one on screen. */
+  readonly endsInvitations?: true;
   readonly send: () => Promise<unknown>;
   readonly read: AnswerReader<ActionSuccess>;
 }
@@ -74,6 +76,7 @@ export const stopHosting: MemberAction = {
     okLabel: "Stop hosting",
     danger: true,
   },
+  endsInvitations: true,
   send: () => bridge().stopHostingWorld(),
   read: says({ membersRevoked: isNumber, invitationsWithdrawn: isNumber }, (ended) => [
     "Hosting has stopped.",
@@ -88,6 +91,7 @@ export const leaveRoom: MemberAction = {
     okLabel: "Leave",
     danger: true,
   },
+  endsInvitations: true,
   send: () => bridge().leaveVodezizEviz(),
   read: says({ invitationsWithdrawn: isNumber }, ({ invitationsWithdrawn }) => [
     "You have left this Vodeziz’ Eviz.",
@@ -118,6 +122,7 @@ export function withdrawInvitation(invitation: InvitationView): MemberAction {
       okLabel: "Withdraw invitation",
       danger: true,
     },
+    endsInvitations: true,
     send: () => bridge().withdrawInvitation(invitation.ref),
     read: says({}, () => ["The invitation has been withdrawn.", "Its code and its link no longer work."]),
   };
@@ -158,6 +163,7 @@ export function removeMember({ ref, displayName }: MemberView): MemberAction {
       okLabel: "Remove",
       danger: true,
     },
+    endsInvitations: true,
     send: () => bridge().removeVodezizEvizMember(ref),
     read: says({ memberLabel: isText, invitationsWithdrawn: isNumber }, (removed) => [
       `${removed.memberLabel} has been removed.`,

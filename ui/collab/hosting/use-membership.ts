@@ -69,7 +69,11 @@ export function useMembership(): Membership {
       if (useDoverodizStore.getState().path !== path) return false;
       const result = await askMembership(action.send, action.read);
       setNotice(result.outcome === "ok" ? result.value.notice : membershipNotice(result));
-      if (result.outcome === "ok") setInvitation(result.value.invitation ?? null);
+      if (result.outcome === "ok") {
+        const { invitation: made } = result.value;
+        // Its code is shown only once, so a changed role must not take it away.
+        setInvitation((shown) => made ?? (action.endsInvitations ? null : shown));
+      }
       // After a failure too: a lost answer does not mean that nothing happened.
       await reload();
       return result.outcome === "ok";

@@ -26,6 +26,7 @@ const CHARACTERS_AT_ONCE = 10_000;
 
 export interface FieldChoice {
   readonly ticked: readonly string[];
+  readonly choosable: readonly string[];
   readonly onChange: (ticked: readonly string[]) => void;
 }
 
@@ -62,7 +63,7 @@ export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProp
       <tbody>
         {fields.map((field) => (
           <tr key={field.change.field}>
-            {choice && <TakeCell field={field} choice={choice} offerable={entry.offerable} />}
+            {choice && <TakeCell field={field} choice={choice} />}
             <td className="hvk-compare__field">{asHeading(field.label)}</td>
             <ValueCells field={field} />
             <OutcomeCell field={field} entry={entry} />
@@ -73,10 +74,10 @@ export function ChangeFieldTable({ entry, fields, choice }: ChangeFieldTableProp
   );
 }
 
-function TakeCell(props: { field: ShownField; choice: FieldChoice; offerable: readonly string[] }) {
+function TakeCell(props: { field: ShownField; choice: FieldChoice }) {
   const { field: name } = props.field.change;
-  const { ticked, onChange } = props.choice;
-  if (!props.offerable.includes(name)) return <td data-testid="change-field-unselectable" />;
+  const { ticked, choosable, onChange } = props.choice;
+  if (!choosable.includes(name)) return <td data-testid="change-field-unselectable" />;
   return (
     <td>
       <TickBox

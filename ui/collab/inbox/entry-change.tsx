@@ -26,6 +26,9 @@ const HIDDEN_PART = "Your spoiler filter hides some of this change. Show everyth
 const PARTLY_TAKEN =
   "You took part of this change, and your entry has changed since it was proposed, so Tavro will not write the rest. Copy what you want of it by hand, then keep yours.";
 
+/** Without them Tavro could not tell where to create the entry, so they are taken with whatever else is. */
+const PLACE_OF_NEW_ENTRY = ["id", "entry_type"];
+
 export interface EntryChangeProps {
   row: SetRow;
   entry: EntryRow;
@@ -50,6 +53,10 @@ export function EntryChange(props: EntryChangeProps) {
   const isSetAside = isParked && !isTakenUp;
   const canAccept = offerable.length > 0 && !shown.hidesSomething;
   const ticked = canAccept ? chosen?.filter((field) => offerable.includes(field)) : undefined;
+  const choosable =
+    change.changeKind === "new"
+      ? offerable.filter((field) => !PLACE_OF_NEW_ENTRY.includes(field))
+      : offerable;
   const held = isRuled
     ? undefined
     : [change, ...change.fields].find(({ disposition }) => disposition === "blocked");
@@ -83,7 +90,9 @@ export function EntryChange(props: EntryChangeProps) {
               <Button
                 look={isNext ? "primary" : "plain"}
                 busy={isBusy}
-                disabled={!canAccept || ticked?.length === 0 || isLocked}
+                disabled={
+                  !canAccept || ticked?.some((field) => choosable.includes(field)) === false || isLocked
+                }
                 onClick={() => void acceptEntry(row.set, change, { ticked })}
               >
                 Accept
@@ -109,7 +118,7 @@ export function EntryChange(props: EntryChangeProps) {
         <ChangeFieldTable
           entry={entry}
           fields={shown.fields}
-          choice={ticked ? { ticked, onChange: setChosen } : null}
+          choice={ticked ? { ticked, choosable, onChange: setChosen } : null}
         />
       )}
       {shown.hidesSomething && !isRuled && <SeverityNotice severity="info">{HIDDEN_PART}</SeverityNotice>}

@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
 
+import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { collaborationViewOf, readCollaborationStatus } from "../collaboration-view.ts";
 import { inboxListState, readUnreportedDecisions, unreportedDecisionsNotice } from "./inbox-notices.ts";
 import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
-import { inOneLine } from "./shown-changes.ts";
+import { changeReader, inOneLine } from "./shown-changes.ts";
 import { WholeChangeReportQueue } from "./whole-change-report-queue.ts";
 import { type EntryDecision, wholeChangeVerdict } from "./whole-change-verdict.ts";
 
@@ -75,6 +76,26 @@ test("parked marks survive rubbish beside them, and one that was not stored is n
     parked,
     stored: false,
   });
+});
+
+test("a change is read in names, unless two entries have the same one", () => {
+  const rows = ["wrackham", "ford", "old-ford"].map((id) =>
+    toLoadedEntry({
+      type: "place",
+      frontmatter: { id, name: id === "wrackham" ? "Wrackham" : "The Ford" },
+    } as never),
+  );
+  const shownSides = (field: string, local: string, proposed: string) => {
+    const change = { objectUid: "pell", label: "Pell", fields: [{ field, local, proposed }] };
+    const [shown] = changeReader(rows, [], "all").show(change as never).fields;
+    return [shown?.yours, shown?.theirs];
+  };
+  expect(shownSides("birthplace", "[[wrackham]]", "[[ford]]")).toEqual(["Wrackham", "The Ford"]);
+  expect(shownSides("birthplace", "[[old-ford]]", "[[ford]]")).toEqual(["[[old-ford]]", "[[ford]]"]);
+  expect(shownSides("body", "In Wrackham.", "In [[wrackham]].")).toEqual([
+    "In Wrackham.",
+    "In [[Wrackham]].",
+  ]);
 });
 
 test("a title cannot turn round or hide what stands beside it", () => {

@@ -1,7 +1,12 @@
 /** A proposed entry in a reader's words, as far as the spoiler filter lets them see it. */
 import { useMemo } from "react";
 
-import type { FieldChange, ObjectChange, ReviewableChangeSet } from "../../../common/collab/change-review.ts";
+import {
+  BODY_FIELD,
+  type FieldChange,
+  type ObjectChange,
+  type ReviewableChangeSet,
+} from "../../../common/collab/change-review.ts";
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
@@ -9,6 +14,7 @@ import { sanitiseDisplayText } from "../../../common/display-text.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isText } from "../../../common/unknown-values.ts";
+import { withLinksAs } from "../../documents/link-names.ts";
 import { wordsOf } from "../../git/entry-comparison.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
@@ -18,11 +24,12 @@ import {
   stripAudienceMarkup,
   stripSpoilerBlocks,
 } from "../../store/rules/spoilers.ts";
-import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, shownEntryName } from "../../store/rules/visible-entries.ts";
+import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { humanizeLabel } from "../../widgets/labels.ts";
+import { humanizeLabel, optionLabel } from "../../widgets/labels.ts";
 import { fieldLabel } from "../field-label.ts";
 
 const HIDDEN_TITLE = "A change with hidden parts";
@@ -74,6 +81,23 @@ export function changeReader(
   const labelOf = (change: ObjectChange) =>
     isHidden(change) ? HIDDEN_ENTRY : copies.get(change.objectUid)?.entry.name || inOneLine(change.label);
 
+  const namesHiddenEntry = (text: string) =>
+    threshold !== "all" &&
+    extractWikiLinks(text).some(({ id }) => shownEntryName(entries, id, threshold) === HIDDEN_ENTRY);
+
+  /** As the entry's own page would say it. In running text a link keeps its brackets, or a new one would not show. */
+  function inWords(field: string, text: string, schema: Schema | undefined): string {
+    if (field === "entry_type") return schemaOf(schemas, text)?.name ?? text;
+    if (schema?.fields.find(({ id }) => id === field)?.type === "choice") {
+      return text.split(", ").map(optionLabel).join(", ");
+    }
+    return withLinksAs(text, ({ id, display }) => {
+      const name = shownEntryName(entries, id, threshold) ?? id;
+      const isBare = name === HIDDEN_ENTRY || (field !== BODY_FIELD && !display);
+      return isBare ? name : wikiLink(name, display);
+    });
+  }
+
   function show(change: ObjectChange, files: readonly ProposalBinary[] = []): ShownChange {
     const versions = versionsOf(change);
     const proposed = proposedFieldsOf(change);
@@ -86,11 +110,15 @@ export function changeReader(
     const fields = change.fields.map((field) => {
       const isShown =
         !isWholeHidden && versions.every((version) => fieldVisible(version, field.field, threshold));
-      const [yours = "", theirs = ""] = [field.local, field.proposed].map((value) => {
-        const shown = isShown ? textOf(withoutHiddenPassages(value, threshold)) : HIDDEN_BY_FILTER;
-        hidesSomething ||= shown !== textOf(withoutHiddenPassages(value, "all"));
-        return withFileNames(shown, files);
+      const stored = [field.local, field.proposed].map((value) => {
+        const text = isShown ? textOf(withoutHiddenPassages(value, threshold)) : HIDDEN_BY_FILTER;
+        hidesSomething ||= text !== textOf(withoutHiddenPassages(value, "all")) || namesHiddenEntry(text);
+        return text;
       });
+      const words = stored.map((text) => inWords(field.field, text, schema));
+      // Two entries can have one name, and two choices one label. Then only what is stored tells them apart.
+      const isLost = !hidesSomething && words[0] === words[1] && stored[0] !== stored[1];
+      const [yours = "", theirs = ""] = (isLost ? stored : words).map((text) => withFileNames(text, files));
       return { change: field, label: fieldLabel(field.field, schema), yours, theirs };
     });
     return {

@@ -22,9 +22,11 @@ import {
   type DraftEntry,
   draftTextNotice,
   filesToSend,
+  mentionsOwnFiles,
   proposedStateOf,
   rowOnDisk,
   withoutFile,
+  withText,
 } from "./proposal-draft.ts";
 
 /** Their controls write to the world on this computer, or to other entries, and a proposal does neither. */
@@ -60,6 +62,9 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
   const valueOf = (key: string) => textOf(frontmatter[key]) ?? "";
   const set = (key: string, value: unknown) =>
     onChange((now) => ({ ...now, fields: { ...now.fields, [key]: value ?? null } }));
+  // Few types list one. To the others it would bring a field that their form has no place for.
+  const hasSummary =
+    ownValue(frontmatter, "summary") !== undefined || schema?.fields.some(({ id }) => id === "summary");
   const ownFields = (schema?.fields ?? []).filter(
     ({ type, id }) => !NOT_PROPOSED.has(type) && id !== "summary",
   );
@@ -88,7 +93,7 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
         <>
           <div className="hvk-fields">
             <TextField label="Name" value={valueOf("name")} onChange={(text) => set("name", text)} />
-            {fieldVisible(frontmatter, "summary", threshold) && (
+            {hasSummary && fieldVisible(frontmatter, "summary", threshold) && (
               <TextField
                 label="Summary"
                 optional
@@ -101,7 +106,7 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
               rows={6}
               value={body}
               entryId={entryId}
-              onChange={(text) => onChange((now) => ({ ...now, body: text }))}
+              onChange={(text) => onChange((now) => withText(now, onDisk, text))}
               data-testid="propose-entry-text"
             />
           </div>
@@ -137,6 +142,12 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
             <TickBox checked={entry.create} onChange={(create) => onChange((now) => ({ ...now, create }))}>
               I made this entry myself: the owner’s world does not have it yet
             </TickBox>
+          )}
+          {entry.create && mentionsOwnFiles({ frontmatter, body }) && (
+            <SeverityNotice severity="warn">
+              This entry uses pictures or files of your own copy. The owner can take it only if their world
+              has them too. Attach them here instead.
+            </SeverityNotice>
           )}
           {onDisk && !entry.create && <p className="hvk-note">{draftTextNotice(entry, onDisk)}</p>}
         </>

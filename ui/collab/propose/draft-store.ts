@@ -9,6 +9,7 @@ import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { type LoadedEntry, toLoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { answerToInterruptedSend } from "./interrupted-send.ts";
 import { keepProposal, loadKeptProposal, proposalKept } from "./kept-proposals.ts";
@@ -17,7 +18,6 @@ import {
   EMPTY_DRAFT,
   type ProposalDraft,
   proposalProblem,
-  proposedStateOf,
   requestOf,
   rowOnDisk,
   withEntryChanged,
@@ -111,9 +111,7 @@ export async function attachFileToDraft(world: string, key: string, kind: Propos
     byteSize: staged.byteSize,
   };
   changeDraft(world, (draft) =>
-    withEntryChanged(draft, key, (entry) =>
-      withFileAttached(entry, proposedStateOf(entry, rowOnDisk(entry, entries)).body, file),
-    ),
+    withEntryChanged(draft, key, (entry) => withFileAttached(entry, rowOnDisk(entry, entries), file)),
   );
 }
 
@@ -124,10 +122,10 @@ export async function submitDraft(world: string): Promise<void> {
   const problem = proposalProblem(draft);
   if (problem) return update(world, { problem });
   const sendingSince = new Date().toISOString();
-  const request = requestOf(draft, worldEntries());
   update(world, { draft: { ...draft, sendingSince }, problem: null, answer: null, isSending: true });
   // A crash from here on must find the mark.
   await proposalKept(world);
+  const request = requestOf(draft, await entriesAsOnDisk(draft));
   if (useDoverodizStore.getState().path !== world) {
     const reason = "another world was opened before it could leave";
     return finishSend(world, { outcome: "not-submitted", code: "world-changed", reason });
@@ -139,6 +137,21 @@ export async function submitDraft(world: string): Promise<void> {
       return { outcome: "not-submitted", code: "failed", reason: messageOf(error) };
     });
   finishSend(world, answer);
+}
+
+/** Another program may have written them since the world was read, and an old row would propose to undo that. */
+function entriesAsOnDisk({ entries }: ProposalDraft): Promise<LoadedEntry[]> {
+  const world = worldEntries();
+  const rows = entries.flatMap((entry) => rowOnDisk(entry, world) ?? []);
+  return Promise.all(
+    rows.map(async (row) => {
+      // What can no longer be read, the core refuses with a sentence of its own.
+      const read = await bridge()
+        .loadEntry(row.relativePath)
+        .catch(() => null);
+      return read ? toLoadedEntry(read) : row;
+    }),
+  );
 }
 
 /** After a restart or a reload of the page: a draft whose send had reached the outbox must not be offered for sending a second time. */

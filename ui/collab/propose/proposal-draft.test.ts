@@ -2,7 +2,13 @@ import { expect, test } from "vitest";
 
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { readOutboxListing } from "./outbox-listing.ts";
-import { type DraftEntry, proposedStateOf, withFileAttached, withoutFile } from "./proposal-draft.ts";
+import {
+  type DraftEntry,
+  proposedStateOf,
+  withFileAttached,
+  withoutFile,
+  withText,
+} from "./proposal-draft.ts";
 import { entryDecisionSentence, mergeVerdictRecords } from "./sent-verdicts.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
 
@@ -21,6 +27,13 @@ test("a draft proposes what was changed in it, and undoes nothing that reached t
     frontmatter: { id: "mira", name: "Mira Vane", summary: "A ferrywoman", motto: null },
     body: "Newer.",
   });
+  const written = withText(
+    MIRA,
+    toLoadedEntry({ body: "She sails. She sings." } as never),
+    "She rows. She sings.",
+  );
+  const corrected = toLoadedEntry({ body: "She sails. She sings badly." } as never);
+  expect(proposedStateOf(written, corrected).body).toBe("She rows. She sings badly.");
 });
 
 test("a file's link follows the text after one blank line, and leaves with the file", () => {
@@ -30,7 +43,7 @@ test("a file's link follows the text after one blank line, and leaves with the f
     filename: "keel [old].png",
     byteSize: 1,
   } as const;
-  const attached = withFileAttached(MIRA, "See [[Keel]].\n\n\n", file);
+  const attached = withFileAttached({ ...MIRA, body: "See [[Keel]].\n\n\n" }, undefined, file);
   expect(attached.body).toBe(`See [[Keel]].\n\n![keel [old].png](wr-binary:${file.binaryId})\n`);
   expect(withoutFile(attached, file)).toMatchObject({ body: "See [[Keel]].\n", attachments: [] });
 });

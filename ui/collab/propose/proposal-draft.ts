@@ -6,6 +6,7 @@ import type {
   DraftEntry,
   ProposalSubmissionRequest,
 } from "../../../common/collab/submission.ts";
+import { mergeText } from "../../editing/rich-text/merge-text.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 
@@ -33,8 +34,19 @@ export function proposedStateOf(entry: DraftEntry, onDisk: LoadedEntry | undefin
   const isTakenAway = (key: string) => Object.hasOwn(entry.fields, key) && entry.fields[key] === null;
   return {
     frontmatter: Object.fromEntries(fields.filter(([key]) => !isTakenAway(key))),
-    body: entry.body ?? onDisk?.body ?? "",
+    body: proposedTextOf(entry, onDisk),
   };
+}
+
+/** What has reached the disk since the text was written stays in it. */
+function proposedTextOf({ body, bodyBefore }: DraftEntry, onDisk: LoadedEntry | undefined): string {
+  if (body === undefined) return onDisk?.body ?? "";
+  if (!onDisk || bodyBefore === undefined || [bodyBefore, body].includes(onDisk.body)) return body;
+  return mergeText(bodyBefore, onDisk.body, body) ?? body;
+}
+
+export function withText(entry: DraftEntry, onDisk: LoadedEntry | undefined, body: string): DraftEntry {
+  return { ...entry, body, ...(onDisk && { bodyBefore: onDisk.body }) };
 }
 
 export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string {
@@ -44,6 +56,11 @@ export function draftTextNotice(entry: DraftEntry, onDisk: LoadedEntry): string 
   return isSame
     ? "This is still word for word what is on your disk, so it proposes no change to the text. Tavro will send it anyway if you leave it here."
     : "Changed from the copy on your disk. The owner sees both, side by side.";
+}
+
+/** A picture or a file of the world on this computer. The owner's world need not have it, and is sent only what is attached. */
+export function mentionsOwnFiles({ frontmatter, body }: ObjectState): boolean {
+  return /(?:^|[\s"'(<])(?:images|attachments)\/\S/.test(`${body}\n${JSON.stringify(frontmatter)}`);
 }
 
 export function withEntryChanged(
@@ -58,9 +75,17 @@ export function withEntryChanged(
 }
 
 /** A file reaches the proposal through its link in the text, and in no other way. */
-export function withFileAttached(entry: DraftEntry, body: string, file: AttachedFile): DraftEntry {
+export function withFileAttached(
+  entry: DraftEntry,
+  onDisk: LoadedEntry | undefined,
+  file: AttachedFile,
+): DraftEntry {
+  const text = proposedTextOf(entry, onDisk).trimEnd();
   const link = `${file.kind === "image" ? "!" : ""}[${file.filename}](${proposalBinaryReference(file.binaryId)})`;
-  return { ...entry, body: `${body.trimEnd()}\n\n${link}\n`, attachments: [...entry.attachments, file] };
+  return {
+    ...withText(entry, onDisk, `${text}\n\n${link}\n`),
+    attachments: [...entry.attachments, file],
+  };
 }
 
 /** Those whose link still stands in the text. */

@@ -11,6 +11,7 @@ import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { type StandIns, startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signInAs } from "../../../test/signed-in.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { changeDraft } from "./draft-store.ts";
 import { requestOf } from "./proposal-draft.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
@@ -62,6 +63,13 @@ test(
     tavro.choose(picture);
     await press("Attach a picture…");
     await screen.findByRole("button", { name: "Remove portrait.gif" }, PATIENTLY);
+    // Another program corrects an entry that the proposal renames.
+    const mira = { entryType: "character", entryId: "mira", attachments: [], create: false };
+    changeDraft(useDoverodizStore.getState().path!, (draft) => ({
+      ...draft,
+      entries: [...draft.entries, { ...mira, fields: { name: "Mira Vane" } }],
+    }));
+    await writeFile(`${tavro.world}/characters/mira.md`, "---\nid: mira\nname: Mira\n---\nShe sails well.");
     world.closedAt = "2026-01-01";
     await press("Send to the owner");
     await textOf("propose-answer").toContain("The owner has stopped sharing this world.");
@@ -77,6 +85,10 @@ test(
       1,
       false,
     ]);
+    expect(objects[1]?.proposed).toMatchObject({
+      frontmatter: { name: "Mira Vane" },
+      body: "She sails well.",
+    });
 
     service.server.fault({ kind: "drop", on: "POST /vodeziz-eviz/proposals" });
     await writeProposal("Tam");
