@@ -50,7 +50,8 @@ export type SpoilerPart =
   | { kind: "prose"; markdown: string }
   | { kind: "spoiler"; level: string; markdown: string };
 
-const MARKER = /^>\s*\[spoiler:(\w+)\] ?/;
+/** In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. */
+const MARKER = /^!?>\s*\[spoiler:(\w+)\] ?/;
 const QUOTE_PREFIX = /^> ?/;
 
 interface Line {
@@ -71,10 +72,10 @@ function linesOf(text: string): Line[] {
   let start = 0;
   for (const raw of text.split("\n")) {
     const line = raw.endsWith("\r") ? raw.slice(0, -1) : raw;
+    if (!line.startsWith(">")) level = null;
     const marked = MARKER.exec(line)?.[1]?.toLowerCase();
     const opens = marked !== undefined && (level === null || rankOf(marked) > rankOf(level));
     if (opens) level = marked;
-    else if (!line.startsWith(">")) level = null;
     lines.push({ text: line, start, level, opens });
     start += raw.length + 1;
   }

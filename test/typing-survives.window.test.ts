@@ -30,7 +30,9 @@ async function openForEditing(page: Page, id: string): Promise<void> {
 
 test("ten seconds of typing survive the death of all processes", async () => {
   const file = "places/harbour.md";
-  const before = "---\nid: harbour\nname: Harbour\n---\nThe sea was in.\n";
+  // Long enough that only what was changed is kept.
+  const chapter = `${"The tide turned. ".repeat(18)}\n\n`.repeat(200);
+  const before = `---\nid: harbour\nname: Harbour\n---\n${chapter}The sea was in.\n`;
   await using home = await worldOnDisk({ [file]: before });
 
   const typed: string[] = [];

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { launchTavro } from "./launch-tavro.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
-const days = Array.from({ length: 60 }, (_, day) => `Day ${day} brings the tide.`).join("\n\n");
+const days = Array.from({ length: 200 }, (_, day) => `Day ${day} brings the tide.`).join("\n\n");
 const harbour = { "places/harbour.md": `---\nid: harbour\nname: Harbour\n---\n${days}\n` };
 
 test("an entry is made, written and filled in without the mouse", async () => {
@@ -67,4 +67,9 @@ test("whoever turns a long page to write goes on at the lines in sight", async (
   expect(Math.abs((await heightOf("Day 41 ")) - before)).toBeLessThan(60);
   await page.keyboard.type(" At last.");
   await page.getByText(/^Day 4[01] .* At last\.$/).waitFor();
+  // A new paragraph has its place in a long text too.
+  await page.keyboard.press("Control+End");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("After all days.");
+  await page.getByText("After all days.").waitFor();
 });

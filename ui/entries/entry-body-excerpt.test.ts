@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import { plainExcerpt } from "./entry-body-excerpt.ts";
+import { entryExcerpt } from "./entry-excerpt.ts";
 
 test.each([
   ["# The gate", "The gate"],
@@ -27,4 +28,19 @@ test("keeps from the card what the reader chose not to see", () => {
   const text = "Known.\n\n> [spoiler:hidden] He did it.\n";
   expect(plainExcerpt(text, 120, { threshold: "public" })).toBe("Known.");
   expect(plainExcerpt(text)).toBe("Known. He did it.");
+});
+
+test("a screenplay reads without its signs and its hidden lines", () => {
+  const body = "!FADE IN:\n\n@ODO\nLook.\n\n!> [spoiler:hidden] He did it.\n";
+  const entry = { id: "bells", name: "Bells", entry_type: "document", format: "screenplay" };
+  const row = {
+    type: "document",
+    relativePath: "documents/bells.md",
+    entry,
+    body,
+    rawFrontmatter: entry,
+    parseErrors: [],
+    byteHash: "absent" as const,
+  };
+  expect(entryExcerpt(row, { entries: [row], threshold: "public" })).toBe("FADE IN: ODO Look.");
 });

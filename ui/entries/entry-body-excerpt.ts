@@ -36,7 +36,7 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
 }
 
 /** A link that is cut in two would be read as plain words, and so show its target. */
-function beginningOf(markdown: string): string {
+export function beginningOf(markdown: string): string {
   return markdown.length <= MOST_READ
     ? markdown
     : markdown.slice(0, MOST_READ).replace(/\[\[[^[\]]*\]?$/, "");
@@ -49,7 +49,7 @@ function withoutMarks(
   linkText: (link: WikiLink) => string,
 ): string {
   const shown = stripSpoilerBlocks(markdown.replace(/<!--.*?(?:-->|$)/gs, ""), threshold).replace(
-    /^>\s*\[spoiler:\w+\] ?/gm,
+    /^!?>\s*\[spoiler:\w+\] ?/gm,
     "",
   );
   let text = "";

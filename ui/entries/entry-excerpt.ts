@@ -6,7 +6,7 @@ import { entryForThreshold, HIDDEN_BY_FILTER, isEntryHidden } from "../store/rul
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
-import { plainExcerpt } from "./entry-body-excerpt.ts";
+import { beginningOf, plainExcerpt } from "./entry-body-excerpt.ts";
 
 export interface ExcerptReader {
   /** All of the world's entries, the hidden ones too: a link to one of those is masked. */
@@ -36,11 +36,15 @@ export function maskedExcerpt(
   });
 }
 
+/** A line of a screenplay may begin with a sign that says what the line is. */
+const SCRIPT_SIGN = /^[ \t]*(?:[!@]|\.(?!\.))/gm;
+
 /** Empty for a hidden entry. Many entries say what they are in a field and leave their page empty. */
 export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: ExcerptOptions = {}): string {
   if (isEntryHidden(row, reader.threshold)) return "";
   const { entry, body } = entryForThreshold(row, reader.threshold);
-  const texts = options.prefer === "summary" ? [entry["summary"], body] : [body, entry["summary"]];
+  const words = entry["format"] === "screenplay" ? beginningOf(body).replace(SCRIPT_SIGN, "") : body;
+  const texts = options.prefer === "summary" ? [entry["summary"], words] : [words, entry["summary"]];
   for (const text of [...texts, entry["description"], entry["caption"]]) {
     const excerpt = maskedExcerpt(text, reader, options.limit);
     if (excerpt !== "") return excerpt;

@@ -1,4 +1,5 @@
 import type { RecoveryDraft } from "./kept-drafts.ts";
+import { withLongDrafts } from "./long-drafts.ts";
 
 export interface DraftDatabase<Draft = RecoveryDraft> {
   keys(): Promise<string[]>;
@@ -10,8 +11,13 @@ export interface DraftDatabase<Draft = RecoveryDraft> {
 
 const DRAFTS = "drafts";
 
+/** For the unsaved changes to entries. */
+export function openDraftDatabase(): DraftDatabase {
+  return withLongDrafts(openPageDatabase("tavro-editor"));
+}
+
 /** A database of the page's own. It is opened by the first use, so that a page without one can still load this file. */
-export function openDraftDatabase<Draft = RecoveryDraft>(name = "tavro-editor"): DraftDatabase<Draft> {
+export function openPageDatabase<Draft>(name: string): DraftDatabase<Draft> {
   let opening: Promise<IDBDatabase> | null = null;
 
   async function run<Result>(

@@ -4,7 +4,7 @@
  */
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
-import { createMemoryDraftDatabase, openDraftDatabase } from "../../store/draft-database.ts";
+import { createMemoryDraftDatabase, openPageDatabase } from "../../store/draft-database.ts";
 import { readStored, store } from "../window-storage.ts";
 import { EMPTY_DRAFT, type ProposalDraft } from "./proposal-draft.ts";
 
@@ -12,7 +12,7 @@ import { EMPTY_DRAFT, type ProposalDraft } from "./proposal-draft.ts";
 const database =
   typeof indexedDB === "undefined"
     ? createMemoryDraftDatabase<ProposalDraft>()
-    : openDraftDatabase<ProposalDraft>("tavro-proposals");
+    : openPageDatabase<ProposalDraft>("tavro-proposals");
 
 const writes = createKeyedQueue();
 const newest = new Map<string, ProposalDraft>();

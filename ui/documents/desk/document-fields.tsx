@@ -33,7 +33,7 @@ export function DocumentFields({
   const bookId = wikiLinkTarget(entry["part_of"]);
   const summary = textOrEmpty(entry["summary"]);
   const showsSummary =
-    fieldVisible(entry, "summary", threshold) && !hidesPassages({ entry, body: summary }, threshold);
+    fieldVisible(entry, "summary", threshold) && !hidesPassages({ body: summary }, threshold);
   return (
     <div className="hvk-stack hvk-stack--fields" inert={isReadOnly}>
       <SelectField

@@ -26,11 +26,15 @@ export function useOutline(sheet: HTMLElement | null, editor: Editor | null, tex
     let elements: HTMLElement[] = [];
     const follow = () => {
       const line = sheet.getBoundingClientRect().top + READING_LINE;
-      setCurrent(
-        elements.findLastIndex(
-          (heading) => heading.isConnected && heading.getBoundingClientRect().top < line,
-        ),
-      );
+      const standing = elements.filter((heading) => heading.isConnected);
+      // By halves: to say where it stands, a heading out of sight must first be laid out.
+      let [first, end] = [0, standing.length];
+      while (first < end) {
+        const middle = (first + end) >> 1;
+        if (standing[middle]!.getBoundingClientRect().top < line) first = middle + 1;
+        else end = middle;
+      }
+      setCurrent(first === 0 ? -1 : elements.indexOf(standing[first - 1]!));
     };
     const frame = requestAnimationFrame(() => {
       elements = headingsIn(sheet);

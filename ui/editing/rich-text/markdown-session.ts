@@ -2,10 +2,9 @@
  * A text while it is being edited: the link between the markdown that a form holds and the editor's document. It lives as
  * long as the editor; the component only draws.
  */
-import type { Editor, JSONContent } from "@tiptap/core";
+import type { Editor, EditorOptions, JSONContent } from "@tiptap/core";
 import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
-import type { UseEditorOptions } from "@tiptap/react";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -18,9 +17,10 @@ import { openText, withEditedDocument, type KeptText } from "./kept-source.ts";
 import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
 import { withMarkdownTables } from "./pasted-tables.ts";
+import { textPieces } from "./text-pieces.ts";
+import { TypingPace } from "./typing-pace.ts";
 import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
 import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
-import { blockAtCaret } from "./block-at-caret.ts";
 
 /** What the component around the editor answers for, as it was last drawn. */
 export interface SessionOwner extends WikiLinkSuggestionOptions {
@@ -35,10 +35,6 @@ export interface SessionOwner extends WikiLinkSuggestionOptions {
 
 /** More changes than this are never on their way to the form and back. */
 const MOST_UNANSWERED = 50;
-
-/** In a text this long, drawing the form at every key makes typing lag. */
-const LONG_TEXT = 20_000;
-const REPORT_EVERY_MS = 250;
 
 /** Until the component has been drawn for the first time. */
 const NOBODY: Omit<SessionOwner, "attributes"> = {
@@ -58,10 +54,7 @@ export class MarkdownSession {
   #unanswered: string[] = [];
   /** The text as the form last heard it, while it has not heard of the latest letters. */
   #lastHeard: string | null = null;
-  /** Runs while letters typed into a long text are held back. */
-  #holding: ReturnType<typeof setTimeout> | undefined;
-  /** Only plain typing is held back; a command may be a save, or be followed by one at once. */
-  #isTyping = false;
+  readonly #pace = new TypingPace(() => this.#tell());
 
   constructor(text: string, attributes: SessionOwner["attributes"]) {
     this.#firstText = text;
@@ -72,11 +65,11 @@ export class MarkdownSession {
     this.#owner = owner;
   }
 
-  readonly editorOptions: UseEditorOptions = {
+  readonly editorOptions: Partial<EditorOptions> = {
     extensions: [
       ...documentNodes,
       hiddenPassages,
-      blockAtCaret,
+      textPieces,
       wikiLinkSuggestion.configure({
         onTyping: (typed) => this.#owner.onTyping(typed),
         onKey: (key) => this.#owner.onKey(key),
@@ -89,7 +82,6 @@ export class MarkdownSession {
       writingCheckDecorations.configure({ getChecks: () => this.#owner.checks }),
     ],
     injectCSS: false,
-    shouldRerenderOnTransaction: false,
     editorProps: {
       attributes: () => this.#owner.attributes,
       clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
@@ -97,14 +89,7 @@ export class MarkdownSession {
       clipboardTextSerializer: markdownFromSlice,
       transformPastedHTML: withMarkdownTables,
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
-      handleDOMEvents: {
-        keydown: (_view: EditorView, { ctrlKey, metaKey, altKey }: KeyboardEvent) => {
-          if (ctrlKey || metaKey || altKey) this.flush();
-          else this.#isTyping = true;
-        },
-        blur: () => this.flush(),
-        mousedown: () => this.flush(),
-      },
+      handleDOMEvents: this.#pace.domEvents,
     },
     onBeforeCreate: ({ editor }) => {
       const { document, kept } = readInto(editor, this.#kept?.text ?? this.#firstText);
@@ -134,22 +119,12 @@ export class MarkdownSession {
     this.#kept = withEditedDocument(this.#kept, editor.state.doc);
     if (this.#kept.text === before) return;
     this.#lastHeard ??= before;
-    if (this.#holding === undefined) this.#tellAndHold();
+    this.#pace.edited(before.length);
   }
 
-  /** The first letter is told at once, so the form knows that there is something to save. */
-  #tellAndHold(): void {
-    const isHeld = this.#lastHeard !== null && this.#isTyping && this.#lastHeard.length > LONG_TEXT;
-    this.#holding = isHeld ? setTimeout(() => this.#tellAndHold(), REPORT_EVERY_MS) : undefined;
-    this.#tell();
-  }
-
-  /** Tells the form what was held back: before a command, and when the text is left. */
+  /** Tells the form what was held back. */
   flush(): void {
-    clearTimeout(this.#holding);
-    this.#holding = undefined;
-    this.#isTyping = false;
-    this.#tell();
+    this.#pace.flush();
   }
 
   #tell(): void {

@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { EditorContent, useEditor, useEditorState } from "@tiptap/react";
+import { EditorContent, useEditorState } from "@tiptap/react";
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
@@ -11,6 +11,7 @@ import { LinkPreview } from "./link-preview.tsx";
 import { indexInIdleTime } from "./link-suggestions.ts";
 import { MarkdownSession, type SessionOwner } from "./markdown-session.ts";
 import { SuggestionPopup, type SuggestionPopupHandle } from "./suggestion-popup.tsx";
+import { useTextEditor } from "./use-text-editor.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
 import type { TypedLink } from "./wiki-link-suggestion.ts";
 import type { WritingCheck } from "./writing-check-decorations.ts";
@@ -68,7 +69,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
   const [typed, setTyped] = useState<TypedLink | null>(null);
   const attributes = attributesOf(props);
   const [session] = useState(() => new MarkdownSession(value, attributes));
-  const editor = useEditor(session.editorOptions);
+  const editor = useTextEditor(session.editorOptions);
   const isEmpty = useEditorState({ editor, selector: ({ editor: current }) => current.isEmpty });
 
   const owner: SessionOwner = {

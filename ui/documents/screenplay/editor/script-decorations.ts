@@ -80,20 +80,24 @@ function cueButton(key: string, id: string): HTMLElement {
   return button;
 }
 
-/** A transaction that carries decorations under this key puts them in the place of the earlier ones. */
-export const SCRIPT_MARKS = new PluginKey<DecorationSet>("scriptMarks");
+/** A transaction that carries decorations under one of these keys puts them in the place of the earlier ones. */
+export const PAGE_BREAKS = new PluginKey<DecorationSet>("pageBreaks");
+export const CUE_BUTTONS = new PluginKey<DecorationSet>("cueButtons");
 
 /** Laying out a whole script is too much for every key press, so the marks move with the text until new ones come. */
-export function scriptMarks(): Plugin<DecorationSet> {
+export function scriptMarks(key: PluginKey<DecorationSet>): Plugin<DecorationSet> {
   return new Plugin({
-    key: SCRIPT_MARKS,
+    key,
     state: {
       init: () => DecorationSet.empty,
-      apply(tr, marks) {
-        const fresh = tr.getMeta(SCRIPT_MARKS) as Decoration[] | undefined;
-        return fresh ? DecorationSet.create(tr.doc, fresh) : marks.map(tr.mapping, tr.doc);
+      apply(tr, before) {
+        const fresh = tr.getMeta(key) as Decoration[] | undefined;
+        const marks = fresh ? DecorationSet.create(tr.doc, fresh) : before.map(tr.mapping, tr.doc);
+        // Page breaks stand between the blocks. The editor would look through all of them for each block, at every key.
+        if (key === PAGE_BREAKS && marks !== DecorationSet.empty) marks.forChild = () => DecorationSet.empty;
+        return marks;
       },
     },
-    props: { decorations: (state) => SCRIPT_MARKS.getState(state) },
+    props: { decorations: (state) => key.getState(state) },
   });
 }

@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { EditorContent, useEditor } from "@tiptap/react";
+import { EditorContent } from "@tiptap/react";
 import { memo, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
 import { createPortal } from "react-dom";
 
@@ -10,6 +10,7 @@ import {
   SuggestionPopup,
   type SuggestionPopupHandle,
 } from "../../../editing/rich-text/suggestion-popup.tsx";
+import { useTextEditor } from "../../../editing/rich-text/use-text-editor.ts";
 import type { TypedLink } from "../../../editing/rich-text/wiki-link-suggestion.ts";
 import { findEntryById } from "../../../store/entry-index.ts";
 import { useVisibleEntriesOfType } from "../../../store/use-visible-entries.ts";
@@ -18,7 +19,7 @@ import { KeyHint } from "../../../widgets/key-hint.tsx";
 import { afterPause } from "../../after-pause.ts";
 import { pageSizeOf } from "../../page-sizes.ts";
 import { characterIdsByKey } from "../cast.ts";
-import { cueButtons, pageBreakMarkers, SCRIPT_MARKS } from "./script-decorations.ts";
+import { CUE_BUTTONS, cueButtons, PAGE_BREAKS, pageBreakMarkers } from "./script-decorations.ts";
 import { ScriptSession, type ScriptOwner } from "./script-session.ts";
 import type { ScriptSuggestion } from "./script-suggestions.ts";
 import { useScriptOffer, type ScriptOffer } from "./use-script-offer.ts";
@@ -33,7 +34,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
   const controller = useEditController();
   const isReadOnly = useIsReadOnly(controller);
   const [session] = useState(() => new ScriptSession(controller.body));
-  const editor = useEditor(session.editorOptions);
+  const editor = useTextEditor(session.editorOptions);
   const links = useRef<SuggestionPopupHandle>(null);
   const [typed, setTyped] = useState<TypedLink | null>(null);
   const { offer, take, onKey } = useScriptOffer(editor);
@@ -45,6 +46,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
     onOfferKey: (event) => typed === null && onKey(event),
   };
   useLayoutEffect(() => session.connect(owner));
+  useLayoutEffect(() => () => session.flush(), [session]);
   useEffect(() => {
     session.receive(editor, controller.body);
     return controller.state.subscribe(({ body, draft }) => {
@@ -93,7 +95,7 @@ function useScriptMarks(editor: Editor, onPageCount: (pages: number) => void): v
       const { doc, tr } = editor.state;
       const markers = pageBreakMarkers(doc, size, (id) => findEntryById(entries, id)?.entry.name);
       onPageCount(markers.length + 1);
-      editor.view.dispatch(tr.setMeta(SCRIPT_MARKS, [...markers, ...cueButtons(doc, idsByKey)]));
+      editor.view.dispatch(tr.setMeta(PAGE_BREAKS, markers).setMeta(CUE_BUTTONS, cueButtons(doc, idsByKey)));
     };
     const later = afterPause(draw);
     draw();

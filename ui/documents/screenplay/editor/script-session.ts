@@ -2,13 +2,15 @@
  * A screenplay while it is being edited: the link between the text that the desk holds and the editor's document. It
  * lives as long as the editor; the component only draws.
  */
-import { Extension, InputRule, type Editor } from "@tiptap/core";
+import { Extension, InputRule, type Editor, type EditorOptions } from "@tiptap/core";
 import { keymap } from "@tiptap/pm/keymap";
-import { Fragment, Slice } from "@tiptap/pm/model";
+import { Fragment, Slice, type Node } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
-import type { UseEditorOptions } from "@tiptap/react";
 
+import { mergeText } from "../../../editing/rich-text/merge-text.ts";
+import { textPieces } from "../../../editing/rich-text/text-pieces.ts";
+import { TypingPace } from "../../../editing/rich-text/typing-pace.ts";
 import {
   wikiLinkSuggestion,
   type WikiLinkSuggestionOptions,
@@ -22,9 +24,8 @@ import {
 import { keepingUntouched } from "../kept-script.ts";
 import { parseScript } from "../read-script.ts";
 import { screenplayKeymap, typeAtCursor } from "./script-commands.ts";
-import { scriptMarks } from "./script-decorations.ts";
+import { CUE_BUTTONS, PAGE_BREAKS, scriptMarks } from "./script-decorations.ts";
 import { plainBlock, scriptNodes } from "./script-nodes.ts";
-import { blockAtCaret } from "../../../editing/rich-text/block-at-caret.ts";
 
 export interface ScriptOwner extends WikiLinkSuggestionOptions {
   onChange: (text: string) => void;
@@ -34,7 +35,7 @@ export interface ScriptOwner extends WikiLinkSuggestionOptions {
 
 const scriptTyping = Extension.create({
   name: "scriptTyping",
-  addProseMirrorPlugins: () => [keymap(screenplayKeymap), scriptMarks()],
+  addProseMirrorPlugins: () => [keymap(screenplayKeymap), scriptMarks(PAGE_BREAKS), scriptMarks(CUE_BUTTONS)],
   addInputRules: () => [
     new InputRule({
       find: /^(?:int\.\/ext|int|ext)\. $/i,
@@ -45,6 +46,20 @@ const scriptTyping = Extension.create({
         state.tr
           .insertText(match[0].toUpperCase(), range.from, range.to)
           .setBlockType(range.from, range.from, state.schema.nodes[ELEMENT_NODES.scene_heading]!);
+        return undefined;
+      },
+    }),
+    new InputRule({
+      find: /^(?:[\p{L} -]+ to:|fade out\.)$/iu,
+      handler: ({ state, range, match }) => {
+        const words = match[0].toUpperCase();
+        const type = typeAtCursor(state);
+        // Nobody is called that, but "He nods to:" may begin a line of action.
+        const isMeant = type === "character" || (type === "action" && match[0] === words);
+        if (state.selection.$from.depth > 1 || !isMeant) return null;
+        state.tr
+          .insertText(words, range.from, range.to)
+          .setBlockType(range.from, range.from, state.schema.nodes[ELEMENT_NODES.transition]!);
         return undefined;
       },
     }),
@@ -108,7 +123,10 @@ export class ScriptSession {
   #text: string;
   #titlePage: string | null;
   #stored: (written: string) => string;
-  readonly editorOptions: UseEditorOptions;
+  /** As it was last edited, while the desk has not heard of that. */
+  #edited: Node | null = null;
+  readonly #pace = new TypingPace(() => this.#report());
+  readonly editorOptions: Partial<EditorOptions>;
 
   constructor(text: string) {
     const { doc, titlePage } = scriptToEditorDocument(text);
@@ -121,14 +139,13 @@ export class ScriptSession {
       extensions: [
         ...scriptNodes,
         scriptTyping,
-        blockAtCaret,
+        textPieces,
         wikiLinkSuggestion.configure({
           onTyping: (typed) => this.#owner?.onTyping(typed),
           onKey: (key) => this.#owner?.onKey(key) === true,
         }),
       ],
       injectCSS: false,
-      shouldRerenderOnTransaction: false,
       editorProps: {
         attributes: {
           class: "script-page script-editor",
@@ -137,13 +154,16 @@ export class ScriptSession {
           "aria-label": "Screenplay",
           "data-testid": "desk-script",
         },
+        handleDOMEvents: this.#pace.domEvents,
         handleKeyDown: (_view, event) => !event.isComposing && this.#owner?.onOfferKey(event) === true,
         handleTextInput: typeOverBracket,
         clipboardTextParser: sliceFromText,
         clipboardTextSerializer: textFromSlice,
       },
       onUpdate: ({ editor, transaction }) => {
-        if (!transaction.getMeta("loaded")) this.#report(editor);
+        if (transaction.getMeta("loaded")) return;
+        this.#edited = editor.state.doc;
+        this.#pace.edited(this.#text.length);
       },
     };
   }
@@ -152,18 +172,36 @@ export class ScriptSession {
     this.#owner = owner;
   }
 
-  #report({ state: { doc } }: Editor): void {
-    const text = this.#stored(
-      editorDocumentToScript({ type: "doc", content: doc.children.map(plainBlock) }, this.#titlePage),
-    );
+  /** Tells the desk what was held back. */
+  flush(): void {
+    this.#pace.flush();
+  }
+
+  #report(): void {
+    const text = this.#textNow();
     if (text === this.#text) return;
     this.#text = text;
     this.#owner?.onChange(text);
   }
 
+  #textNow(): string {
+    if (!this.#edited) return this.#text;
+    const content = this.#edited.children.map(plainBlock);
+    this.#edited = null;
+    return this.#stored(editorDocumentToScript({ type: "doc", content }, this.#titlePage));
+  }
+
   /** The desk holds this text now: after Cancel, a new title page, or a change made elsewhere. */
-  receive(editor: Editor, text: string): void {
-    if (text === this.#text) return;
+  receive(editor: Editor, newer: string): void {
+    if (newer === this.#text) return;
+    // Whoever changed the text did not know of the letters that were held back.
+    const typed = this.#textNow();
+    const text = typed === this.#text ? newer : (mergeText(this.#text, typed, newer) ?? newer);
+    this.#show(editor, text);
+    if (text !== newer) this.#owner?.onChange(text);
+  }
+
+  #show(editor: Editor, text: string): void {
     const { doc, titlePage } = scriptToEditorDocument(text);
     const shown = { type: "doc", content: editor.state.doc.children.map(plainBlock) };
     this.#text = text;
