@@ -86,13 +86,19 @@ test("a name is linked, the format changes only on a yes, and the export takes w
   await expect.poll(() => tavro.read("documents/chalk.md")).not.toContain("format");
 });
 
-test("who chose not to see hidden passages finds none on the desk", async () => {
-  await using tavro = await pageOnCore({ files: FILES });
+test("who chose not to see what is hidden finds none of it on the desk", async () => {
+  const plan = entry("plan", "name: The Plan\nspoiler_level: hidden", "Marl did it.");
+  await using tavro = await pageOnCore({ files: { ...FILES, "documents/plan.md": plan } });
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
   await tavro.go("/documents/chalk");
   expect((await screen.findByTestId("desk")).textContent).toMatch(/^(?!.*Marl).*She met Odo Pell/);
   await press("Write");
   expect((await screen.findByTestId("desk-prose")).textContent).toContain("Marl");
+  await tavro.go("/documents/plan");
+  await screen.findByText("The spoiler filter hides this document");
+  expect(document.getElementById("main")!.textContent).not.toMatch(/Plan|Marl/);
+  await press("Edit");
+  expect((await screen.findByTestId("desk-prose")).textContent).toContain("Marl did it");
 });
 
 test("a Fountain script becomes a document with all its text, and its cast opens beside the page", async () => {

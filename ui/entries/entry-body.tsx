@@ -150,7 +150,11 @@ function Block({ block, isLead, reader, onEnlargePicture }: BlockProps): ReactNo
     }
     case "p":
       return (
-        <p className={isLead ? "hvk-prose-lead" : undefined} data-testid={testId}>
+        // A large first letter is for prose, not for code.
+        <p
+          className={isLead && !block.text.startsWith("`") ? "hvk-prose-lead" : undefined}
+          data-testid={testId}
+        >
           <Line text={block.text} reader={reader} />
         </p>
       );

@@ -19,6 +19,7 @@ const version = (date: string, message: string, path = "places/harbour.md"): Fil
 const ODO = {
   relativePath: "characters/odo.md",
   entry: { id: "odo", name: "Odo", spoiler_level: "hidden" },
+  parseErrors: [],
 } as unknown as LoadedEntry;
 
 test("versions stand under their days, told in the words of a reader", () => {

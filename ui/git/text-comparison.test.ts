@@ -33,6 +33,12 @@ test.each([
     "Quite new here.\n\nThe town stands on old ships.\nEnd.",
     ["+Quite new here.+", "The town stands on +old +ships.", "End."],
   ],
+  [
+    "a paragraph that went on",
+    "The end.",
+    "The end. Or so they all said.",
+    ["The end.+ Or so they all said.+"],
+  ],
   ["another value", "3900", "4100", ["-3900-+4100+"]],
   ["nothing before", "", "Begun.", ["+Begun.+"]],
   ["nothing after", "Gone.", "", ["-Gone.-"]],

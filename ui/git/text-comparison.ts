@@ -93,6 +93,8 @@ function compareChanged(removed: readonly string[], added: readonly string[]): C
 
 /** Whether one reads as a new version of the other. */
 export function areAlike(one: string, other: string): boolean {
+  // However much was written after it, a beginning that stands is still there.
+  if (one !== "" && other !== "" && (one.startsWith(other) || other.startsWith(one))) return true;
   const [words, others] = [wordsIn(one), wordsIn(other)];
   const shared = [...words].filter((word) => others.has(word)).length;
   return shared >= ALIKE * Math.max(words.size, others.size, 1);

@@ -9,6 +9,7 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { hiddenEntryFinder } from "../store/rules/names-hidden-entry.ts";
 import { shownEntryName } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
+import { keepAllInHistory } from "../store/world-commits.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { bringBack, commitsAreDone } from "./bring-back.ts";
@@ -132,13 +133,7 @@ export function useEntryHistory(entry: LoadedEntry) {
     },
 
     startHistory: () =>
-      act("starting", "The history has no version yet", async () => {
-        await bridge().gitInitRepo();
-        readAgain();
-        const first = await bridge().gitCommitPaths([entry.relativePath], `Create ${entry.entry.id}`);
-        if (!first.ok) throw new Error(first.reason);
-        readAgain();
-      }),
+      act("starting", "The history has no version yet", () => keepAllInHistory().finally(readAgain)),
   };
 }
 

@@ -1,9 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 
+import type { GitStatus } from "../../common/git.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { useGitStore } from "./git-store.ts";
 import { installFakeBridge } from "./testing/fake-bridge.ts";
-import { commitWorldPaths } from "./world-commits.ts";
+import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
 import { resetWorldStores } from "./world-reset.ts";
 
 test("that git keeps no history for want of a name is said once for each world", async () => {
@@ -27,4 +28,13 @@ test("that git keeps no history for want of a name is said once for each world",
     expect(push).toHaveBeenCalledTimes(worlds);
   }
   expect(push.mock.lastCall?.[0].message).toContain("no history");
+});
+
+test("a history begins with all that is written, or the next save would replace what nothing keeps", async () => {
+  const core = installFakeBridge();
+  onTestFinished(() => core.uninstall());
+  const notAdded = ["places/Ærø.md", "_schemas/place.yaml", "images/map.png", ".halvek/1/revision.json"];
+  core.answer("gitInitRepo", () => async () => ({ notAdded }) as unknown as GitStatus);
+  await keepAllInHistory();
+  expect(core.requestsOf("gitCommitPaths")).toEqual([[notAdded.slice(0, 2), expect.any(String)]]);
 });

@@ -1,10 +1,12 @@
-import type { GitCommitResult } from "../../common/git.ts";
+import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { resetWithWorld } from "./world-reset.ts";
+
+const LACKS_NAME = "Git does not know your name and e-mail address. Set user.name and user.email in Git,";
 
 /** Two commits at once would lock each other out of the repository. */
 let lastCommit: Promise<void> = Promise.resolve();
@@ -41,6 +43,25 @@ export function commitSavedFiles(
   void commitWorldPaths(paths, message, { isStillOpen: () => currentDraftWorld() === world });
 }
 
+/** Neither Tavro's own records and backups, nor pictures, which are large and which no save puts into the history. */
+const WRITTEN = /^(?!\.|[^/]*backup-).*\.(?:md|ya?ml|json)$/;
+
+/** What no version holds: the next save would replace it for good. */
+export function textsWithoutVersion({ notAdded }: GitStatus): string[] {
+  return notAdded.filter((file) => WRITTEN.test(file));
+}
+
+/** Makes the open world a repository unless it is one, and gives each text that has none its first version. */
+export async function keepAllInHistory(): Promise<void> {
+  const world = currentDraftWorld();
+  await lastCommit;
+  const status = await bridge().gitInitRepo();
+  if (currentDraftWorld() !== world) return;
+  const kept = await bridge().gitCommitPaths(textsWithoutVersion(status), "As it was when its history began");
+  await useGitStore.getState().refresh();
+  if (!kept.ok) throw new Error(kept.lacksName ? `${LACKS_NAME} and try again.` : kept.reason);
+}
+
 async function commit(
   paths: readonly string[],
   message: string,
@@ -74,7 +95,6 @@ function tellThatNoHistoryIsKept(): void {
   hasTold = true;
   useNotificationStore.getState().push({
     kind: "problem",
-    message:
-      "Your work is saved, but no history of it is being kept: Git does not know your name and e-mail address. Set user.name and user.email in Git, and the next save is recorded.",
+    message: `Your work is saved, but no history of it is being kept: ${LACKS_NAME} and the next save is recorded.`,
   });
 }

@@ -1,7 +1,5 @@
 // The activity as a file for a spreadsheet.
 
-import { writeFile } from "node:fs/promises";
-
 import {
   type ActivityCsvSaveResult,
   localDateTime,
@@ -9,6 +7,7 @@ import {
 } from "../../../common/history/history.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { writeFileAtomically } from "../../base/state-files.ts";
 import { exportDestinationProblem } from "../../entries/export-destination.ts";
 import { readWorldActivity } from "./world-activity.ts";
 
@@ -32,7 +31,7 @@ export async function saveWorldActivityCsv(
   const problem = await exportDestinationProblem(root, path, "file");
   if (problem !== null) return { ok: false, reason: "destination-refused", message: problem };
   try {
-    await writeFile(path, activityCsv(activity.rows));
+    await writeFileAtomically(path, activityCsv(activity.rows));
     return { ok: true, path, rows: activity.rows.length };
   } catch (error) {
     return { ok: false, reason: "write-failed", message: messageOf(error) };

@@ -71,12 +71,16 @@ function nameIn(record: Fields): string | null {
   return [record["name"], record["title"], record["label"], record["word"]].find(hasText)?.trim() ?? null;
 }
 
-/** Null for a file that is gone or cannot be read. */
+/** Null for a file that is gone or cannot be read. One slip in its fields, and an entry no longer says that it is hidden. */
 async function recordInFile(root: string, relativePath: string): Promise<Fields | null> {
   try {
     const text = await readEntryFile(root, relativePath);
     if (text === null) return null;
-    const record = relativePath.endsWith(".md") ? parseMarkdownUncached(text).data : yamlCompat.load(text);
+    if (relativePath.endsWith(".md")) {
+      const { data, parseErrors } = parseMarkdownUncached(text);
+      return parseErrors.length > 0 ? null : data;
+    }
+    const record = yamlCompat.load(text);
     return isMapping(record) ? record : null;
   } catch {
     return null;

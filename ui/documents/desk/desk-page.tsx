@@ -1,9 +1,14 @@
+import { useState } from "react";
 import { Navigate, useLocation, useParams } from "react-router";
 
 import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
 import { useEntryWhileEdited } from "../../editing/form/use-entry-while-edited.ts";
 import { entryRoute } from "../../store/entry-route.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useEntry } from "../../store/world-store.ts";
+import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { Desk } from "./desk.tsx";
 
@@ -30,10 +35,29 @@ export function DocumentDeskPage() {
       </Page>
     );
   }
+  return <DocumentOnDesk key={id} document={document} />;
+}
+
+function DocumentOnDesk({ document }: { document: LoadedEntry }) {
+  const threshold = useSpoilerThreshold();
+  // Asked once: a document that becomes hidden while somebody writes in it stays.
+  const [isOpen, setOpen] = useState(() => !isEntryHidden(document, threshold));
+  if (!isOpen) {
+    return (
+      <Page>
+        <EmptyState
+          icon="eye-off"
+          title="The spoiler filter hides this document"
+          body="Choose how much you see under Settings › World, “Show up to”."
+          action={{ label: "Edit", onClick: () => setOpen(true) }}
+        />
+      </Page>
+    );
+  }
   return (
     <>
       <EntryRecoveryBanner entry={document} />
-      <Desk key={id} saved={document} />
+      <Desk saved={document} />
     </>
   );
 }

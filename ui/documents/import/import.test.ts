@@ -73,6 +73,10 @@ test.each([
   ["[[mighty-river]] `[[mig:0]]` `[[Port]]`", "mighty-river `[[mig:0]]` `[[Port]]`"],
   ["| A |\n|---|\n| [[Port\\|it]] |", "| A |\n|---|\n| [[port\\|it]] |"],
   ["> Said %%a lie%%so.\n\nNext", "> Said so.\n\n> [spoiler:hidden]\n> a lie\n\nNext"],
+  [
+    "> [!tip|wide]- The **tide**\n> Runs.\n\n> [!warning]\n\n~~~\n> [!tip] x\n~~~",
+    "> **The tide**\n>\n> Runs.\n\n> **Warning**\n\n~~~\n> [!tip] x\n~~~",
+  ],
   ["---\na: [\n---\nText", "~~~yaml\na: [\n~~~\n\nText"],
   [
     "---\nborn on: May 2, 2023\n---\n# `=this.file.name`\nText",
@@ -83,9 +87,11 @@ test.each([
     "Note.md": text,
     "Port.md": "",
     "b/Port.md": "",
+    "Port.txt": "",
     "x/map.png": "",
     "broken.png": "",
   });
+  expect(made.map(({ base }) => base.id)).toEqual(["note", "port", "port-2", "port-3"]);
   expect(made[0]).toMatchObject({ base: { name: "Note" }, body: `${body}\n` });
 });
 

@@ -94,7 +94,13 @@ function wordParagraphs(items: readonly Token[], indent: number, counter: ListCo
     }
     if (item.type === "table") {
       return item.rows.map(
-        (row) => new Paragraph({ children: [run(row.map(({ text }) => text).join("    "))] }),
+        (row) =>
+          new Paragraph({
+            children: row.flatMap(({ tokens }, column) => [
+              ...(column > 0 ? [run("    ")] : []),
+              ...wordRuns(tokens),
+            ]),
+          }),
       );
     }
     return "text" in item ? new Paragraph({ children: [run(item.text)] }) : [];

@@ -42,6 +42,8 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
   const isBusy = outcome.kind === "matching" || outcome.kind === "making";
   const named = table.rows.filter((row) => row[matches?.nameColumn ?? ""]?.trim()).length;
   const nameless = table.rows.length - named;
+  const used = new Set([matches?.nameColumn, ...(matches?.fieldColumns.values() ?? [])]);
+  const unused = table.columns.filter((column) => column !== "" && !used.has(column));
   return (
     <div className="read-offer__flow" role="group" aria-labelledby={headingId}>
       <p id={headingId} className="hvk-note">
@@ -77,6 +79,9 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
           />
         ))}
       </div>
+      {matches && unused.length > 0 && (
+        <p className="hvk-note">{`Left out, because they fill no field: ${unused.join(", ")}.`}</p>
+      )}
       {outcome.kind === "choosing" && outcome.note && (
         <p className="hvk-note" role="status">
           {outcome.note}

@@ -1,28 +1,40 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 
 import type { GitStatus } from "../../../common/git.ts";
-import { bridge } from "../../bridge/devadidov.ts";
 import { useGitStore } from "../../store/git-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { messageOf } from "../../store/world-data.ts";
+import { keepAllInHistory, textsWithoutVersion } from "../../store/world-commits.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Switch } from "../../widgets/tick.tsx";
+import { useAttempt } from "../../widgets/use-attempt.ts";
 import { sayIfNotKept } from "./settings-saving.ts";
 
 /** The open world's versions in git. A world needs none. */
 export function WorldHistorySection() {
   const status = useGitStore((git) => git.status);
   const autoCommit = useSettingsStore((settings) => settings.git.autoCommit);
+  const { isBusy, problem, attempt } = useAttempt();
   // Files may have changed outside Tavro since the world was opened.
   useEffect(() => void useGitStore.getState().refresh(), []);
+  const keepAll = () => void attempt(keepAllInHistory, "Nothing was put into the history.");
   return (
     <section className="settings__part" data-testid="settings-history">
       <h2 className="hvk-heading">Earlier versions</h2>
       {status?.isRepo ? (
         <>
           <p className="hvk-note">{describe(status)}</p>
+          {textsWithoutVersion(status).length > 0 && (
+            <SettingRow
+              title="Some texts have no version yet"
+              note="What they say now would be gone with your next change to them."
+            >
+              <Button busy={isBusy} onClick={keepAll}>
+                Keep them now
+              </Button>
+            </SettingRow>
+          )}
           <SettingRow
             title="Keep a version after each save"
             note="Commits what you saved to this world’s git history."
@@ -41,44 +53,21 @@ export function WorldHistorySection() {
           </SettingRow>
         </>
       ) : (
-        <StartHistory />
+        <SettingRow
+          title="This world keeps no history"
+          note="With git on this computer, Tavro can keep every version of what you write."
+        >
+          <Button busy={isBusy} onClick={keepAll} data-testid="settings-start-history">
+            Start a history
+          </Button>
+        </SettingRow>
       )}
-    </section>
-  );
-}
-
-function StartHistory() {
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string>();
-
-  async function start(): Promise<void> {
-    setBusy(true);
-    setFailure(undefined);
-    try {
-      await bridge().gitInitRepo();
-      await useGitStore.getState().refresh();
-    } catch (error) {
-      setFailure(messageOf(error));
-    }
-    setBusy(false);
-  }
-
-  return (
-    <>
-      <SettingRow
-        title="This world keeps no history"
-        note="With git on this computer, Tavro can keep every version of what you write."
-      >
-        <Button busy={isBusy} onClick={() => void start()} data-testid="settings-start-history">
-          Start a history
-        </Button>
-      </SettingRow>
-      {failure && (
+      {problem && (
         <SeverityNotice severity="danger" live>
-          No history was started. {failure}
+          {problem}
         </SeverityNotice>
       )}
-    </>
+    </section>
   );
 }
 

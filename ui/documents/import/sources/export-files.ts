@@ -29,7 +29,8 @@ const folded = (path: string): string => path.normalize("NFC").toLowerCase();
 /** Answers a place in `paths`. A link may give the path from the note, from any folder above it, or only a name. */
 export function pathFinder(paths: readonly string[]): (target: string, from: string) => number | undefined {
   const all = paths.map(folded);
-  const byPath = new Map(all.map((path, index) => [path, index]));
+  // Of a note and a text file that are called the same, the note comes first, and is meant.
+  const byPath = new Map(all.map((path, index) => [path, index] as const).toReversed());
   const byName = groupBy(all, lastPathSegment);
   return (target, from) => {
     const wanted = folded(target).replace(/^\//, "");

@@ -13,6 +13,7 @@ import {
   stripExtension,
 } from "../../../store/rules/migration-text.ts";
 import { stripSpoilerBlocks } from "../../../store/rules/spoilers.ts";
+import { humanizeLabel } from "../../../widgets/labels.ts";
 import type { Conversion } from "../import-parse.ts";
 import { firstFew } from "../review/import-notices.ts";
 import { propertyValues } from "../review/property-values.ts";
@@ -32,13 +33,13 @@ const HOUSEKEEPING =
 const PLUG_IN_CODE = /```\s*(?:dataview|meta-bind|leaflet|statblock)|`(?:=\s?this\.|INPUT\[|VIEW\[)/;
 
 export function convertObsidian(files: readonly MigrationFile[], media: ExportMedia): Conversion {
-  const notes = textFiles(files, ".md", ".markdown").map(readNote);
+  const notes = textFiles(files, ".md", ".markdown", ".txt").map(readNote);
   const findNote = pathFinder(notes.map(({ path }) => path.replace(/\.\w+$/, "")));
 
   function linkTo(written: string, from: string, display: string | undefined): string {
     const [target = "", ...part] = written.split("#").map((piece) => piece.trim());
     if (target === "") return display || part.join(" ").replace(/^\^/, "");
-    const note = target.replace(/\.(?:md|markdown)$/i, "");
+    const note = target.replace(/\.(?:md|markdown|txt)$/i, "");
     const index = findNote(note, from) ?? findNote(decodeUriSafely(note), from);
     if (index === undefined) return media.token(target, from, display) ?? media.absent(target, display);
     // The sentence must read as it did, also where the note's heading gives the entry another name.
@@ -47,7 +48,7 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
   }
 
   const convert = (text: string, from: string): string =>
-    rewriteAllLinks(withCommentsHidden(text), {
+    rewriteAllLinks(withCommentsHidden(withCalloutsTitled(text)), {
       // In a table, the bar of a link is written with a backslash before it.
       wiki: ({ target, display, embed }) =>
         linkTo(target.replace(/\\$/, ""), from, embed ? captionOf(display) : display),
@@ -142,6 +143,20 @@ const captionOf = (display = ""): string =>
     .split("|")
     .filter((part) => !/^\s*\d+(?:x\d+)?\s*$/.test(part))
     .join(" ");
+
+const CODE_OR_CALLOUT =
+  /^(```|~~~)[^]*?^\1|^([> \t]*>[ \t]?)\[!([^\]|\n]+)[^\]\n]*\][+-]?(.*)(\n(?=[ \t]*>))?/gm;
+
+/** A callout is a quotation whose first line names its kind, and perhaps a title. */
+const withCalloutsTitled = (text: string): string =>
+  text.replace(
+    CODE_OR_CALLOUT,
+    (found, _fence, quote: string | undefined, kind: string, given: string, goesOn: string | undefined) => {
+      if (quote === undefined) return found;
+      const title = given.replaceAll("**", "").trim() || humanizeLabel(kind);
+      return `${quote}**${title}**${goesOn ? `\n${quote.trimEnd()}\n` : ""}`;
+    },
+  );
 
 const CODE_COMMENT_OR_GAP = /^(```|~~~)[^]*?^\1|`[^`\n]+`|%%([^]*?)(?:%%|(?![^]))|\n\n/gm;
 

@@ -80,6 +80,19 @@ describe("the keyboard", () => {
   });
 });
 
+test.each([
+  ["@cut to¦", ":", "transition:CUT TO:¦"],
+  ["FADE OUT¦", ".", "transition:FADE OUT.¦"],
+  ["He nods to¦", ":", "action:He nods to:¦"],
+])("%j and then %j", (text, key, after) => {
+  const { view, state } = open(text);
+  const at = state.selection.from;
+  const insert = () => state.tr.insertText(key, at);
+  if (!view.someProp("handleTextInput", (handle) => handle(view, at, at, key, insert)))
+    view.dispatch(insert());
+  expect(shown({ state: view.state } as Editor)).toBe(after);
+});
+
 describe("what is drawn into the script", () => {
   const nameOf = () => "Odo Pell of the Chalk Office, Keeper of Tokens";
 
