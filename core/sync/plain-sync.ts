@@ -22,6 +22,7 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
+import { lastCopies } from "./unseen-texts.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
 
 export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
@@ -29,6 +30,7 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
   const run = await compareSides(setting, worldUid);
+  run.unseen = [...run.unseen, ...lastCopies(run.plan, run.local, run.account)];
   await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
 

@@ -150,6 +150,19 @@ test("an ordinary arrival fills no Bin, and what another device sent during the 
   expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
 });
 
+test("what another program removed elsewhere is in this computer's Bin, and what Tavro removed is there only once", async () => {
+  const { desk, laptop } = await twoComputers();
+  await desk.save("harbour", "Erased by hand.");
+  await desk.save("mill", "Moved to the Bin.");
+  await desk.sync();
+  await laptop.sync();
+  await desk.erase(placeFile("harbour"));
+  await desk.moveToBin("mill");
+  await desk.sync();
+  expect(await laptop.sync()).toMatchObject({ deleted: 2, kept: 1 });
+  expect(await laptop.binText()).toContain("Erased by hand.");
+});
+
 test("a row cannot write into git's folder, and more rows than one page are all seen", async () => {
   const { desk, laptop, server } = await twoComputers();
   const json = [{ path: "a/.GIT/hooks/x.md", hash: "1", deleted: false }];

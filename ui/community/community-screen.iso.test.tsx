@@ -9,6 +9,7 @@ import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { signIn, signInAs } from "../../test/signed-in.ts";
 import { useAccountStore } from "../account/account-store.ts";
+import { unsavedWork } from "../services/close-guard.ts";
 import { useCommunitySupportStore } from "./model/support-store.ts";
 
 const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
@@ -62,6 +63,7 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   // The answer about Ada's reports arrives after Bram has signed in.
   const answerLate = server.fault({ kind: "stall-after", bytes: 0, on: "GET /community/feedback", times: 1 });
   await tavro.go("/community?tab=feedback");
+  expect(unsavedWork().dirty).toBe(true);
   await type("Summary", "Ada's draft");
   await expect.poll(() => server.received.at(-1)?.path).toBe("/community/feedback");
   await signInAs(PEOPLE.bram)(tavro.bridge);
@@ -75,6 +77,12 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   await tavro.go("/community?tab=feedback");
   expect(document.body.textContent).not.toContain("Ada");
   expect(useCommunitySupportStore.getState().replyDrafts).toEqual({});
+
+  // Her own session may only have run out while she wrote.
+  await signIn(tavro.bridge);
+  await act(() => useAccountStore.getState().load());
+  expect((await field("Summary")).value).toBe("Ada's draft");
+  expect(Object.values(useCommunitySupportStore.getState().replyDrafts)).toContain("Half a thought");
 });
 
 test("a profile is edited and shows the badges that the service stored", async () => {

@@ -5,6 +5,7 @@ import {
   type DeviceKind,
   SYSTEM_DEFAULT,
 } from "../../common/discord/audio-devices.ts";
+import { isLinked } from "../../common/discord/link.ts";
 import { Button } from "../widgets/button.tsx";
 import { ProgressBar } from "../widgets/progress-bar.tsx";
 import { SelectField } from "../widgets/select-field.tsx";
@@ -12,6 +13,7 @@ import { ServiceNotice } from "../widgets/service-notice.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { type ChosenMicrophone, deviceFallbackNotices } from "./audio-device-rules.ts";
 import { useAudioDevicesStore } from "./audio-devices-store.ts";
+import { useConnectionsStore } from "./connections-store.ts";
 import { useMicrophoneTest } from "./use-microphone-test.ts";
 
 const FAILURE_TEXT: Record<AudioDeviceSetFailure, string> = {
@@ -22,7 +24,9 @@ const FAILURE_TEXT: Record<AudioDeviceSetFailure, string> = {
 
 export function AudioDevicesPanel({ id }: { id: string }) {
   const { devices, isRefreshing, failure, refresh } = useAudioDevicesStore();
-  useEffect(() => void refresh(), [refresh]);
+  const hasLink = useConnectionsStore(({ status }) => isLinked(status));
+  // A Disconnect stops the program that lists them.
+  useEffect(() => void refresh(), [refresh, hasLink]);
 
   if (!devices.ready) {
     return (

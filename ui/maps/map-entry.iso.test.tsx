@@ -6,7 +6,15 @@ import { expect, test } from "vitest";
 import { turnHistoryOn } from "../../test/history-on.ts";
 import { pageOnCore, type PageOnCore, type PageOptions } from "../../test/page-on-core.ts";
 import { useUiStore } from "../services/frame-state.ts";
+import { createMemoryDraftDatabase } from "../store/draft-database.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
+import {
+  flushKeptDrafts,
+  loadKeptDraft,
+  recoveryDraftKey,
+  replaceKeptDraft,
+  setDraftDatabase,
+} from "../store/kept-drafts.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { newDrawing } from "./drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "./files/drawing-file.ts";
@@ -53,6 +61,31 @@ test.each([
     expect(await tavro.read(DRAWING)).toContain('"name": "Layer ');
   },
 );
+
+test("a drawing that arrived after an unsaved one was begun is kept when that one is restored and saved", async () => {
+  setDraftDatabase(createMemoryDraftDatabase());
+  await using tavro = await editing({ [DRAWING]: GOOD });
+  await press("Add a layer");
+  await flushKeptDrafts();
+  const arrived = GOOD.replace("<svg", '<svg id="from-the-laptop"');
+  await tavro.write(DRAWING, arrived);
+  // As after a crash, nothing but the draft is left of the first editing.
+  const key = recoveryDraftKey(tavro.world, "map", "isle");
+  const draft = await loadKeptDraft(key);
+  await press("Cancel");
+  await press("Discard");
+  await tavro.go("/browser");
+  await replaceKeptDraft(key, draft!);
+  await tavro.go("/entries/isle");
+  await press("Restore changes");
+  await button("Layer 4");
+  await save();
+  const kept = (await readdir(`${tavro.world}/images/maps`)).find((name) =>
+    name.startsWith("isle-replaced-"),
+  );
+  expect(await tavro.read(`images/maps/${kept}`)).toBe(arrived);
+  expect(await tavro.read(DRAWING)).toContain('"name": "Layer 4"');
+});
 
 test("in a world with history, a first drawing and its copy each take a file that nobody has", async () => {
   await using tavro = await editing(

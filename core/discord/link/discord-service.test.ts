@@ -24,7 +24,12 @@ function linked(hoursLeft: number | null) {
     living.add(name);
     return { accessToken: name, refreshToken: name, expiresAt: Date.now() + hours * HOUR, scope: "openid" };
   };
-  const world = { stored: hoursLeft === null ? null : issue(hoursLeft), isOffline: false, hasKeyring: true };
+  const world = {
+    stored: hoursLeft === null ? null : issue(hoursLeft),
+    isOffline: false,
+    hasKeyring: true,
+    isFileLocked: false,
+  };
   const exchange: TokenExchange = {
     exchange: () => slowly().then(() => ({ kind: "ok", value: issue(168) })),
     async refresh(token) {
@@ -61,7 +66,10 @@ function linked(hoursLeft: number | null) {
         return world.stored ? { kind: "ok", tokens: world.stored } : { kind: "absent" };
       },
       save: async (tokens) => ({ ok: Boolean((world.stored = tokens)) }),
-      clear: async () => (world.stored = null),
+      async clear() {
+        if (world.isFileLocked) throw new Error("EBUSY");
+        world.stored = null;
+      },
     },
   });
   return { service, world, living, children, child: () => children.at(-1) as FakeChild };
@@ -103,6 +111,16 @@ test.each([
   await pass(SERVICE_TAKES_MS);
   expect([service.status, world.stored, living.size]).toEqual([{ state: "disconnected" }, null, 0]);
   expect(children.filter(({ isAlive }) => isAlive)).toEqual([]);
+});
+
+test("a link whose file cannot be deleted no longer counts as connected, and goes at the next Disconnect", async () => {
+  const { service, world } = linked(100);
+  await service.initialise();
+  world.isFileLocked = true;
+  await expect(service.disconnect()).rejects.toThrow("EBUSY");
+  expect(service.status.state).toBe("reconnecting");
+  world.isFileLocked = false;
+  expect([await service.disconnect(), world.stored]).toEqual([{ state: "disconnected" }, null]);
 });
 
 test("an expired grant is kept while the service is away, and deleted when it is refused", async () => {

@@ -103,6 +103,10 @@ export async function disconnect(link: LinkState, steps: DisconnectSteps): Promi
     await link.supervisor?.stop();
     await link.forgetStoredLink();
     link.user = null;
+  } catch (error) {
+    // The program is stopped all the same, so the link is down, and can be removed at another try.
+    if (link.status.state === "connected") link.setLinked("reconnecting", link.status.user);
+    throw error;
   } finally {
     link.unlinking = false;
   }

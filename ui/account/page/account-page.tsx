@@ -41,7 +41,8 @@ export function AccountPage({ identity }: TabProps) {
   const { id, Content } = TABS.find((tab) => tab.id === query.get("tab")) ?? TABS[0];
   const state: unknown = useLocation().state;
   const { snapshot, isAway, refreshAccount } = useAccountStore();
-  useEffect(() => void refreshAccount(), [refreshAccount]);
+  // At every tab: nothing says here that the session was ended elsewhere.
+  useEffect(() => void refreshAccount(), [refreshAccount, id]);
   const standing = accountStanding(snapshot);
 
   return (
@@ -133,6 +134,7 @@ function ClosingBanner() {
 
 function OverviewTab({ identity: { email, emailVerified } }: TabProps) {
   const profile = useAccountStore((account) => account.profile);
+  const hasWorld = useDoverodizStore((world) => world.path !== null);
   const rows = [
     { k: "Email address", v: email },
     { k: "Display name", v: profile?.displayName },
@@ -145,7 +147,12 @@ function OverviewTab({ identity: { email, emailVerified } }: TabProps) {
       <AccountCard
         eyebrow="You"
         title="Signed in on this machine"
-        foot={<SignOutButton scope="local" label="Sign out…" />}
+        foot={
+          <>
+            {hasWorld && <LinkButton href="#/community?tab=profile">Your profile</LinkButton>}
+            <SignOutButton scope="local" label="Sign out…" />
+          </>
+        }
       >
         <ResolvedSummary rows={rows} />
       </AccountCard>

@@ -54,6 +54,7 @@ export async function syncNow(): Promise<void> {
     await refreshWorldData();
   }
   if (shown() === syncing) show({ kind: "synced", result });
+  if (!result.ok && result.reason === "signed-out") await useAccountStore.getState().refreshAccount();
 }
 
 export function stopSync(): void {

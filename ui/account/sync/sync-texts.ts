@@ -23,8 +23,8 @@ export function progressText(progress: SyncProgress | null): string {
 
 export function keptCopiesText(kept: number): string {
   return kept === 1
-    ? "Your other device may not have seen this computer’s version of one file, so a copy of it is in the Bin."
-    : `Your other device may not have seen this computer’s version of ${kept} files, so copies of them are in the Bin.`;
+    ? "This computer’s version of one file may be nowhere else, so a copy of it is in the Bin."
+    : `This computer’s versions of ${kept} files may be nowhere else, so copies of them are in the Bin.`;
 }
 
 /** A file is named after its entry, and a reason may quote it: neither is shown of a hidden one. */

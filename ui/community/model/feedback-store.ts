@@ -3,8 +3,9 @@ import { create } from "zustand";
 
 import type { DiagnosticsPreview, FeedbackDraft } from "../../../common/community/feedback.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { useMyFeedbackStore } from "./readings.ts";
-import { askForAccount, resetWithAccount, UNREACHABLE } from "./session-reset.ts";
+import { askForAccount, keepTypedTextWithAccount, resetWithAccount, UNREACHABLE } from "./session-reset.ts";
 
 export type DiagnosticsState =
   | { kind: "none" | "preparing" | "unavailable" | "attached" }
@@ -94,7 +95,12 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
   },
 }));
 
-resetWithAccount(({ hasLeft }) => {
-  useFeedbackStore.getState().startAnother();
-  if (hasLeft) useFeedbackStore.setState({ draft: BLANK });
+const noteUnsent = watchUnsavedWork();
+useFeedbackStore.subscribe(({ draft }) => noteUnsent(draft.summary + draft.detail !== ""));
+
+resetWithAccount(() => useFeedbackStore.getState().startAnother());
+keepTypedTextWithAccount({
+  blank: BLANK,
+  read: () => useFeedbackStore.getState().draft,
+  show: (draft) => useFeedbackStore.setState({ draft }),
 });

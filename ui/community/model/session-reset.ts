@@ -1,10 +1,35 @@
 /** The stores of the community live as long as the window, and the next person to sign in must see nothing of the last. */
 import { useAccountStore } from "../../account/account-store.ts";
 
-/** `hasLeft` is false when nobody was signed in before: what was typed then is the newcomer's own. */
-export function resetWithAccount(reset: (change: { hasLeft: boolean }) => void): void {
+export function resetWithAccount(reset: () => void): void {
   useAccountStore.subscribe(({ identity }, before) => {
-    if (identity?.userId !== before.identity?.userId) reset({ hasLeft: before.identity !== null });
+    if (identity?.userId !== before.identity?.userId) reset();
+  });
+}
+
+/**
+ * A session can end while somebody writes. What they typed is hidden from everybody else, and is there again once they
+ * have signed in. What was typed while nobody was signed in is the newcomer's own.
+ */
+export function keepTypedTextWithAccount<Typed>({
+  blank,
+  read,
+  show,
+}: {
+  blank: Typed;
+  read: () => Typed;
+  show: (typed: Typed) => void;
+}): void {
+  const kept = new Map<string, Typed>();
+  useAccountStore.subscribe(({ identity }, before) => {
+    const [arrives, leaves] = [identity?.userId, before.identity?.userId];
+    if (arrives === leaves) return;
+    if (leaves !== undefined) {
+      kept.set(leaves, read());
+      show(blank);
+    }
+    const own = arrives === undefined ? undefined : kept.get(arrives);
+    if (own !== undefined && JSON.stringify(read()) === JSON.stringify(blank)) show(own);
   });
 }
 

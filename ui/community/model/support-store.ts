@@ -3,8 +3,14 @@ import { create } from "zustand";
 
 import type { SupportMessage, SupportWriteOutcome } from "../../../common/community/support.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { useSupportThreadsStore } from "./readings.ts";
-import { askForAccount, REFUSED_UNREACHABLE, resetWithAccount, UNREACHABLE } from "./session-reset.ts";
+import {
+  askForAccount,
+  keepTypedTextWithAccount,
+  REFUSED_UNREACHABLE,
+  UNREACHABLE,
+} from "./session-reset.ts";
 
 type Pane =
   | { kind: "none" | "new"; ref?: undefined }
@@ -111,6 +117,21 @@ export const useCommunitySupportStore = create<SupportState>()((set, get) => {
   };
 });
 
-resetWithAccount(({ hasLeft }) => {
-  if (hasLeft) useCommunitySupportStore.setState(useCommunitySupportStore.getInitialState());
+const noteUnsent = watchUnsavedWork();
+useCommunitySupportStore.subscribe(({ newDraft, replyDrafts }) =>
+  noteUnsent([...Object.values(newDraft), ...Object.values(replyDrafts)].some((text) => text !== "")),
+);
+
+keepTypedTextWithAccount({
+  blank: { newDraft: BLANK, replyDrafts: {} },
+  read() {
+    const { newDraft, replyDrafts } = useCommunitySupportStore.getState();
+    return { newDraft, replyDrafts };
+  },
+  show: (typed) =>
+    useCommunitySupportStore.setState({
+      ...typed,
+      open: { kind: typed.newDraft === BLANK ? "none" : "new" },
+      flash: { kind: "idle" },
+    }),
 });

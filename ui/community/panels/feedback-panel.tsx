@@ -6,7 +6,6 @@ import {
   type FeedbackSubmission,
   feedbackToSend,
 } from "../../../common/community/feedback.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { Segments } from "../../widgets/segments.tsx";
@@ -63,7 +62,6 @@ function FeedbackForm() {
   const { draft, flash, diagnostics, edit, submit } = useFeedbackStore();
   const isSignedIn = useIsSignedIn();
   const isSending = flash.kind === "sending";
-  useWindowCloseGuard(draft.summary + draft.detail !== "");
   const field = (name: "summary" | "detail" | "area", most: number) => ({
     value: draft[name],
     onChange: (text: string) => edit({ [name]: text }),

@@ -11,7 +11,6 @@ import {
   type SupportThread,
 } from "../../../common/community/support.ts";
 import { SUPPORT_EMAIL } from "../../../common/maker.ts";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -39,11 +38,8 @@ export function SupportStatusBadge({ status }: { status: SupportStatus }) {
 
 export function SupportPanel() {
   const threads = useReading(useSupportThreadsStore);
-  const { open, newDraft, replyDrafts, select, startNew } = useCommunitySupportStore();
+  const { open, select, startNew } = useCommunitySupportStore();
   const isSignedIn = useIsSignedIn();
-  useWindowCloseGuard(
-    [...Object.values(newDraft), ...Object.values(replyDrafts)].some((text) => text !== ""),
-  );
   const openThread = threads.value?.find(({ ref }) => ref === open.ref);
   // The conversation that was left open may have been answered since.
   const isBehind =
@@ -123,11 +119,11 @@ function SupportThreadRow({
       aria-current={isCurrent || undefined}
       onClick={onOpen}
     >
-      <span className="community-name">{thread.subject}</span>
-      <span className="hvk-actions">
+      <span className="community-ends">
+        <span className="community-name">{thread.subject}</span>
         <SupportStatusBadge status={thread.status} />
-        {thread.unread && <span className="community-mark">New reply</span>}
       </span>
+      {thread.unread && <span className="community-mark">New reply</span>}
       <span className="hvk-note">
         {thread.ref} · {dateAndTime(thread.updatedAt)}
       </span>

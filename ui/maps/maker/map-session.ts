@@ -9,9 +9,11 @@
 import { createStore } from "zustand/vanilla";
 
 import { isMapDrawingPath, keptDrawingPathFor, mapRenderPathFor } from "../../../common/maps/map-paths.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { sha256Hex } from "../../../common/sha256.ts";
+import { isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
+import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { createLayerPaints } from "../files/layer-paint.ts";
 import { blankDrawingFor, drawingText, freeDrawingPath, mapWriter, openDrawing } from "../files/map-files.ts";
 import { heldSize, renderMapPng } from "../files/map-picture.ts";
@@ -61,6 +63,9 @@ async function openSession(controller: EntryEditController) {
   let saved = opened.drawing;
   /** What we last put into the draft, to tell it from what others put there. */
   let packed: unknown;
+  /** Says in a kept draft which file it was begun on. */
+  let begunOn: string | undefined;
+  const fileMark = () => (begunOn ??= sha256Hex(onDisk.text ?? ""));
   const editor = createMapEditor(saved, controller.draft["pins"]);
   if (opened.text === null && saved.base.kind !== "image") editor.setTool("line");
 
@@ -77,7 +82,7 @@ async function openSession(controller: EntryEditController) {
   }
 
   function drawingToDraft(): void {
-    packed = isUnsaved() ? packUnsaved(editor.get()) : undefined;
+    packed = isUnsaved() ? { ...packUnsaved(editor.get()), begunOn: fileMark() } : undefined;
     controller.patch(UNSAVED_DRAWING_KEY, packed);
   }
 
@@ -87,6 +92,11 @@ async function openSession(controller: EntryEditController) {
     const present = editor.get().pins;
     if (unsaved !== packed) {
       packed = unsaved;
+      if (isMapping(unsaved) && unsaved["begunOn"] !== fileMark()) {
+        // Another drawing has taken the file since, and the next save must keep it.
+        begunOn = textOrEmpty(unsaved["begunOn"]);
+        onDisk = { ...onDisk, text: "" };
+      }
       editor.startOver({ drawing: saved, strokes: [], ...unpackUnsaved(unsaved), pins });
     } else if (pins !== present) editor.rewrite((work) => (work.pins === present ? { pins } : {}));
   }
@@ -152,6 +162,7 @@ async function openSession(controller: EntryEditController) {
     const text = drawingText(painted, path, controller.draft);
     await write(path, text).catch(failing("drawing"));
     onDisk = { path, text, isDamaged: false };
+    begunOn = undefined;
     saved = work.drawing;
     settle();
     carry(() => {

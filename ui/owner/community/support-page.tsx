@@ -9,7 +9,6 @@ import {
 } from "../../../common/community/support.ts";
 import { Messages, overLimit, PanelHead } from "../../community/panels/parts.tsx";
 import { SUPPORT_STATUS_BADGE, SupportStatusBadge } from "../../community/panels/support-panel.tsx";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -27,9 +26,8 @@ async function readAgain(): Promise<void> {
 }
 
 export function OwnerCommunitySupport() {
-  const { inbox, loadFailure, open, drafts, select } = useOwnerSupportStore();
+  const { inbox, loadFailure, open, select } = useOwnerSupportStore();
   useEffect(() => void readAgain(), []);
-  useWindowCloseGuard(Object.values(drafts).some((text) => text !== ""));
   return (
     <>
       <RouteHero

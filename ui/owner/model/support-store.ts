@@ -2,10 +2,12 @@
 import { create } from "zustand";
 
 import type { SupportMessage, SupportStatus } from "../../../common/community/support.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { SupportThreadView } from "../../../common/owner/answers.ts";
 import type { OwnerFailure } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
-import { counted, dateAndTime } from "../../community/model/times.ts";
+import { dateAndTime } from "../../community/model/times.ts";
+import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 
 interface OwnerSupportState {
@@ -86,6 +88,9 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
     },
   };
 });
+
+const noteUnsent = watchUnsavedWork();
+useOwnerSupportStore.subscribe(({ drafts }) => noteUnsent(Object.values(drafts).some((text) => text !== "")));
 
 const isWaiting = ({ status, lastAuthor }: SupportThreadView) => status === "open" && lastAuthor !== "owner";
 
