@@ -24,6 +24,7 @@ import {
   flag,
   isTrue,
   memberOf,
+  nullOr,
   oneOf,
   orElse,
   record,
@@ -51,7 +52,8 @@ const readMeeting = record({
   available: isTrue,
   role: orElse(oneOf("host", "participant"), "none"),
   problem: orElse(oneOf("unreachable"), null),
-  myConsent: orElse(oneOf(...OWN_CONSENTS), "not-yet"),
+  // None is asked of the host, also on a second computer that captures nothing itself.
+  myConsent: nullOr(orElse(oneOf(...OWN_CONSENTS), "not-yet")),
   capture: orElse(
     record({
       captureId: anyText,

@@ -23,6 +23,7 @@ const files = {
   "events/night-breach.md": file(
     'name: The Night Breach\ndate_start: "2024-03-15"\ndesigner_notes: "Where [[ann]] lost her boat."',
   ),
+  "characters/torn.md": file("name: [SECRET name\nspoiler_level: hidden", "SECRET end"),
   "events/plot.md": file('name: SECRET plot\nspoiler_level: hidden\ndate_start: "2024-03-16"', "[[ann]]"),
   "factions/bell.md": file(
     'name: The Bell\nroles: [{ id: role_aaaaaa, title: Keeper }]\ntenures: [{ id: tenure_aaaaaa, role_id: role_aaaaaa, character: "[[spy]]" }]',
@@ -38,7 +39,7 @@ test("with the filter at Public, no screen for reading shows what is hidden", as
   await screen.findByText(/SECRET life/);
   await showUpTo("public");
   expect(shown()).not.toContain("Stranger");
-  expect(screen.getByTestId("browser-hidden-entries").textContent).toContain("hides 2 entries");
+  expect(screen.getByTestId("browser-hidden-entries").textContent).toContain("hides 3 entries");
   screen.getByText("Met ■ hidden by spoiler filter in The Night Breach and Nowhere.");
   expect(shown()).not.toContain("SECRET");
   fireEvent.click(screen.getByRole("button", { name: /^Spoilers/ }));

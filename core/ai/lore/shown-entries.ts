@@ -16,29 +16,51 @@ export async function loadShownEntries(
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<readonly ParsedEntry[]> {
   if (threshold === "all") return loadAllEntries(root, folderToType);
-  const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;
-  const entries = await loadAllEntries(root, { ...everyFolder, ...folderToType });
+  const entries = await loadEveryEntry(root, folderToType);
   const types = new Set(Object.values(folderToType));
   return shownEntries(entries, threshold).filter(({ type }) => types.has(type));
 }
+
+async function loadEveryEntry(root: string, folderToType: FolderMap = {}): Promise<readonly ParsedEntry[]> {
+  const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;
+  return loadAllEntries(root, { ...everyFolder, ...folderToType });
+}
+
+/** The text of one file, with the links in it that would name what is hidden taken out. */
+export async function withoutHiddenLinks(
+  root: string,
+  text: string,
+  threshold: SpoilerThreshold,
+): Promise<string> {
+  if (threshold === "all" || !text.includes("[[")) return text;
+  return withoutLinks(text, hiddenIdsAmong(await loadEveryEntry(root), threshold));
+}
+
+/** A file that cannot be understood may say that it is hidden, and all of its text would be shown. */
+const isShown = ({ frontmatter, parseErrors }: ParsedEntry, threshold: SpoilerThreshold): boolean =>
+  parseErrors.length === 0 && spoilerVisible(frontmatter["spoiler_level"], threshold);
+
+const hiddenIdsAmong = (entries: readonly ParsedEntry[], threshold: SpoilerThreshold): Set<string> =>
+  new Set(entries.filter((entry) => !isShown(entry, threshold)).map(({ id }) => id));
 
 export function shownEntries(
   entries: readonly ParsedEntry[],
   threshold: SpoilerThreshold,
 ): readonly ParsedEntry[] {
   if (threshold === "all") return entries;
-  const isShown = ({ frontmatter }: ParsedEntry) => spoilerVisible(frontmatter["spoiler_level"], threshold);
-  const hiddenIds = new Set(entries.filter((entry) => !isShown(entry)).map(({ id }) => id));
-  return entries.filter(isShown).map((entry) => {
-    const fields = entryFieldsForThreshold(entry.frontmatter, threshold);
-    const { images } = fields;
-    if (Array.isArray(images)) fields["images"] = filterBySpoiler(images.filter(isMapping), threshold);
-    return {
-      ...entry,
-      frontmatter: withoutLinksInFields(fields, hiddenIds),
-      body: withoutLinks(stripSpoilerBlocks(entry.body, threshold), hiddenIds),
-    };
-  });
+  const hiddenIds = hiddenIdsAmong(entries, threshold);
+  return entries
+    .filter((entry) => isShown(entry, threshold))
+    .map((entry) => {
+      const fields = entryFieldsForThreshold(entry.frontmatter, threshold);
+      const { images } = fields;
+      if (Array.isArray(images)) fields["images"] = filterBySpoiler(images.filter(isMapping), threshold);
+      return {
+        ...entry,
+        frontmatter: withoutLinksInFields(fields, hiddenIds),
+        body: withoutLinks(stripSpoilerBlocks(entry.body, threshold), hiddenIds),
+      };
+    });
 }
 
 /** A link's id and its words both name what it leads to. */

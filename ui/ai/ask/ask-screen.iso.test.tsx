@@ -107,7 +107,11 @@ test("under the spoiler filter the model is told no secret, and an earlier answe
   const mira =
     "---\nname: Mira\nborn: SECRET-YEAR\nallies: [traitor]\nfield_spoilers: { born: hidden }\n---\n" +
     "A pacer, wed to [[traitor|the Traitor]].\n\n> [spoiler:hidden] SECRET-PASSAGE";
-  await using tavro = await pageWithAi({ files: { ...files, "characters/mira.md": mira }, route });
+  const torn = "---\nname: [Mira\nspoiler_level: hidden\n---\nSECRET-END of Mira";
+  await using tavro = await pageWithAi({
+    files: { ...files, "characters/mira.md": mira, "characters/mira-torn.md": torn },
+    route,
+  });
   const showUpTo = (spoilerThreshold: "public" | "all") =>
     act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
   await tavro.bridge.halvekContextPinEntry("traitor");
@@ -222,6 +226,22 @@ test("a stopped question can be asked again, and its late answer does not stand 
       (await tavro.bridge.assistantConversationsList())[0]?.messages.map((one) => one.content),
     )
     .toEqual(["One?", "Asked again.", "Two?", "Next."]);
+});
+
+test("an answer that cannot be kept is still shown", async () => {
+  await using tavro = await pageWithAi({ files, route });
+  const assistantConversationsAppendMessage: typeof tavro.bridge.assistantConversationsAppendMessage = (
+    id,
+    message,
+  ) =>
+    message.role === "assistant"
+      ? Promise.reject(new Error("The disk is full."))
+      : tavro.bridge.assistantConversationsAppendMessage(id, message);
+  globalThis.devadidov = { ...tavro.bridge, assistantConversationsAppendMessage };
+  tavro.broker.script("assistant", answer("She paces."));
+  await ask("Who is Mira?");
+  await shows("She paces.");
+  expect((await screen.findByTestId("halvek-error")).textContent).toContain("The disk is full.");
 });
 
 test("an example question gives back what it took the place of", async () => {

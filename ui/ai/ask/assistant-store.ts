@@ -304,14 +304,22 @@ async function runAsk(
     const response = await askWithStream(requestFor(asked), signal);
     if (!response.ok) return fail(response.error.message, response.error.kind);
     if (signal.aborted && hasGoneOn(asked.conversation)) return false;
-    const stored = await bridge().assistantConversationsAppendMessage(
-      asked.conversation.id,
-      messageFor(response),
-    );
+    const { conversation } = asked;
+    const message = messageFor(response);
+    let notKept: string | null = null;
+    const stored = await bridge()
+      .assistantConversationsAppendMessage(conversation.id, message)
+      .catch((error: unknown) => {
+        if (signal.aborted) throw error;
+        // It has been paid for, so it is shown all the same.
+        notKept = `This answer could not be kept, and is only here until you ask again. ${messageOf(error)}`;
+        const shown = { ...message, id: crypto.randomUUID(), timestamp: new Date().toISOString() };
+        return { ...conversation, messages: [...conversation.messages, shown] };
+      });
     const streamedMessageId = getState().streamingAnswer ? (stored.messages.at(-1)?.id ?? null) : null;
     setState({
       conversations: withConversation(stored),
-      ...(!signal.aborted && { ...IDLE, streamedMessageId }),
+      ...(!signal.aborted && { ...IDLE, streamedMessageId, lastError: notKept }),
     });
     return false;
   } catch (error) {

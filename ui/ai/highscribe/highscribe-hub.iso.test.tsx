@@ -7,6 +7,7 @@ import { DEFAULT_VIEW } from "../../../common/settings.ts";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { runNamingCheck } from "../../editors/naming/naming-check.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { readRuleCheckTimes } from "./rule-check-times.ts";
@@ -104,6 +105,12 @@ test("a check of the laws notes the rules it reached; a finding is ignored, brou
   tavro.broker.script("rule-contradiction", found("Iron teeth"), failure, failure);
   await press("Make 3 checks");
   await screen.findByText(/Bel against No iron and Cor against No salt/);
+  const { entries, updateEntry } = useDoverodizStore.getState();
+  const cor = findEntryById(entries, "cor")!;
+  await act(() => updateEntry({ ...cor, entry: { ...cor.entry, spoiler_level: "hidden" } }));
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
+  await screen.findByText(/Bel against No iron and Hidden entry/);
+  await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "all" }));
   expect([...readRuleCheckTimes(useDoverodizStore.getState().path).keys()]).toEqual(["no-iron"]);
 
   await press("Ignore");

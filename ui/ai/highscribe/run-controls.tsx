@@ -1,8 +1,10 @@
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { inWords } from "../../store/rules/display-words.ts";
+import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+import { useHiddenEntryFinder } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
-import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { StoppableProgress } from "../../widgets/stoppable-progress.tsx";
 import { AiErrorActions } from "../ai-error-actions.tsx";
 import type { ScanFailure, ScanFailureRecord, ScanRun } from "./scan-runs.ts";
 
@@ -25,22 +27,24 @@ interface RunControlsProps<Target> {
 export function RunControls<Target>(props: RunControlsProps<Target>) {
   const { run, targets, canScan, hasFindings, startLabel, doing, testId } = props;
   const { progress, failed } = run;
+  // The filter may have been lowered since the run was begun.
+  const namesHidden = useHiddenEntryFinder();
+  const shownName = (name: string) => (namesHidden(name) ? HIDDEN_ENTRY : name);
   if (progress.state === "scanning") {
     const { current, total, currentEntryName } = progress;
     return (
-      <div className="ask-stack" data-testid={`${testId}-progress`}>
-        <div className="ask-line">
-          <span role="status">{`${doing} ${currentEntryName}… ${current + 1} of ${total}`}</span>
-          <Button
-            className="hvk-end"
-            busy={run.isStopping}
-            busyLabel="Stopping after this one…"
-            onClick={run.stop}
-          >
-            Stop
-          </Button>
-        </div>
-        <ProgressBar value={current / total} label={doing} />
+      <div data-testid={`${testId}-progress`}>
+        <StoppableProgress
+          doing={
+            run.isStopping
+              ? "Stopping after this one…"
+              : `${doing} ${shownName(currentEntryName)}… ${current + 1} of ${total}`
+          }
+          label={doing}
+          done={current / total}
+          isPastStopping={run.isStopping}
+          onStop={run.stop}
+        />
       </div>
     );
   }
@@ -70,6 +74,7 @@ export function RunControls<Target>(props: RunControlsProps<Target>) {
       {failed && (
         <Failures
           failed={failed}
+          shownName={shownName}
           testId={`${testId}-failures`}
           onRetry={() => void run.run(failed.targets, { keepFindings: true })}
         />
@@ -80,10 +85,12 @@ export function RunControls<Target>(props: RunControlsProps<Target>) {
 
 function Failures({
   failed,
+  shownName,
   testId,
   onRetry,
 }: {
   failed: ScanFailureRecord<unknown>;
+  shownName: (name: string) => string;
   testId: string;
   onRetry: () => void;
 }) {
@@ -108,7 +115,7 @@ function Failures({
     >
       <strong>{`${failed.failures.length} of ${failed.total} could not be checked.`}</strong>
       {[...byMessage].map(([message, same]) => {
-        const labels = same.slice(0, MOST_LABELS).map(({ label }) => label);
+        const labels = same.slice(0, MOST_LABELS).map(({ label }) => shownName(label));
         const more = same.length > MOST_LABELS ? [`${same.length - MOST_LABELS} more`] : [];
         return (
           <div key={message} className="ask-stack">

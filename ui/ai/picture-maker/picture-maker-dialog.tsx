@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { PictureShape } from "../../../common/ai/ai-call.ts";
 import { MAX_PICTURE_PROMPT_CHARS } from "../../../common/ai/pictures/picture-maker.ts";
 import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
+import { SignInLink } from "../../account/account-links.tsx";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -51,7 +52,8 @@ export function PictureMakerDialog(props: PictureMakerProps) {
     <AppDialog
       top
       title="Make a picture"
-      onClose={isSaving ? undefined : props.onDismiss}
+      // A picture takes minutes and is paid for: no slip of the hand may throw it away.
+      onClose={state.kind === "setup" ? props.onDismiss : undefined}
       data-testid="picture-maker"
       actions={
         <>
@@ -76,7 +78,11 @@ export function PictureMakerDialog(props: PictureMakerProps) {
       }
     >
       <div className="picture-maker">
-        {away && <SeverityNotice severity="info">{pictureFailureSentence({ kind: away })}</SeverityNotice>}
+        {away && (
+          <SeverityNotice severity="info" actions={away === "signed-out" && <SignInLink />}>
+            {pictureFailureSentence({ kind: away })}
+          </SeverityNotice>
+        )}
         {ai.status?.kind === "ineligible" && <AiStatusNotice ai={ai} />}
         {picture ? (
           <>

@@ -24,8 +24,11 @@ export const standing = (label: string, detail: string, tone: Severity = "info")
   tone,
 });
 
+/** An error that ends a running capture mostly says itself what is kept. */
 const failureDetail = ({ error }: SessionCaptureStatus) =>
-  `${error ?? "Something went wrong."} Whatever was transcribed before that is kept.`;
+  error?.endsWith(" is kept.")
+    ? error
+    : `${error ?? "Something went wrong."} Whatever was transcribed before that is kept.`;
 
 export function captureStatusCard(status: SessionCaptureStatus, product: CaptureProduct): Standing {
   const { name, noun } = wordingOf(product);

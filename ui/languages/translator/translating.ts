@@ -27,7 +27,7 @@ export async function translate(again?: TranslatorResultView): Promise<void> {
     set({ ...outcome, running: null });
     return true;
   };
-  set({ ...NO_RESULT, running: run });
+  set({ running: run, error: null, phraseMessage: null });
 
   try {
     const answer = await bridge().translatorTranslate({
@@ -57,7 +57,7 @@ export async function translate(again?: TranslatorResultView): Promise<void> {
       historyId: id,
       userEdited: false,
     };
-    if (!settle({ result })) return;
+    if (!settle({ ...NO_RESULT, result })) return;
     await changeHistory("This translation was not added to the history.", () =>
       bridge().translatorHistoryAdd({
         id,

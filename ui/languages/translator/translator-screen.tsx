@@ -27,7 +27,7 @@ export function TranslatorScreen() {
   const offered = languages.filter(({ translator_enabled }) => translator_enabled);
   const language = useChosenLanguage(offered);
   const error = useTranslatorStore((state) => state.error);
-  const result = useTranslatorStore((state) => state.result);
+  const result = useTranslatorStore((state) => (state.running ? null : state.result));
   const hiddenIds = useEntriesOfType("language")
     .map(fileIdOf)
     .filter((id) => !languages.some((one) => one.id === id));

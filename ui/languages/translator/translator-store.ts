@@ -25,6 +25,7 @@ export interface TranslatorState {
   /** Stands for the translation that is awaited. An answer for any other is dropped. */
   running: symbol | null;
   error: CallProblem | null;
+  /** Not shown while another is awaited, and there again if none comes: it may hold the writer's own changes. */
   result: TranslatorResultView | null;
   pinnedWords: readonly PinnedWord[];
   isRedoing: boolean;

@@ -14,7 +14,7 @@ import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWorldStores } from "../../store/world-reset.ts";
 import { translate } from "./translating.ts";
-import { useTranslatorStore } from "./translator-store.ts";
+import { changeResult, useTranslatorStore } from "./translator-store.ts";
 
 const files = {
   "languages/wall.md": "---\nname: Wallspeech\ntranslator_enabled: true\nspoiler_level: hidden\n---\n",
@@ -132,9 +132,13 @@ test.each([
   expect(broker.calls).toHaveLength(1);
 });
 
-test("over the limit and offline each say so, and the passage stays", async () => {
+test("over the limit and offline each say so, and the passage and the writer's last translation stay", async () => {
   await using open = await openTranslator();
   const { broker } = open;
+  broker.script("translate", ANSWER);
+  await press("Translate");
+  await screen.findByDisplayValue("Veth karn.");
+  act(() => changeResult(shown().result!, (result) => ({ ...result, translation: "Mine." })));
   broker.allowance = 0;
   await press("Translate");
   await expect.poll(() => shown().error?.kind).toBe("rate-limit");
@@ -143,6 +147,7 @@ test("over the limit and offline each say so, and the passage stays", async () =
   await expect.poll(() => shown().error?.kind, { timeout: 60_000 }).toBe("network");
   expect(screen.getByTestId("translator-error").textContent).toContain(shown().error?.message);
   await screen.findByDisplayValue("The wall holds.");
+  await screen.findByDisplayValue("Mine.");
 });
 
 test("signed out it says so, and the passage is still there after a visit to the account", async () => {
@@ -163,9 +168,12 @@ test("a build without Tavro AI says so", async () => {
 
 test("under the spoiler filter the model is told no hidden rule, and its earlier notes are gone", async () => {
   const wall =
-    "---\nname: Wallspeech\ntranslator_enabled: true\ngrammar_notes: SECRET\nnaming_rules: Short words\n" +
+    "---\nname: Wallspeech\ntranslator_enabled: true\ngrammar_notes: SECRET\nnaming_rules: Short words, [[court|SECRET court]]\nspeakers: ['[[court]]']\n" +
     "field_spoilers: { grammar_notes: hidden, translator_enabled: hidden }\n---\n";
-  await using tavro = await pageWithAi({ files: { "languages/wall.md": wall }, route: "/translator" });
+  await using tavro = await pageWithAi({
+    files: { "languages/wall.md": wall, "factions/court.md": "---\nspoiler_level: hidden\n---\n" },
+    route: "/translator",
+  });
   await typePassage();
   tavro.broker.script("translate", JSON.stringify({ translation: "Karn.", notes: "By SECRET." }), ANSWER);
   await act(() => translate());
@@ -175,6 +183,7 @@ test("under the spoiler filter the model is told no hidden rule, and its earlier
   await act(() => translate());
   const [whole, filtered] = tavro.broker.calls.map(({ system }) => system);
   expect(whole).toContain("SECRET");
-  expect(filtered).toContain("Short words");
+  expect(filtered).toContain("spoken by its speaker community");
+  expect(filtered).toContain("Short words, Hidden entry");
   expect(filtered).not.toContain("SECRET");
 });

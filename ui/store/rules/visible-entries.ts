@@ -26,7 +26,9 @@ export { HIDDEN_ENTRY };
 /** Stands for a text, or for a link in one, that the reader chose not to see. */
 export const HIDDEN_BY_FILTER = "■ hidden by spoiler filter";
 
+/** A file that cannot be understood may say that it is hidden, and all of its text would be shown. */
 export function isEntryHidden(row: LoadedEntry, threshold: SpoilerThreshold): boolean {
+  if (threshold !== "all" && row.parseErrors.length > 0) return true;
   return !spoilerVisible(row.entry["spoiler_level"], threshold);
 }
 
