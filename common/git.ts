@@ -21,8 +21,7 @@ export type GitCommitResult =
   | { ok: true; committed: true; commitHash: string }
   /** There was nothing to commit. */
   | { ok: true; committed: false; reason: string }
-  /** `lacksName`: git does not know who the person is, so no commit will succeed until it is told. */
-  | { ok: false; committed: false; reason: string; lacksName?: true };
+  | { ok: false; committed: false; reason: string };
 
 /** One version of a file. */
 export interface FileHistoryVersion {

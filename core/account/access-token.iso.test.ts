@@ -12,6 +12,8 @@ import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { type StandIns, startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { getCurrentAccessToken, readAuthActivation } from "./access-token.ts";
 import { resolveSupabaseConfig } from "./backend-config.ts";
+import { afterAuthTransition } from "./channel-follow-ups.ts";
+import { sendSignInCode, verifyEmailCode } from "./credentials.ts";
 import { configureSecureStores, hasAccountSession } from "./secure-store.ts";
 import { ANSWER_LIMIT_MS } from "./service-transport.ts";
 import { startAuthEventSubscription, stopAuthEventSubscription } from "./session-events.ts";
@@ -81,6 +83,16 @@ test("many readers of an expired token share one renewal, and observers hear of 
   expect(tokens.has(old)).toBe(false);
   expect(renewals()).toHaveLength(1);
   expect(heard).toEqual(["moving", "settled"]);
+});
+
+test("what waits for somebody to sign in hears of a sign-in by a mail's code too", async () => {
+  const { email } = PEOPLE.ada;
+  const signedIn = new Promise((resolve) =>
+    stops.push(afterAuthTransition(() => resolve(readLocalAccountId()))),
+  );
+  await sendSignInCode(email);
+  await verifyEmailCode(email, service.lastMail(email).code, "sign-in");
+  expect(await signedIn).toEqual(expect.any(String));
 });
 
 test("observers are told before and after a change, whatever they or the change do", async () => {

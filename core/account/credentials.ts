@@ -10,6 +10,7 @@ import {
 } from "../../common/account/account.ts";
 import { type AuthAnswer, type AuthErrorCode, authFailure } from "../../common/account/auth-errors.ts";
 import { normaliseEmailCode } from "../../common/account/typed-codes.ts";
+import { announceAuthTransition } from "./channel-follow-ups.ts";
 import {
   askService,
   askServiceSignedIn,
@@ -72,6 +73,7 @@ export async function consumeRecoveryCode(
     }),
   );
   if (answer.ok && action === "recovery") await markRecoveryPending(answer.value.userId);
+  announceAuthTransition();
   return answer;
 }
 
@@ -115,6 +117,7 @@ export async function verifyEmailCode(
   if (answer.ok && answer.value.status === "signed-in" && purpose === "recovery") {
     await markRecoveryPending(answer.value.identity.userId);
   }
+  announceAuthTransition();
   return answer;
 }
 

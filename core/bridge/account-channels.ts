@@ -94,7 +94,7 @@ function registerSessionChannels(registry: BridgeRegistry): void {
         ...redirect("emailRedirectTo", "confirm"),
         marketingOptIn: marketingOptIn === true,
       }),
-    ),
+    ).finally(announceAuthTransition),
   );
   registry.handle(members.accountSignIn, (email, password) =>
     forPage(signInWithPassword(asText(email, "email"), asText(password, "password"))).finally(

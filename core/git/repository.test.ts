@@ -74,15 +74,24 @@ test("a list of paths longer than a command may be is committed whole", async ()
   expect(filesOf("HEAD")).toHaveLength(160);
 });
 
-test("a commit that git refuses is no commit, and says so when git lacks the person's name", async () => {
+test("a commit that git refuses is no commit, and says so", async () => {
   await initRepo(world);
   await write({ "a.md": "1", personal: "[commit]\ngpgSign = true\n[gpg]\nprogram = false\n" });
   vi.stubEnv("GIT_CONFIG_GLOBAL", path.join(world, "personal"));
-  const refused = { ok: false, committed: false, reason: expect.stringMatching(/^git commit failed: ./) };
-  expect(await commitPaths(world, ["a.md"], "Save")).toEqual(refused);
+  const reason = expect.stringMatching(/^git commit failed: ./);
+  expect(await commitPaths(world, ["a.md"], "Save")).toEqual({ ok: false, committed: false, reason });
+});
 
-  vi.stubEnv("GIT_AUTHOR_NAME", "");
-  expect(await commitPaths(world, ["a.md"], "Save")).toEqual({ ...refused, lacksName: true });
+test("whoever never told git their name has a history and drafts too", async () => {
+  await write({ "documents/a.md": "1", personal: "[user]\nname = Ida\nuseConfigOnly = true\n" });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", path.join(world, "personal"));
+  for (const who of ["AUTHOR", "COMMITTER"])
+    for (const what of ["NAME", "EMAIL"]) vi.stubEnv(`GIT_${who}_${what}`, undefined);
+  vi.stubEnv("EMAIL", undefined);
+  await initRepo(world);
+  expect(await commitPaths(world, ["documents/a.md"], "Save")).toMatchObject({ committed: true });
+  expect(git("log", "-1", "--format=%an %ae")).toMatch(/^Ida .+@localhost$/m);
+  expect(await markDraft(world, "documents/a.md", "First")).toMatchObject({ ok: true });
 });
 
 test("saving and naming a draft run none of the world's programs, and the person's own filters as ever", async () => {

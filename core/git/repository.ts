@@ -87,7 +87,7 @@ export async function initRepo(root: string): Promise<void> {
     await runGit(root, ["add", ".gitignore"]);
     await runGit(root, ["commit", "--allow-empty", "-m", "Initialise doverodiz repository"]);
   } catch (error) {
-    // Most often git does not know the person's name yet. The repository is there, and takes later commits.
+    // The repository is there, and takes later commits.
     console.warn("[devadidov] git init follow-up commit skipped:", error);
   }
 }
@@ -113,18 +113,8 @@ export async function commitPaths(
     await runWithPaths(root, ["commit", "-m", message], files);
     return { ok: true, committed: true, commitHash: await askGit(root, ["rev-parse", "HEAD"]) };
   } catch (error) {
-    const why = messageOf(error);
-    const lacksName = step === "git commit" && !(await knowsWhoCommits(root));
-    return { ok: false, committed: false, reason: `${step} failed: ${why}`, ...(lacksName && { lacksName }) };
+    return { ok: false, committed: false, reason: `${step} failed: ${messageOf(error)}` };
   }
-}
-
-/** Asked of git, whose complaint about it comes in the person's language. */
-async function knowsWhoCommits(root: string): Promise<boolean> {
-  const answers = await Promise.allSettled(
-    ["GIT_AUTHOR_IDENT", "GIT_COMMITTER_IDENT"].map((who) => runGit(root, ["var", who])),
-  );
-  return answers.every(({ status }) => status === "fulfilled");
 }
 
 async function runWithPaths(root: string, command: string[], files: string[]): Promise<void> {

@@ -10,6 +10,7 @@
 import { spawn } from "node:child_process";
 import { constants } from "node:fs";
 import { access, stat } from "node:fs/promises";
+import { userInfo } from "node:os";
 import path from "node:path";
 
 const SETTINGS = {
@@ -44,10 +45,35 @@ export class GitError extends Error {
 
 /** What git prints, byte for byte. Throws whenever git does not end well. */
 export async function runGit(root: string, args: readonly string[], input = ""): Promise<Buffer> {
-  const { succeeded, output, complaint, code } = await start(root, args, input);
+  let run = await start(root, args, input);
+  if (!run.succeeded && NEEDS_A_NAME.has(args[0] ?? "") && !(await knowsThePerson(root))) {
+    run = await start(root, [...(await accountAsPerson(root)), ...args], input);
+  }
+  const { succeeded, output, complaint, code } = run;
   if (succeeded) return output;
   // Git may end badly without a word, and then not even that may pass for a success.
   throw new GitError(complaint || output.toString("utf8").trim() || `git ended with ${code}`);
+}
+
+/**
+ * Git refuses to keep anything for somebody who never told it a name and an address. They go by their account on this
+ * computer, or a writer would be left without a history for want of a setting that they never heard of.
+ */
+const NEEDS_A_NAME = new Set(["commit", "tag"]);
+
+/** Asked of git, whose complaint about it comes in the person's language. */
+async function knowsThePerson(root: string): Promise<boolean> {
+  const answers = await Promise.all(
+    ["GIT_AUTHOR_IDENT", "GIT_COMMITTER_IDENT"].map((who) => start(root, ["var", who], "")),
+  );
+  return answers.every(({ succeeded }) => succeeded);
+}
+
+async function accountAsPerson(root: string): Promise<string[]> {
+  const { username } = userInfo();
+  const name = (await askGit(root, ["config", "user.name"])) || username;
+  const address = (await askGit(root, ["config", "user.email"])) || `${username}@localhost`;
+  return ["-c", `user.name=${name}`, "-c", `user.email=${address}`];
 }
 
 export async function gitText(root: string, args: readonly string[]): Promise<string> {

@@ -159,6 +159,17 @@ async function finish(choice: "save" | "discard" | "keep"): Promise<boolean> {
   return guard ? guard.save() : !currentState().dirty;
 }
 
+/** For a store whose unsaved work outlives its screen. The answer takes whether there is any. */
+export function watchUnsavedWork(): (dirty: boolean) => void {
+  const store: Screen = { dirty: false, canSave: false, guard: null };
+  screens.add(store);
+  return (dirty) => {
+    if (dirty === store.dirty) return;
+    store.dirty = dirty;
+    scheduleReport();
+  };
+}
+
 /* What a screen mounts --------------------------------------------------------------------------- */
 
 let registerWithFrame: (handlers: ScreenHandlers) => () => void = () => () => undefined;

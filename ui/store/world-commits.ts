@@ -3,10 +3,6 @@ import { bridge } from "../bridge/devadidov.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
-import { useNotificationStore } from "../services/notifications.ts";
-import { resetWithWorld } from "./world-reset.ts";
-
-const LACKS_NAME = "Git does not know your name and e-mail address. Set user.name and user.email in Git,";
 
 /** Two commits at once would lock each other out of the repository. */
 let lastCommit: Promise<void> = Promise.resolve();
@@ -59,7 +55,7 @@ export async function keepAllInHistory(): Promise<void> {
   if (currentDraftWorld() !== world) return;
   const kept = await bridge().gitCommitPaths(textsWithoutVersion(status), "As it was when its history began");
   await useGitStore.getState().refresh();
-  if (!kept.ok) throw new Error(kept.lacksName ? `${LACKS_NAME} and try again.` : kept.reason);
+  if (!kept.ok) throw new Error(kept.reason);
 }
 
 async function commit(
@@ -78,23 +74,7 @@ async function commit(
     const result = (await bridge().gitCommitPaths(paths, message)) as GitCommitResult;
     if (result.committed) console.log(`[devadidov] git: ${message} (${result.commitHash.slice(0, 7)})`);
     else console.log(`[devadidov] git: ${message} skipped — ${result.reason}`);
-    if (!result.ok && result.lacksName) tellThatNoHistoryIsKept();
   } catch (error) {
     console.warn("[devadidov] git auto-commit failed:", error);
   }
-}
-
-/** Once for the open world: every further save would say the same. */
-let hasTold = false;
-resetWithWorld(() => {
-  hasTold = false;
-});
-
-function tellThatNoHistoryIsKept(): void {
-  if (hasTold) return;
-  hasTold = true;
-  useNotificationStore.getState().push({
-    kind: "problem",
-    message: `Your work is saved, but no history of it is being kept: ${LACKS_NAME} and the next save is recorded.`,
-  });
 }

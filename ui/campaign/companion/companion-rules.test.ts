@@ -142,15 +142,16 @@ const boardWith = (may: object = {}) => ({
 
 test("a Co-DM is offered what the seat allows, and knows by name only what is on the frame", () => {
   const placement = { xPct: 0, yPct: 0, widthPct: 1, heightPct: 1 };
-  const received = {
-    projectionUid: "s",
-    items: [{ projectionUid: "p", kind: "entry" as const, lines: [], shownName: "Odo", placement }],
-  };
+  const odo = { projectionUid: "p", kind: "entry" as const, lines: [], shownName: "Odo", placement };
+  const text = { projectionUid: "t", kind: "text" as const, text: "Fog.", placement };
+  const received = { projectionUid: "s", items: [odo, text] };
   expect(stageControlsView(boardWith(), received).rows).toMatchObject([
     { title: "Piece 1 of 3", show: { verb: "show" }, spotlight: { absence: expect.any(String) } },
     { title: "Odo", show: { verb: "hide" }, spotlight: { verb: "unspotlight", itemUid: null } },
     { title: "Piece 3 of 3", spotlight: { verb: "spotlight", itemUid: "c" } },
   ]);
+  // A piece that is kept from the Co-DM would move its name to the next.
+  expect(stageControlsView(boardWith(), { ...received, items: [odo] }).rows?.[1]?.title).toBe("Piece 2 of 3");
   const limited = stageControlsView(boardWith({ mayDriveLiveScene: false }), received);
   expect(JSON.stringify(limited).match(/"verb":"[\w-]+"/g)).toEqual([
     '"verb":"show"',

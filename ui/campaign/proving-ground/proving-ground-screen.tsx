@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 
 import { useAiStatus } from "../../ai/ai-status.tsx";
-import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Page } from "../../widgets/page.tsx";
 import { BoardEditorDialog } from "./board-editor.tsx";
@@ -12,15 +11,12 @@ import { PlayView } from "./play-view.tsx";
 import { useProvingGroundSessionStore } from "./session-store.ts";
 import { useProvingGroundSetupStore } from "./setup-store.ts";
 import { ConfirmPlay, SetupView } from "./setup-view.tsx";
-import { useTableTurn } from "./turn-store.ts";
 
 export function ProvingGroundScreen() {
-  const { active, saveProblem } = useProvingGroundSessionStore();
+  const { active } = useProvingGroundSessionStore();
   const { stepper, confirming, boardEditorOpen, reset } = useProvingGroundSetupStore();
   const isAwaitingTable = useLiveTableStore(({ mode }) => mode === "player") && !active;
-  const { draft, running } = useTableTurn(active?.metadata.id ?? "");
   const ai = useAiStatus();
-  useWindowCloseGuard(draft.trim() !== "" || running !== null || saveProblem !== null);
 
   // Until a world has loaded, the core may still answer for the one before.
   const world = useDoverodizStore(({ status, path }) => (status === "loading" ? null : path));

@@ -4,11 +4,12 @@ import { expect, test } from "vitest";
 
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { unsavedWork } from "../../services/close-guard.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { changeTokens, newToken } from "./board-edits.ts";
 import { useProvingGroundSessionStore } from "./session-store.ts";
 import { newSession } from "./setup-store.ts";
-import { playTurn } from "./turn-store.ts";
+import { changeTurn, playTurn } from "./turn-store.ts";
 
 test("a token placed while the referee thinks is kept, and a turn never lands in a world opened meanwhile", async () => {
   await using tavro = await pageWithAi({
@@ -47,4 +48,14 @@ test("a token placed while the referee thinks is kept, and a turn never lands in
   );
   expect(await tavro.bridge.provingGroundSessionList()).toEqual([]);
   expect(await tavro.bridge.provingGroundLedgerList()).toEqual([]);
+});
+
+test("a half-written action is asked about from every screen, until its table is left", () => {
+  const session = newSession("Gate");
+  useProvingGroundSessionStore.getState().show(session);
+  expect(unsavedWork().dirty).toBe(false);
+  changeTurn(session.metadata.id, { draft: "I climb" });
+  expect(unsavedWork().dirty).toBe(true);
+  useProvingGroundSessionStore.getState().close();
+  expect(unsavedWork().dirty).toBe(false);
 });

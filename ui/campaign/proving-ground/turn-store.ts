@@ -8,6 +8,7 @@ import {
 } from "../../../common/campaign/proving-ground/session.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -35,6 +36,15 @@ resetWithWorld(() => useTurns.setState(new Map(), true));
 
 const turnOf = (id: string) => useTurns.getState().get(id) ?? NO_TURN;
 export const useTableTurn = (id: string): TableTurn => useTurns((turns) => turns.get(id) ?? NO_TURN);
+
+const noteUnsavedWork = watchUnsavedWork();
+function noteTable(): void {
+  const { active, saveProblem } = useProvingGroundSessionStore.getState();
+  const { draft, running } = turnOf(active?.metadata.id ?? "");
+  noteUnsavedWork(draft.trim() !== "" || running !== null || saveProblem !== null);
+}
+useTurns.subscribe(noteTable);
+useProvingGroundSessionStore.subscribe(noteTable);
 
 export function changeTurn(id: string, change: Partial<TableTurn>): void {
   useTurns.setState((turns) => new Map(turns).set(id, { ...turnOf(id), ...change }), true);

@@ -1,4 +1,4 @@
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -23,12 +23,14 @@ export function BundleTab({
   );
   return (
     <>
+      <p className="hvk-note">
+        Every entry travels as a markdown file, with its pictures and its designer notes. Whoever has Tavro
+        can open the folder as a world. To give somebody a story as a PDF or a Word document, export it from
+        its page under <a href="#/documents">Documents</a>.
+      </p>
       <section className="hvk-stack">
         <h2 className="hvk-heading">For a game engine</h2>
-        <p className="hvk-note">
-          Every entry travels as a markdown file, with its pictures and its designer notes. These files can
-          come along.
-        </p>
+        <p className="hvk-note">These files can come along.</p>
         {tick("json", "One JSON file of all entries")}
         {tick("csv", "A CSV data table for each entry type")}
         {(engine.json || engine.csv) && (
@@ -81,7 +83,9 @@ function Written({ result }: { result: BundleWritten }) {
   const { writtenFiles, copiedImages, skippedImages, errors, isStopped } = result;
   const sentences = [
     isStopped && "Stopped: the bundle is not complete.",
-    `Wrote ${counted(writtenFiles, "file")} and copied ${counted(copiedImages, "picture")}.`,
+    copiedImages > 0
+      ? `Wrote ${counted(writtenFiles, "file")} and copied ${counted(copiedImages, "picture")}.`
+      : `Wrote ${counted(writtenFiles, "file")}.`,
     skippedImages > 0 &&
       `${counted(skippedImages, "picture was", "pictures were")} missing or could not be copied.`,
     errors.length > 0 && `${counted(errors.length, "item")} failed:`,

@@ -1,8 +1,8 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { joinUnreadableDates } from "../../store/rules/calendar.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -105,16 +105,16 @@ function Warnings({ open, ignored, fieldLabel }: WarningsProps) {
     const words = `${rule} ${fields.join()} ${message}`;
     const times = (timesShown.get(words) ?? 0) + 1;
     timesShown.set(words, times);
+    const label = humanizeLabel(rule);
+    const fieldLabels = [...new Set(fields.map(fieldLabel))].filter((field) => field !== label);
     return (
       <SeverityNotice
         key={`${words} ${times}`}
         severity={severity === "info" ? "info" : "warn"}
         variant="plain"
       >
-        <Chip>{humanizeLabel(rule)}</Chip>{" "}
-        {fields.length > 0 && (
-          <span className="hvk-note">{[...new Set(fields.map(fieldLabel))].join(", ")}</span>
-        )}
+        <Chip>{label}</Chip>{" "}
+        {fieldLabels.length > 0 && <span className="hvk-note">{fieldLabels.join(", ")}</span>}
         <p>{withEntryNames(message)}</p>
         {canBeIgnored(warning) && (
           <IgnoreButton

@@ -60,7 +60,9 @@ export function useLibrary(): Library {
   useEffect(() => rememberView(SEARCH_KEY, search), [search]);
 
   const shownFilters = useDeferredValue(filters);
-  const shownEntries = useDeferredValue(entries);
+  const deferred = useDeferredValue(entries);
+  // The way to a first entry's page would otherwise pass a library in which "nothing matches".
+  const shownEntries = deferred.length === 0 ? entries : deferred;
   const onlySchema = onlyTypeOf(filters, schemas);
   const sortKey = usableSortKey(shownFilters.sortKey, onlyTypeOf(shownFilters, schemas));
   const sorted = useMemo(

@@ -47,9 +47,11 @@ export function stageControlsView(board: ControlBoardDto, received: ProjectedSce
   if (!manifest) return { absence };
   const { itemUids, spotlightItemUid, blackout, movesWith } = manifest;
   const shown = itemUids.filter((uid) => manifest.shown.includes(uid));
+  // They are matched by position, which holds only while the same pieces have arrived.
+  const items = received?.items.length === shown.length ? received.items : [];
   const rows = itemUids.map((itemUid, index) => {
     const onFrame = shown.includes(itemUid);
-    const item = received?.items[shown.indexOf(itemUid)];
+    const item = items[shown.indexOf(itemUid)];
     const name = item?.kind === "entry" ? item.shownName : undefined;
     const title = name || `Piece ${index + 1} of ${itemUids.length}`;
     const spotlit = itemUid === spotlightItemUid;
