@@ -79,6 +79,10 @@ export const worldMembers = {
   purgeTrashItem: request<[itemId: string, scope: TrashScope, token?: string], TrashPurgeAnswer>(
     "trash:purge",
   ),
+  /** Answers for each row, in their order. */
+  purgeTrashItems: request<[rows: readonly Pick<TrashItem, "id" | "scope" | "token">[]], TrashPurgeAnswer[]>(
+    "trash:purgeSeveral",
+  ),
   trashTheme: request<[theme: CustomTheme], { ok: true; itemId: string } | { ok: false }>("trash:theme"),
   emptyTrash: ask<TrashEmptyAnswer>("trash:empty"),
   onTrashChanged: narrowedListener<TrashChangeScope>("trash:changed", (scope) =>

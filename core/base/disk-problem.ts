@@ -16,3 +16,10 @@ export function diskProblemOf(error: unknown): string {
   const refusal = REFUSALS.get(code);
   return refusal === undefined ? messageOf(error) : `${refusal} (${code})`;
 }
+
+/** The same for an error that nobody caught. It may come from a read, and then a missing permission is another one. */
+export function diskErrorInWords(error: unknown): unknown {
+  const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException;
+  const isOfDisk = syscall !== undefined && REFUSALS.has(code) && code !== "EACCES" && code !== "EPERM";
+  return isOfDisk ? new Error(`${diskProblemOf(error)}.`, { cause: error }) : error;
+}

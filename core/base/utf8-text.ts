@@ -18,3 +18,8 @@ export function decodeUtf8Strictly(bytes: Buffer, file: string): string {
   if (!isUtf8(bytes)) throw new UndecodableTextError(file);
   return bytes.toString("utf8");
 }
+
+/** For files that people may edit: some editors begin a text with a byte-order mark, which no JSON has. */
+export function parseEditedJson(text: string): unknown {
+  return JSON.parse(text.replace(/^\uFEFF/, ""));
+}

@@ -129,3 +129,17 @@ test("of several rows, one that cannot come back keeps none of the others", asyn
   });
   expect(await world.text("characters/elm.md")).toBe("another elm");
 });
+
+test("several rows are deleted for good together, and one that changed since it was shown stays", async () => {
+  for (const id of ["ash", "elm"]) await world.put(`.trash/characters/${id}.md`, id);
+  await bridge.ask(worldMembers.trashTheme, { id: "ct_abcdef", name: "Dusk" });
+  const rows = await bridge.ask(worldMembers.listTrash);
+  await world.put(".trash/characters/elm.md", "another elm");
+  const answers = await bridge.ask(worldMembers.purgeTrashItems, rows);
+  expect(Object.fromEntries(rows.map(({ label }, index) => [label, answers[index]!.removed]))).toEqual({
+    ash: true,
+    elm: false,
+    Dusk: true,
+  });
+  expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "elm" }]);
+});

@@ -1,7 +1,7 @@
 /** The Bin as the page sees it: that of the open world and that of this computer together. */
 import { join } from "node:path";
 
-import type { TrashItem, TrashRestoreAnswer } from "../../common/bin.ts";
+import type { TrashItem, TrashPurgeAnswer, TrashRestoreAnswer } from "../../common/bin.ts";
 import { worldMembers } from "../../common/bridge/world.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { filledText, listOf, oneOf, optional, record } from "../../common/readers.ts";
@@ -23,6 +23,7 @@ import {
   listWorldTrash,
   type PersistIntent,
   purgeWorldTrashItem,
+  purgeWorldTrashItems,
   restoreEntriesTogether,
   restoreWorldTrashItem,
 } from "../world/bin/world-bin.ts";
@@ -96,10 +97,33 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
   });
 
   registry.handle(worldMembers.purgeTrashItem, async (itemId, scope, token) => {
-    if (!isFilledText(itemId)) return { removed: false, staged: [] };
-    if (scope === "device") return { ...(await deviceBin.purgeDeviceTrashItem(itemId)), staged: [] };
+    if (!isFilledText(itemId)) return NOT_PURGED;
+    if (scope === "device") return purgeOfDevice(itemId);
     const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
     return purgeWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
+  });
+  const purgeOfDevice = async (itemId: string): Promise<TrashPurgeAnswer> => ({
+    ...(await deviceBin.purgeDeviceTrashItem(itemId)),
+    staged: [],
+  });
+
+  registry.handle(worldMembers.purgeTrashItems, async (sent) => {
+    const rows = readRows(sent);
+    if (!rows) throw new Error("Nothing was deleted: what to delete was not described.");
+    const ofWorld = rows.filter(({ scope }) => scope === "world");
+    const world = ofWorld.length > 0 ? await binWorldAt(requireDoverodizRoot()) : null;
+    const purged = world
+      ? await purgeWorldTrashItems(world.root, ofWorld, world.folderToType, world.persist)
+      : null;
+    const answers: TrashPurgeAnswer[] = [];
+    for (const { id, scope } of rows) {
+      const answer = scope === "device" ? purgeOfDevice(id) : (purged?.get(id) ?? NOT_PURGED);
+      // What is gone before it is told all the same.
+      answers.push(
+        await Promise.resolve(answer).catch((error) => ({ ...NOT_PURGED, detail: messageOf(error) })),
+      );
+    }
+    return answers;
   });
 
   registry.handle(worldMembers.emptyTrash, async () => {
@@ -118,6 +142,8 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     return { ok: true, itemId: item.id };
   });
 }
+
+const NOT_PURGED: TrashPurgeAnswer = { removed: false, staged: [] };
 
 const readRows = listOf(
   record({ id: filledText, scope: oneOf("world", "device"), token: optional(filledText) }),

@@ -29,6 +29,15 @@ test("the owner gate is asked first and lets nobody else in", async () => {
   expect(handler).not.toHaveBeenCalled();
 });
 
+test("what the disk refused is told in words", async () => {
+  const { registry, ask } = createTestBridge();
+  const refusal = Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
+  registry.handle(bridgeMembers.randomFilterSetsList, () => {
+    throw Object.assign(refusal, { syscall: "write" });
+  });
+  await expect(ask(bridgeMembers.randomFilterSetsList)).rejects.toThrow("The disk is full (ENOSPC).");
+});
+
 test("a guarded family answers only the page of the first open window", async () => {
   const openWindow = (destroyed = false) => ({ isDestroyed: () => destroyed }) as AppWindow;
   const [first, second] = [openWindow(), openWindow()];

@@ -10,6 +10,7 @@
 import type { RequestMember, SendMember } from "../../common/bridge/kinds.ts";
 import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { Messages, MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
+import { diskErrorInWords } from "../base/disk-problem.ts";
 
 /** As many arguments as the table says, of whatever type the page chose to send. */
 export type Unchecked<Args extends readonly unknown[]> = { [Place in keyof Args]: unknown };
@@ -104,7 +105,13 @@ export function createBridgeRegistry(
   const registered = new Set<string>();
 
   const attach = (channel: string, handler: RequestHandler) => {
-    messages.handle(channel, handler);
+    messages.handle(channel, async (...sent) => {
+      try {
+        return await handler(...sent);
+      } catch (error) {
+        throw diskErrorInWords(error);
+      }
+    });
     registered.add(channel);
   };
 

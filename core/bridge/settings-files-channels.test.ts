@@ -200,6 +200,12 @@ test("event types save one after the other, each over the version before", async
   expect(await save([kind("old")], first.token)).toMatchObject({ ok: false });
   expect(JSON.parse(await textOf("event-types"))).toEqual([kind("duel"), kind("siege")]);
 
+  // As a text editor on Windows leaves it.
+  await put("event-types", `\uFEFF${JSON.stringify([kind("joust")])}`);
+  const edited = await bridge.ask(members.readEventTypes);
+  expect(edited.types).toEqual([kind("joust")]);
+  expect(await save([kind("joust"), kind("feast")], edited.token)).toMatchObject({ ok: true });
+
   const { token } = await bridge.ask(members.readEventTypes);
   await put("event-types", "[]");
   expect(await save([kind("duel")], token)).toMatchObject({

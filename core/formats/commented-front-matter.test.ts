@@ -83,6 +83,12 @@ test.each<[what: string, before: string, changes: FrontMatter, after: string]>([
     text("# one", "a: 2", "b: 2"),
   ],
   [
+    "numbers and times keep the figures that a person chose",
+    text("edition: 5.0", "colour: 0xFF8800", "made: 2024-01-05T10:00:00+02:00", "name: 'Mira'"),
+    { name: "Ann" },
+    text("edition: 5.0", "colour: 0xFF8800", "made: 2024-01-05T10:00:00+02:00", "name: Ann"),
+  ],
+  [
     "without comments the file is written as ever",
     text("a:   '#1'", "b: [1]"),
     { a: "#2" },

@@ -1,6 +1,6 @@
 /*
- * Comments in a front matter are no data, so a text written from data alone has none. Here the lines that a person wrote
- * stay as they are, and only the keys whose values changed get new ones.
+ * Comments in a front matter are no data, so a text written from data alone has none, and of `edition: 5.0` it keeps the
+ * five. Here the lines that a person wrote stay as they are, and only the keys whose values changed get new ones.
  *
  * YAML has too many ways to lay out a value for such an edit to be right by construction. So it is proved: read again, the
  * edited text must say what the new text says, and hold every comment that stood there.
@@ -15,16 +15,18 @@ import { yamlCompat } from "../../common/yaml.ts";
 import { OBJECT_UID_FIELD } from "../disk/object-uid.ts";
 
 /**
- * What `written` says, with the comments of the file that it replaces. `written` comes from our own writer; without
- * comments to keep, it is the answer as it stands.
+ * What `written` says, with the comments and the numbers of the file that it replaces. `written` comes from our own writer;
+ * without such to keep, it is the answer as it stands.
  */
 export function keepComments(current: string, written: string): string {
   const { block } = splitFrontMatter(current);
-  if (!block?.includes("#")) return written;
+  if (block === null) return written;
+  const isRounded = holdsRoundedValues(block);
+  if (!isRounded && !block.includes("#")) return written;
   const before = parseMarkdownUncached(current);
   if (before.parseErrors.length > 0) return written;
   const layout = layoutOf(block);
-  if (layout.comments.length === 0) return written;
+  if (!isRounded && layout.comments.length === 0) return written;
 
   const wanted = parseMarkdownUncached(written);
   const comments = textsOf(layout);
@@ -56,6 +58,24 @@ function hasSame(key: string, one: FrontMatter, other: FrontMatter): boolean {
     dequal(one[key], other[key]) &&
     JSON.stringify(one[key]) === JSON.stringify(other[key])
   );
+}
+
+/** The same for a file that is YAML from its first line to its last, and of which only the comments are kept. */
+export function keepYamlComments(current: string, written: string): string {
+  if (!current.includes("#")) return written;
+  const inFences = (yaml: string) => `---\n${yaml}${yaml.endsWith("\n") ? "" : "\n"}---\n`;
+  const block = current.replace(/^\uFEFF?(?:---\r?\n)?/, "");
+  const { block: kept } = splitFrontMatter(keepComments(inFences(block), inFences(written)));
+  // A front matter reads `[[a]]` and `007` in its own way.
+  const isProven = kept !== null && dequal(yamlCompat.load(kept), yamlCompat.load(written));
+  return isProven ? kept : written;
+}
+
+/** Whether a number or a time stands there that our writer would put in other figures: `1.10`, `0xFF8800`, `9:00+02:00`. */
+function holdsRoundedValues(block: string): boolean {
+  if (/\d:\d\d(?::\d\d(?:\.\d+)?)? ?[-+]\d/.test(block)) return true;
+  const figures = block.match(/(?<=[\s[,])[-+.]?\d[\w.+-]*(?=[\s,\]}])/g) ?? [];
+  return figures.some((text) => !Number.isNaN(Number(text)) && String(Number(text)) !== text);
 }
 
 // ---- Where things stand ------------------------------------------------------------------------------------

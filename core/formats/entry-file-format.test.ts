@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -194,11 +194,16 @@ test("an entry takes its id and name from the front matter where they are usable
 test("a copied file is an entry of its own beside its original, although both state one id", async () => {
   for (const name of ["hero", "hero copy", "alone"])
     await put(`characters/${name}.md`, "---\nid: hero\n---\n");
-  await put("characters/other.md", "---\nid: somebody\n---\n");
+  for (const name of ["other", "other copy"]) await put(`characters/${name}.md`, "---\nid: somebody\n---\n");
+  // Some disks keep these two apart, and a program that copies to such a disk can leave both.
+  const twins = ["Zoë", "zoë"];
+  for (const name of twins) await put(`characters/${name}.md`, "---\nid: zoë\n---\n");
   const loaded = await loadAllEntries(world);
-  expect(loaded.map(({ id, frontmatter }) => [id, frontmatter["id"]])).toEqual(
-    ["alone", "hero copy", "hero", "somebody"].map((id) => [id, id]),
+  const kept = (await readdir(path.join(world, "characters"))).filter((name) => /^zoë/i.test(name));
+  expect(new Set(loaded.map(({ id }) => id))).toEqual(
+    new Set(["alone", "hero copy", "hero", "somebody", "other", ...kept.map((name) => name.slice(0, -3))]),
   );
+  for (const { id, frontmatter } of loaded) expect(frontmatter["id"]).toBe(id);
   for (const entry of loaded) expect(await loadEntry(world, entry.relativePath)).toEqual(entry);
 });
 

@@ -1,7 +1,8 @@
 // What an entry file is: `<type folder>/<id>.md`, front matter and a body. Reading and writing entry text, and which
 // folder holds which type, are defined here for the whole application.
 
-import { join, sep } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
+import type { Dirent } from "node:fs";
 import { access, readdir } from "node:fs/promises";
 import { BUILT_IN_TYPE_FOLDERS, type FrontMatter, type ParsedEntry } from "../../common/entries.ts";
 import { joinFrontMatter } from "../../common/front-matter.ts";
@@ -113,9 +114,10 @@ export async function loadEntry(
   if (text === null) return null;
   const entry = buildParsedEntry(place.type, relativePath, place.id, text);
   const namesake = pathOfNamesake(entry, place.id);
-  return namesake !== null && (await canReach(worldRoot, namesake))
-    ? underItsFileName(entry, place.id)
-    : entry;
+  if (namesake === null) return entry;
+  const isTaken =
+    idsTaken.get(resolve(worldRoot, relativePath)) === entry.id || (await isListed(worldRoot, namesake));
+  return isTaken ? underItsFileName(entry, place.id) : entry;
 }
 
 /**
@@ -126,10 +128,20 @@ function underItsFileName(entry: ParsedEntry, fileNameId: string): ParsedEntry {
   return { ...entry, id: fileNameId, frontmatter: { ...entry.frontmatter, id: fileNameId } };
 }
 
-/** Where the entry's id says it lies, when that is not the file it was read from. Letter case may not tell two files apart. */
+/** The ids that the last reading of a world left to other files, by the places of the files that state them too. */
+const idsTaken = new Map<string, string>();
+
+/** Where the entry's id says it lies, when that is not the file it was read from. */
 function pathOfNamesake({ relativePath, id }: ParsedEntry, fileNameId: string): string | null {
-  if (id.toLowerCase() === fileNameId.toLowerCase()) return null;
+  if (id === fileNameId) return null;
   return `${relativePath.slice(0, -`${fileNameId}.md`.length)}${id}.md`;
+}
+
+/** Many disks reach one file by several names: in other letter case, or with its accents stored in another way. */
+async function isListed(worldRoot: string, relativePath: string): Promise<boolean> {
+  if (!(await canReach(worldRoot, relativePath))) return false;
+  const path = resolveInsideRoot(worldRoot, relativePath);
+  return (await readdir(dirname(path))).includes(basename(path));
 }
 
 async function canReach(worldRoot: string, relativePath: string): Promise<boolean> {
@@ -183,7 +195,12 @@ export async function* entriesInPortions(
       }
       const entry = buildParsedEntry(place.type, relativePath, place.id, text);
       const namesake = pathOfNamesake(entry, place.id);
-      entries.push(namesake !== null && paths.has(namesake) ? underItsFileName(entry, place.id) : entry);
+      const isTaken = namesake !== null && paths.has(namesake);
+      entries.push(isTaken ? underItsFileName(entry, place.id) : entry);
+      if (isTaken) idsTaken.set(resolve(worldRoot, relativePath), entry.id);
+      else if (idsTaken.size > 0) idsTaken.delete(resolve(worldRoot, relativePath));
+      // Notes made from one template may all state its id. The first of them has it.
+      if (namesake !== null) paths.add(namesake);
       letters += text.length;
     }
     yield entries;
@@ -203,15 +220,34 @@ async function listEntryFiles(worldRoot: string, folderToType: FolderMap): Promi
       throw new Error(`${which} could not be read (${codeOrMessage(error)}).`, { cause: error });
     }
   };
-  const folders = (await list("")).filter(
-    (item) => item.isDirectory() && Object.hasOwn(folderToType, item.name),
-  );
-  const listings = await inPortions(folders, async ({ name: folder }) =>
+  const folders = await typeFoldersAmong(await list(""), worldRoot, folderToType);
+  const listings = await inPortions(folders, async (folder) =>
     (await list(folder))
       .filter((item) => item.isFile() && item.name.toLowerCase().endsWith(".md"))
       .map(({ name }) => folder + sep + name),
   );
   return listings.flat();
+}
+
+/**
+ * A person may write the folder `characters` with a capital letter. Where the disk takes the two for one, its entries are
+ * saved there as before, so they must be read there too.
+ */
+async function typeFoldersAmong(
+  items: readonly Dirent[],
+  worldRoot: string,
+  folderToType: FolderMap,
+): Promise<string[]> {
+  const names = new Set(items.map(({ name }) => name));
+  const folders = items.filter((item) => item.isDirectory()).map(({ name }) => name);
+  const found = folders.filter((name) => Object.hasOwn(folderToType, name));
+  const folded = (name: string) => name.normalize("NFC").toLowerCase();
+  const otherSpellings = new Set(folders.filter((name) => !found.includes(name)).map(folded));
+  for (const folder of Object.keys(folderToType)) {
+    const isSpeltOtherwise = !names.has(folder) && otherSpellings.has(folded(folder));
+    if (isSpeltOtherwise && (await canReach(worldRoot, folder))) found.push(folder);
+  }
+  return found;
 }
 
 function entryPlace(relativePath: string, folderToType: FolderMap): { type: string; id: string } | null {

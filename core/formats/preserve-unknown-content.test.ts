@@ -179,6 +179,16 @@ test("YAML files are compared as YAML, dates included, and anything else is refu
   });
 });
 
+test("comments of a YAML file outlive a save", () => {
+  const prior = "---\n# Mine\na: 1 # one\nb:\n  - x # ex\n  - y\nc: 007\n";
+  const written = (a: number, b: string) => `a: ${a}\nb:\n  - x\n  - ${b}\nc: 7\n`;
+  const saved = preserveUnknownContent(prior, written(2, "y"), written(1, "y"), []);
+  expect(saved).toMatchObject({ bytes: "# Mine\na: 2 # one\nb:\n  - x # ex\n  - y\nc: 7\n" });
+  expect(preserveUnknownContent(prior, written(1, "z"), written(1, "y"), [])).toMatchObject({
+    bytes: "# Mine\na: 1 # one\n# ex\nb:\n  - x\n  - z\nc: 7\n",
+  });
+});
+
 test("a JSON list is merged under its wrapper key and written as a list", () => {
   const prior = JSON.stringify([{ id: "a", extra: 1 }]);
   const anchors = [{ arrayPath: "types", anchorKey: "id", keyIsStableIdentity: false }];

@@ -6,7 +6,9 @@
 // prior through the family's own reader and writer) and the candidate (what this save would write).
 
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
+import { parseEditedJson } from "../base/utf8-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { keepYamlComments } from "./commented-front-matter.ts";
 
 /** How the elements of one list are told apart across a save. */
 export interface ArrayAnchor {
@@ -139,7 +141,7 @@ export function mergeUnknownContentTrees(
   return { ok: true, tree: working, graftedPaths };
 }
 
-/** For YAML files. The answer is always written anew, even when nothing had to be carried over. */
+/** For YAML files. But for the comments of the prior, the answer is always written anew. */
 export function preserveUnknownContent(
   priorBytes: string,
   candidateBytes: string,
@@ -156,7 +158,8 @@ export function preserveUnknownContent(
   const [prior, candidate, known] = trees;
   const merged = mergeUnknownContentTrees(prior, candidate, known, anchors, authorisedDeletions);
   if (!merged.ok) return merged;
-  return { ok: true, bytes: yamlCompat.dump(merged.tree, DUMP_OPTIONS), graftedPaths: merged.graftedPaths };
+  const written = yamlCompat.dump(merged.tree, DUMP_OPTIONS);
+  return { ok: true, bytes: keepYamlComments(priorBytes, written), graftedPaths: merged.graftedPaths };
 }
 
 /** For JSON files whose root is a list, which the wrapper key turns into a mapping for the merge. */
@@ -169,7 +172,7 @@ export function preserveUnknownContentJson(
 ): PreservationOutcome {
   let prior: unknown;
   try {
-    prior = JSON.parse(priorBytes);
+    prior = parseEditedJson(priorBytes);
   } catch (error) {
     return refusal(
       `the prior JSON could not be re-read while preserving unknown content: ${messageOf(error)}`,

@@ -63,6 +63,12 @@ test.each<[reason: string, path: string, text: string]>([
   expect(await attestIdentityMigrationLocked(root, claims)).toMatchObject({ status: "refused", reason });
 });
 
+test("a file without an identity is named, for it stops every save", async () => {
+  await write("characters/note.md", "From another program");
+  const { detail } = (await attestIdentityMigrationLocked(root)) as { detail: string };
+  expect(detail).toContain("characters/note.md");
+});
+
 test("several shared identities can be ended one after the other, live or in the Bin", async () => {
   const relativePath = "characters/ash.md";
   const tolerate = (objectUid: string, path = relativePath) =>

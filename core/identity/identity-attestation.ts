@@ -17,6 +17,7 @@ import { RESERVING_STATES } from "../formats/tombstone-record.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { IDENTITY_MIGRATION_OBJECTS, loadManifest } from "../world/world-manifest.ts";
 import type { IdentityOccupancy } from "../world/occupancy/identity-occupancy.ts";
+import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 
 export const REQUIRED_IDENTITY_MIGRATION = IDENTITY_MIGRATION_OBJECTS;
@@ -95,6 +96,9 @@ export async function attestIdentityMigrationLocked(
   const { report } = occupancy;
   const shared = claims.tolerateCollision ? sharedWith(claims.tolerateCollision, occupancy) : null;
   const problem = reportProblem(report, shared !== null);
+  if (problem?.reason === "uid-missing") {
+    return refuse("uid-missing", `${problem.detail} ${await remedyForMissing(root, folderToType)}`);
+  }
   if (problem) return problem;
 
   const reservations = await provenReservations(root, occupancy, claims.tolerateCollision, shared);
@@ -183,6 +187,14 @@ function reportProblem(report: ObjectIdentityReport, endsCollision: boolean): At
     "uid-missing",
     `${totalObjects - identified} object(s) have no valid identity, so this world's identity migration is not complete.`,
   );
+}
+
+/** One note that another program put into the world stops every save, so the person must hear which, and what to do. */
+async function remedyForMissing(root: string, folderToType: FolderMap): Promise<string> {
+  const { records } = await scanObjectIdentity(root, folderToType);
+  const paths = records.flatMap(({ state, relativePath }) => (state === "identified" ? [] : [relativePath]));
+  const others = paths.length > 3 ? ` and ${paths.length - 3} more` : "";
+  return `Look at ${paths.slice(0, 3).join(", ")}${others}: move a file that another program added out of the world's folder, and bring it in with Import; repair one that was damaged.`;
 }
 
 /** How many identities the Bin reserves. Unlike an occupancy, this does not get over a damaged record. */

@@ -24,6 +24,7 @@ import type {
 import { coerceAccessibility, migrateLegacyThemeRecord, newInstallAccessibility } from "./accessibility.ts";
 import { SETTINGS_FILE } from "../base/data-folder.ts";
 import { isNotFound, withStateFile } from "../base/state-files.ts";
+import { parseEditedJson } from "../base/utf8-text.ts";
 import { coerceCustomThemes } from "./themes.ts";
 
 /** What is held in memory: everything but the open world. */
@@ -62,7 +63,7 @@ export function createSettingsStore({ dataFolder, activeWorldRoot }: SettingsSer
   async function readSettings(): Promise<AppSettings> {
     fileIsUnreadable = false;
     try {
-      const stored: unknown = JSON.parse(await readFile(path, "utf8"));
+      const stored: unknown = parseEditedJson(await readFile(path, "utf8"));
       if (typeof stored === "object" && stored !== null) return coerceSettings(stored);
       fileIsUnreadable = true;
     } catch (error) {
@@ -188,7 +189,7 @@ export async function migrateLegacyThemeFile(path: string): Promise<boolean> {
   return withStateFile(path, async (file) => {
     let migration;
     try {
-      migration = migrateLegacyThemeRecord(JSON.parse(await readFile(path, "utf8")));
+      migration = migrateLegacyThemeRecord(parseEditedJson(await readFile(path, "utf8")));
     } catch {
       return false;
     }

@@ -13,6 +13,7 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { isNotFound } from "../base/state-files.ts";
+import { parseEditedJson } from "../base/utf8-text.ts";
 import { entryFileExists } from "../disk/world-file-access.ts";
 import { oneFileObjectPath } from "../formats/one-file-address.ts";
 import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
@@ -75,7 +76,7 @@ async function readActiveConfigSnapshot(root: string): Promise<ActiveConfigSnaps
   const expected = expectedPriorFromBytes(bytes);
   let parsed: unknown;
   try {
-    parsed = JSON.parse(bytes);
+    parsed = parseEditedJson(bytes);
   } catch (error) {
     console.warn("[calendars] active-config JSON parse failed; using default:", error);
     return { config: DEFAULT_CONFIG, expected };
@@ -89,7 +90,7 @@ async function readActiveConfigSnapshot(root: string): Promise<ActiveConfigSnaps
 export function parseActiveCalendarStrict(bytes: string): ActiveCalendarConfig | null {
   let parsed: unknown;
   try {
-    parsed = JSON.parse(bytes);
+    parsed = parseEditedJson(bytes);
   } catch {
     return null;
   }
@@ -211,7 +212,7 @@ export function prepareActiveCalendarBytes(
   if (prior === null) return fileText(config);
   let existing: unknown;
   try {
-    existing = JSON.parse(prior);
+    existing = parseEditedJson(prior);
   } catch {
     const why = "the calendar settings file already there cannot be read, so nothing can be kept from it";
     throw new SingletonWriteRefused(LABEL, target, why);

@@ -9,6 +9,7 @@ import type { ExpectedPrior } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { ReadAuthority, ReadTokenFamily } from "./read-tokens.ts";
 import type { CanonicalHashDomain } from "../formats/canonical-hash.ts";
+import { parseEditedJson } from "../base/utf8-text.ts";
 import { isNotFound } from "../base/state-files.ts";
 import { preserveUnknownContentJson } from "../formats/preserve-unknown-content.ts";
 import type { ArrayAnchor } from "../formats/preserve-unknown-content.ts";
@@ -57,7 +58,7 @@ export async function readListFile<Item>(
   }
   let parsed: unknown;
   try {
-    parsed = JSON.parse(bytes);
+    parsed = parseEditedJson(bytes);
   } catch (error) {
     console.warn(`[devadidov] could not parse ${name}:`, error);
     return withoutAuthority(format.reasons.notJson);
@@ -141,7 +142,7 @@ function refusal<Item>(target: string, why: string, { family }: ListFileFormat<I
 
 function parseList(bytes: string): unknown[] | null {
   try {
-    const parsed: unknown = JSON.parse(bytes);
+    const parsed: unknown = parseEditedJson(bytes);
     return Array.isArray(parsed) ? parsed : null;
   } catch {
     return null;

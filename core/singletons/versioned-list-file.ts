@@ -4,6 +4,7 @@
 import path from "node:path";
 
 import { isMapping } from "../../common/unknown-values.ts";
+import { parseEditedJson } from "../base/utf8-text.ts";
 import { withStateFile } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { loadSettings } from "./settings-yaml.ts";
@@ -69,7 +70,7 @@ export function parseVersionedList<Item>(
 
   let document: unknown;
   try {
-    document = language === "YAML" ? loadSettings(text) : JSON.parse(text);
+    document = language === "YAML" ? loadSettings(text) : parseEditedJson(text);
   } catch (error) {
     warn(`${language} parse failed; treating as empty (${file}):`, error);
     return foreign;

@@ -15,8 +15,8 @@ interface BinState {
   items: readonly TrashItem[];
   error: string | null;
   refresh(): Promise<void>;
-  /** Removes a row for good. */
-  purge(item: TrashItem): Promise<TrashPurgeAnswer>;
+  /** Removes rows for good, and answers for each, in their order. */
+  purge(items: readonly TrashItem[]): Promise<TrashPurgeAnswer[]>;
   /** Removes everything for good, of the world and of this computer. */
   empty(): Promise<TrashEmptyAnswer>;
 }
@@ -43,13 +43,21 @@ export const useBinStore = create<BinState>()((set, get) => ({
     }
   },
 
-  async purge(item) {
+  async purge(items) {
     const world = openWorldMark();
-    const answer = await bridge().purgeTrashItem(item.id, item.scope, item.token);
-    if (answer.removed && answer.staged.length > 0) {
-      void commitWorldPaths(answer.staged, `Delete ${item.label} permanently from the Bin`, world);
+    const [first] = items;
+    if (!first) return [];
+    const asked = items.map(({ id, scope, token }) => ({ id, scope, ...(token !== undefined && { token }) }));
+    const answers =
+      items.length === 1
+        ? [await bridge().purgeTrashItem(first.id, first.scope, first.token)]
+        : await bridge().purgeTrashItems(asked);
+    const staged = [...new Set(answers.flatMap((answer) => answer.staged))];
+    const what = items.length === 1 ? first.label : `${items.length} things`;
+    if (staged.length > 0) {
+      void commitWorldPaths(staged, `Delete ${what} permanently from the Bin`, world);
     }
-    return answer;
+    return answers;
   },
 
   async empty() {

@@ -49,6 +49,9 @@ export function isFreeEntryId(entries: readonly LoadedEntry[], type: string, id:
   return !rows.some((row) => namesOf(row).includes(id.toLowerCase()));
 }
 
+/** Windows keeps these names for devices. */
+export const DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
+
 /**
  * The wanted id, or the first of `-2`, `-3` … that no entry has. A link says no type: an entry that took the id of one of
  * another type would get the links to that one, or lose its own.
@@ -56,7 +59,8 @@ export function isFreeEntryId(entries: readonly LoadedEntry[], type: string, id:
 export function freeEntryId(entries: readonly LoadedEntry[], wanted: string): string {
   const taken = new Set(entries.flatMap(namesOf));
   let id = wanted;
-  for (let number = 2; taken.has(id.toLowerCase()); number += 1) id = `${wanted}-${number}`;
+  for (let number = 2; taken.has(id.toLowerCase()) || DEVICE_NAME.test(id); number += 1)
+    id = `${wanted}-${number}`;
   return id;
 }
 

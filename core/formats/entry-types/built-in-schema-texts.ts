@@ -75,7 +75,7 @@ fields:
   - id: description
     name: Description
     type: long_text
-    hint: Prose description of the character. Rerovi Diza content engine populates this during pack generation; the local art generator reads it as the prompt slot.
+    hint: 'Who they are, in a few paragraphs: how they look, what they want, what people say of them.'
 `;
 
 const SPECIES_YAML = `id: species
@@ -111,7 +111,7 @@ fields:
   - id: description
     name: Description
     type: long_text
-    hint: Prose description of the species. Rerovi Diza content engine populates this during pack generation; the local art generator reads it as the prompt slot.
+    hint: 'What they are like, in a few paragraphs: how they look, how they live, what sets them apart.'
 `;
 
 const CULTURE_YAML = `id: culture
@@ -224,7 +224,7 @@ fields:
   - id: description
     name: Description
     type: long_text
-    hint: Prose description of the place. Rerovi Diza content engine populates this during pack generation; the local art generator reads it as the prompt slot.
+    hint: 'What a visitor finds there, in a few paragraphs: how it looks, who lives there, what it is known for.'
 `;
 
 const SPELL_YAML = `id: spell
@@ -394,7 +394,7 @@ fields:
   - id: description
     name: Description
     type: long_text
-    hint: Prose description of the artefact. Rerovi Diza content engine populates this during pack generation; the local art generator reads it as the prompt slot.
+    hint: 'What it is, in a few paragraphs: how it looks, what it does, where it comes from.'
   - id: proficiency_category
     name: Proficiency category
     type: text
@@ -843,7 +843,7 @@ fields:
   - id: description
     name: Description
     type: long_text
-    hint: Prose description of the class. The Rerovi Diza content engine populates this during pack generation.
+    hint: 'What it means to be one, in a few paragraphs: what they do, how they learn it, who they answer to.'
 `;
 
 const DOCUMENT_YAML = `id: document

@@ -8,7 +8,7 @@ test("the built-in texts are the shipped ones, byte for byte", () => {
   const texts = BUNDLED_SCHEMAS.map((schema) => schema.yaml).join("");
   // Worlds are compared with these texts. Whoever changes one puts its old text into EARLIER_SHIPPED_TEXTS first.
   expect(createHash("sha256").update(texts).digest("hex")).toBe(
-    "064ebf2435582cfa45ef3230c6a01570e7547df0d4f8560c5955ee25bf0e958b",
+    "bc0b07b980a9dd7fc32c70c1707c883cb3afb0b4180d1bfe943c36a0eeffa17a",
   );
 });
 

@@ -4,7 +4,8 @@
 import type { EnumList } from "../../../common/one-file.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { parseEnumListYaml } from "../pick-list-format.ts";
-import { BUNDLED_SCHEMAS, ITEM_WORDING_SCHEMA_IDS, withArtifactWording } from "./built-in-schemas.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
+import { BUNDLED_SCHEMAS, withArtifactWording } from "./built-in-schemas.ts";
 import { parseSchemaYaml, schemaToMapping } from "./schema-format.ts";
 import type { TemplateSchemaSet } from "./system-templates.ts";
 
@@ -14,11 +15,30 @@ export type ShippedFileAddress = string & { readonly shippedFile: unique symbol 
 /** The earlier texts of delivered files, whole, by address. A file whose shipped text changes gains its old one here. */
 export type ShippedTexts = ReadonlyMap<ShippedFileAddress, readonly string[]>;
 
+const EARLIER_PURPOSE =
+  "Rerovi Diza content engine populates this during pack generation; the local art generator reads it as the prompt slot.";
+
 const EARLIER_SHIPPED_TEXTS: ShippedTexts = new Map(
-  BUNDLED_SCHEMAS.filter(({ id }) => (ITEM_WORDING_SCHEMA_IDS as readonly string[]).includes(id)).map(
-    ({ filename, yaml }) => [bundledSchemaAddress(filename), [withArtifactWording(yaml)]],
-  ),
+  BUNDLED_SCHEMAS.map(({ id, filename, yaml }) => {
+    const withHint = withEarlierHint(id, yaml);
+    const texts = [withArtifactWording(yaml), withHint, withArtifactWording(withHint)];
+    return [bundledSchemaAddress(filename), texts.filter((text) => text !== yaml)];
+  }),
 );
+
+/** With the hint that the field "Description" had while it still spoke to developers. */
+function withEarlierHint(id: string, yaml: string): string {
+  const hints: Readonly<Record<string, string>> = {
+    character: `Prose description of the character. ${EARLIER_PURPOSE}`,
+    species: `Prose description of the species. ${EARLIER_PURPOSE}`,
+    place: `Prose description of the place. ${EARLIER_PURPOSE}`,
+    artifact: `Prose description of the artefact. ${EARLIER_PURPOSE}`,
+    class:
+      "Prose description of the class. The Rerovi Diza content engine populates this during pack generation.",
+  };
+  const hint = ownValue(hints, id);
+  return hint ? yaml.replace(/(?<=\n {2}- id: description\n.*\n.*\n {4}hint: ).*/, hint) : yaml;
+}
 
 export function bundledSchemaAddress(filename: string): ShippedFileAddress {
   return `built-in:${filename}` as ShippedFileAddress;

@@ -129,7 +129,10 @@ test("only an unedited earlier version counts as an earlier built-in type", asyn
   await writeFile(file("quest"), withArtifactWording(builtIn("quest")));
   await writeFile(file("event"), withArtifactWording(builtIn("event")).replace("Outcome", "Ending"));
   await writeFile(file("faction"), builtIn("faction"));
-  expect(await listEarlierBuiltInSchemaIds(world)).toEqual(["quest"]);
+  const earlierHint =
+    "Prose description of the class. The Rerovi Diza content engine populates this during pack generation.";
+  await writeFile(file("class"), builtIn("class").replace(/hint: 'What it means .*/, `hint: ${earlierHint}`));
+  expect(await listEarlierBuiltInSchemaIds(world)).toEqual(["class", "quest"]);
 });
 
 test("the companion files that macOS leaves on foreign disks are no entry types", async () => {

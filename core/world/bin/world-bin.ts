@@ -126,30 +126,53 @@ async function purgeRow(row: WorldBinRow, persist: PersistIntent): Promise<Trash
   return { removed: true, staged: stagedPaths(outcome.results) };
 }
 
+/** Deletes several rows for good, and answers for each that is still as it was shown. */
+export async function purgeWorldTrashItems(
+  root: string,
+  asked: readonly { id: string; token?: string | null }[],
+  folderToType: FolderMap,
+  persist: PersistIntent,
+): Promise<ReadonlyMap<string, TrashPurgeAnswer>> {
+  const tokens = new Map(asked.map(({ id, token }) => [id, token ?? undefined]));
+  const rows = (await listWorldBinRows(root, folderToType)).filter(
+    (row) => tokens.has(row.item.id) && !hasChanged(row, tokens.get(row.item.id)),
+  );
+  const intent = `Delete ${rows.length} things permanently from the Bin`;
+  const answers = await purgeRows(rows, { intent, subsystem: "trash:purge" }, persist);
+  return new Map(rows.map((row, index) => [row.item.id, answers[index]!]));
+}
+
 export async function emptyWorldTrash(
   root: string,
   folderToType: FolderMap,
   persist: PersistIntent,
 ): Promise<TrashEmptyAnswer> {
   const rows = await listWorldBinRows(root, folderToType);
-  if (rows.length === 0) return { removed: 0, staged: [], kept: 0 };
-  const outcome = await persist({
-    intent: "Empty Bin",
-    subsystem: "trash:empty",
-    members: rows.flatMap((row) => membersOf(row, "purge")),
-  });
-  if (outcome.ok) return { removed: rows.length, staged: stagedPaths(outcome.results), kept: 0 };
+  const answers = await purgeRows(rows, { intent: "Empty Bin", subsystem: "trash:empty" }, persist);
+  const removed = answers.filter((answer) => answer.removed).length;
+  const staged = new Set(answers.flatMap((answer) => answer.staged));
+  return { removed, staged: [...staged], kept: rows.length - removed };
+}
 
-  // One row that cannot go must not keep the others.
-  const staged: string[] = [];
-  let removed = 0;
-  for (const row of rows) {
-    const answer = await purgeRow(row, persist);
-    if (!answer.removed) continue;
-    removed += 1;
-    staged.push(...answer.staged);
+async function purgeRows(
+  rows: readonly WorldBinRow[],
+  as: Pick<CrossFamilyIntent, "intent" | "subsystem">,
+  persist: PersistIntent,
+): Promise<TrashPurgeAnswer[]> {
+  if (rows.length === 0) return [];
+  const members = rows.map((row) => membersOf(row, "purge"));
+  const outcome = await persist({ ...as, members: members.flat() });
+  if (outcome.ok) {
+    let first = 0;
+    return members.map(({ length }) => {
+      const results = outcome.results.slice(first, (first += length));
+      return { removed: true, staged: stagedPaths(results) };
+    });
   }
-  return { removed, staged, kept: rows.length - removed };
+  // One row that cannot go must not keep the others.
+  const answers: TrashPurgeAnswer[] = [];
+  for (const row of rows) answers.push(await purgeRow(row, persist));
+  return answers;
 }
 
 /** Without a token, an action is meant for the row as it is. */

@@ -1,13 +1,13 @@
 import { useDeferredValue, useMemo, useState } from "react";
 
 import type { TrashItem } from "../../../common/bin.ts";
+import { counted } from "../../../common/display-words.ts";
 import { useBinStore } from "../../store/bin-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
-import { restoreInSteps } from "./restore-in-steps.ts";
+import { restoreInSteps, ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 
 /** What came of the last action. */
 export interface BinReport {
@@ -111,16 +111,17 @@ async function restoreAll(items: readonly TrashItem[]): Promise<BinReport> {
 
 async function purgeAll(items: readonly TrashItem[]): Promise<BinReport> {
   const problems: string[] = [];
-  for (const item of items) {
-    try {
-      const { removed, detail } = await useBinStore.getState().purge(item);
-      if (!removed) {
-        problems.push(
-          `“${item.label}” was not deleted. ${detail ?? "It has left the Bin or changed meanwhile."}`,
-        );
-      }
-    } catch (error) {
-      problems.push(`“${item.label}” was not deleted. ${messageOf(error)}`);
+  for (let first = 0; first < items.length; first += ROWS_IN_A_STEP) {
+    const step = items.slice(first, first + ROWS_IN_A_STEP);
+    const answers = await useBinStore
+      .getState()
+      .purge(step)
+      .catch((error: unknown) => step.map(() => ({ removed: false, detail: messageOf(error) })));
+    for (const [index, { removed, detail }] of answers.entries()) {
+      if (removed) continue;
+      problems.push(
+        `“${step[index]!.label}” was not deleted. ${detail ?? "It has left the Bin or changed meanwhile."}`,
+      );
     }
   }
   return { restored: [], skipped: [], problems };

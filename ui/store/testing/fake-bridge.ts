@@ -316,14 +316,8 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
     restoreTrashItem: restoreRow,
     restoreTrashItems: (rows: { id: string; scope: string; token?: string }[]) =>
       rows.map(({ id, scope, token }) => restoreRow(id, scope, token)),
-    purgeTrashItem: (id: string) => {
-      const { bin } = current();
-      const place = bin.findIndex(({ item }) => item.id === id);
-      if (place < 0) return { removed: false, staged: [] };
-      bin.splice(place, 1);
-      announceBinChange();
-      return { removed: true, staged: [] };
-    },
+    purgeTrashItem: purgeRow,
+    purgeTrashItems: (rows: { id: string }[]) => rows.map(({ id }) => purgeRow(id)),
     emptyTrash: () => {
       const removed = current().bin.splice(0).length;
       announceBinChange();
@@ -441,6 +435,15 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
       return { ...record, afterByteHash: results[index]?.["token"] ?? null };
     });
     return { ...extra, reattach };
+  }
+
+  function purgeRow(id: string) {
+    const { bin } = current();
+    const place = bin.findIndex(({ item }) => item.id === id);
+    if (place < 0) return { removed: false, staged: [] };
+    bin.splice(place, 1);
+    announceBinChange();
+    return { removed: true, staged: [] };
   }
 
   function restoreRow(id: string, _scope: string, token?: string) {

@@ -1,16 +1,15 @@
 /** What the owner can do with chosen entries of the library: put them into a pack that is authored here, or take them out. */
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
-import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
-import { packTitleOf, removeFromPack } from "../shared/pack-saves.ts";
+import { listInPack, packTitleOf, removeFromPack } from "../shared/pack-saves.ts";
 import { refOf } from "../shared/studio-entries.ts";
 
 function packsListingAny(packs: readonly PackSummary[], rows: readonly LoadedEntry[]): PackSummary[] {
@@ -28,28 +27,11 @@ export function usePacksOfSelection(rows: readonly LoadedEntry[]): string | unde
   return `in ${packs.length === 1 ? packTitleOf(packs[0]!) : counted(packs.length, "pack")}`;
 }
 
-async function addToPack(packId: string, rows: readonly LoadedEntry[]): Promise<void> {
-  const pack = await bridge().packRegistryRead(packId);
-  const types = pack?.manifest?.entry_type_allowlist ?? [];
-  const newTypes = [...new Set(rows.map(({ type }) => type))].filter(
-    (type) => type !== "asset" && !types.includes(type),
-  );
-  // An entry of a type that the pack does not allow would stop its export.
-  if (pack?.manifest && newTypes.length > 0)
-    await bridge().packManifestWrite(
-      { ...pack.manifest, entry_type_allowlist: [...types, ...newTypes] },
-      packId,
-    );
-  await usePackRegistryStore
-    .getState()
-    .setMembership(packId, [...(pack?.entry_ids ?? []), ...rows.map(refOf)]);
-}
-
 const ACTIONS = {
   add: {
     label: "Add to pack",
     text: "They are part of the pack’s next release. An entry can be in several packs.",
-    run: addToPack,
+    run: (packId: string, rows: readonly LoadedEntry[]) => listInPack(packId, rows.map(refOf)),
   },
   remove: {
     label: "Remove from pack",

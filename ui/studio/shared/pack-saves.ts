@@ -1,5 +1,7 @@
 /** The studio's ways to change a pack: its entries, its members and its manifest. */
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import type { EntryFactsChange } from "../../../common/studio/entry-facts.ts";
@@ -11,7 +13,6 @@ import { entryIndexOf } from "../../store/entry-index.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryHasText, readPackContext } from "../../store/pack-entries.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -39,13 +40,32 @@ export function markOpenWorld(): () => boolean {
   return () => useDoverodizStore.getState().path === path;
 }
 
-export async function addEntriesToPack(
-  packId: string,
-  items: readonly NewEntry[],
-  intent: string,
-): Promise<void> {
-  const pack = await readPackContext(packId);
-  await useDoverodizStore.getState().createEntriesInPack(items, { ...pack, intent });
+/** Each change of a pack's manifest or of its list of entries builds on what the one before it saved. */
+const changesOfPack = createKeyedQueue();
+
+export function addEntriesToPack(packId: string, items: readonly NewEntry[], intent: string): Promise<void> {
+  return changesOfPack.run(packId, async () => {
+    const pack = await readPackContext(packId);
+    await useDoverodizStore.getState().createEntriesInPack(items, { ...pack, intent });
+  });
+}
+
+/** Makes entries that the world has already part of a pack. */
+export function listInPack(packId: string, refs: readonly PackEntryRef[]): Promise<void> {
+  return changesOfPack.run(packId, async () => {
+    const pack = await bridge().packRegistryRead(packId);
+    const types = pack?.manifest?.entry_type_allowlist ?? [];
+    const newTypes = [...new Set(refs.map(({ type }) => type))].filter(
+      (type) => type !== "asset" && !types.includes(type),
+    );
+    // An entry of a type that the pack does not allow would stop its export.
+    if (pack?.manifest && newTypes.length > 0)
+      await bridge().packManifestWrite(
+        { ...pack.manifest, entry_type_allowlist: [...types, ...newTypes] },
+        packId,
+      );
+    await usePackRegistryStore.getState().setMembership(packId, [...(pack?.entry_ids ?? []), ...refs]);
+  });
 }
 
 export async function removeFromPack(packId: string, leaving: readonly PackEntryRef[]): Promise<void> {
@@ -61,11 +81,13 @@ export async function removeFromPack(packId: string, leaving: readonly PackEntry
   const intent = `Roviviz Arezor: take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`;
   await useDoverodizStore.getState().bulkUpdateEntries(rows, unstamp, intent);
   const keys = new Set(leaving.map(entryFactsKey));
-  const { members } = await readPackContext(packId);
-  await usePackRegistryStore.getState().setMembership(
-    packId,
-    members.filter((member) => !keys.has(entryFactsKey(member))),
-  );
+  await changesOfPack.run(packId, async () => {
+    const { members } = await readPackContext(packId);
+    await usePackRegistryStore.getState().setMembership(
+      packId,
+      members.filter((member) => !keys.has(entryFactsKey(member))),
+    );
+  });
 }
 
 export async function saveMember(
@@ -84,9 +106,11 @@ export async function changeManifest(
   packId: string,
   change: (manifest: PackManifest) => PackManifest,
 ): Promise<void> {
-  const manifest = await bridge().packManifestRead(packId);
-  if (!manifest) throw new Error("This pack has no manifest.");
-  await bridge().packManifestWrite(change(manifest), packId);
+  await changesOfPack.run(packId, async () => {
+    const manifest = await bridge().packManifestRead(packId);
+    if (!manifest) throw new Error("This pack has no manifest.");
+    await bridge().packManifestWrite(change(manifest), packId);
+  });
   await usePackRegistryStore.getState().refresh();
 }
 

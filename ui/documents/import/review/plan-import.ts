@@ -1,6 +1,7 @@
 /** Settles what an import will write, without writing: every entry's id, its fields, and where its links lead. */
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { Schema } from "../../../../common/schemas.ts";
+import { DEVICE_NAME } from "../../../store/entry-index.ts";
 import { slugify } from "../../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import {
@@ -42,9 +43,6 @@ export interface ImportWorld {
   isDate: (text: string) => boolean;
 }
 
-/** Windows keeps these names for devices. */
-const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)$/;
-
 /** Gives ids that no entry of any type has, for a link names an id alone. */
 export function idGiver(usedIds: Iterable<string>): (name: string, otherwise: string) => string {
   const taken = new Set([...usedIds].map((id) => id.toLowerCase()));
@@ -52,7 +50,7 @@ export function idGiver(usedIds: Iterable<string>): (name: string, otherwise: st
   return (name, otherwise) => {
     const wanted = slugify(name).slice(0, 80).replace(/-$/, "") || otherwise;
     let [id, number] = [wanted, lastNumber.get(wanted) ?? 1];
-    while (taken.has(id) || DEVICE.test(id)) id = `${wanted}-${(number += 1)}`;
+    while (taken.has(id) || DEVICE_NAME.test(id)) id = `${wanted}-${(number += 1)}`;
     lastNumber.set(wanted, number);
     taken.add(id);
     return id;
