@@ -115,6 +115,7 @@ async function buildInto(folder, minify, common) {
       ),
     ),
     script("ui/shell/boot-watchdog-start.ts", "ui/boot-watchdog.js"),
+    script("ui/maps/files/png-worker.ts", "ui/png-worker.js"),
     script("ui/bridge/bridge-script.ts", "bridge-script.js", "script"),
     script("runtime/page/page-script.ts", "runtime/page-script.js", "script"),
     cp(at("ui/shell/index.html"), join(folder, "ui/index.html")),

@@ -11,6 +11,9 @@ export interface EmptyStateProps {
   "data-testid"?: string | undefined;
 }
 
+/** How a button begins that makes something. On any other a plus would promise the same. */
+const MAKES_SOMETHING = /^(New|Add|Make|Prepare) /;
+
 export function EmptyState({ icon, title, body, action, "data-testid": testId }: EmptyStateProps) {
   return (
     <div className="hvk-empty" data-testid={testId}>
@@ -20,7 +23,7 @@ export function EmptyState({ icon, title, body, action, "data-testid": testId }:
       {action && (
         <div className="hvk-actions">
           <Button look="primary" onClick={action.onClick} data-testid={action["data-testid"]}>
-            <Icon name="plus" size={15} />
+            {MAKES_SOMETHING.test(action.label) && <Icon name="plus" size={15} />}
             {action.label}
           </Button>
         </div>

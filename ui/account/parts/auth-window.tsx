@@ -39,7 +39,7 @@ export function AuthWindow({
       <aside className="account-brand">
         <BrandPlate plateKey="all" height="auto" className="account-brand__plate" />
         <p className="hvk-eyebrow">Fernhollow Games</p>
-        <h2 className="hvk-heading">One free account. Your worlds stay on this disk.</h2>
+        <p className="hvk-heading">One free account. Your worlds stay on this disk.</p>
         <ul>
           {POINTS.map(([name, text]) => (
             <li key={name}>

@@ -31,7 +31,7 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
   const entries = useDoverodizStore((world) => world.entries);
   const heldBack = heldBackAnswers(messages, entries, useSpoilerThreshold());
   const isLarge = useIsLargeWindow();
-  const scroller = useEndKeptInView(isWaiting);
+  const scroller = useEndKeptInView(isWaiting, messages.length > 0);
   const [lengthAtFirst] = useState(messages.length);
   const [drawn, edge] = useDrawnRows(lengthAtFirst, MESSAGES_AT_A_TIME);
   const notDrawn = lengthAtFirst - drawn;
@@ -128,9 +128,10 @@ function withoutUnfinishedLink(text: string): string {
 }
 
 /** Follows the thread as it grows, unless the person has gone back to read. Asking returns to the end. */
-function useEndKeptInView(isWaiting: boolean) {
+function useEndKeptInView(isWaiting: boolean, hasBegun: boolean) {
   const scroller = useRef<HTMLElement>(null);
-  const isFollowing = useRef(true);
+  // Before the first question, what stands there is read from its beginning.
+  const isFollowing = useRef(hasBegun);
   useEffect(() => {
     if (isWaiting) isFollowing.current = true;
   }, [isWaiting]);

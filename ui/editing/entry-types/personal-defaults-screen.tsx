@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useNavigate } from "react-router";
 
 import type { PersonalDefaultRecord } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -12,6 +13,7 @@ import { RetryButton } from "../../widgets/retry-button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Table } from "../../widgets/table.tsx";
+import { ENTRY_TYPES_ROUTE } from "./routes.ts";
 
 type Read = { defaults: readonly PersonalDefaultRecord[] } | { problem: string };
 
@@ -27,6 +29,7 @@ async function readDefaults(): Promise<Read> {
 
 /** The person's own versions of entry types, which every new world begins with. */
 export function PersonalDefaultsScreen() {
+  const navigate = useNavigate();
   const [read, setRead] = useState<Read | null>(null);
   const load = () => readDefaults().then(setRead);
   useEffect(() => void readDefaults().then(setRead), []);
@@ -56,6 +59,7 @@ export function PersonalDefaultsScreen() {
           icon="shapes"
           title="No personal defaults yet"
           body="Open an entry type and choose “Use it in new worlds”."
+          action={{ label: "Show all entry types", onClick: () => void navigate(ENTRY_TYPES_ROUTE) }}
         />
       )}
       {read && "defaults" in read && read.defaults.length > 0 && (

@@ -76,7 +76,7 @@ function Languages({ languages }: { languages: readonly WorldLanguage[] }) {
               key: "name",
               head: "Language",
               cell: ({ id, name }) => (
-                <a className="language-word" href={`#${vocabularyRoute(id)}`}>
+                <a className="hvk-quiet-link language-word" href={`#${vocabularyRoute(id)}`}>
                   {name}
                 </a>
               ),

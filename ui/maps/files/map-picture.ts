@@ -7,6 +7,7 @@ import { FONT_STACKS } from "../picture/paint-items.ts";
 import { paintPins } from "../picture/paint-pins.ts";
 import { element, serialiseSvgElement, sheetAttributes, SVG_NAMESPACE } from "../picture/svg-element.ts";
 import { normaliseMapNumbers } from "./drawing-file.ts";
+import type { FromPngWorker, ToPngWorker } from "./png-worker.ts";
 import { isWorldPath } from "./world-pictures.ts";
 
 type ExportOptions = Pick<PaintContext, "imageHref" | "stampImageHref" | "paintHref"> & {
@@ -59,7 +60,22 @@ export interface DrawingWatch {
 }
 
 /** Drawn at a time, so that the window answers in between. */
-const PIXELS_AT_ONCE = 24_000_000;
+const PIXELS_AT_ONCE = 4_000_000;
+
+/** What is asked of it fails at once when the signal says stop. */
+function startPngWorker(signal: AbortSignal | undefined) {
+  const worker = new Worker(new URL("png-worker.js", document.baseURI));
+  const ask = (message: ToPngWorker, handedOver: Transferable[] = []) =>
+    new Promise<FromPngWorker>((resolve, reject) => {
+      signal?.throwIfAborted();
+      signal?.addEventListener("abort", () => reject(new Error("stopped")), { once: true });
+      worker.onmessage = ({ data }: MessageEvent<FromPngWorker>) => resolve(data);
+      worker.onerror = ({ message: why }) =>
+        reject(new Error("the picture could not be saved as PNG", { cause: why }));
+      worker.postMessage(message, handedOver);
+    });
+  return { ask, end: () => worker.terminate() };
+}
 
 export async function rasteriseSvg(
   text: string,
@@ -68,30 +84,29 @@ export async function rasteriseSvg(
   { onDrawn, signal }: DrawingWatch = {},
 ): Promise<Uint8Array> {
   const address = URL.createObjectURL(new Blob([text], { type: "image/svg+xml;charset=utf-8" }));
+  const worker = startPngWorker(signal);
   try {
     const picture = new Image();
     picture.src = address;
     await picture.decode().catch((cause: unknown) => {
       throw new Error("the picture could not be drawn", { cause });
     });
-    const context = canvasOf({ width, height });
-    const band = Math.ceil(PIXELS_AT_ONCE / width);
-    for (let top = 0; top < height; top += band) {
-      if (top > 0) await new Promise((resolve) => setTimeout(resolve));
-      signal?.throwIfAborted();
-      context.save();
-      context.beginPath();
-      context.rect(0, top, width, band);
-      context.clip();
-      context.drawImage(picture, 0, 0, width, height);
-      context.restore();
-      onDrawn?.(Math.min(1, (top + band) / height));
+    await worker.ask({ width, height });
+    const rows = Math.ceil(PIXELS_AT_ONCE / width);
+    for (let top = 0; top < height; top += rows) {
+      const canvas = new OffscreenCanvas(width, Math.min(rows, height - top));
+      const context = canvas.getContext("2d", { willReadFrequently: true });
+      if (!context) throw new Error("no drawing surface");
+      context.drawImage(picture, 0, -top, width, height);
+      const band = canvas.transferToImageBitmap();
+      await worker.ask({ band, top }, [band]);
+      onDrawn?.(Math.min(1, (top + rows) / height));
     }
-    const stopped = new Promise<never>((_, reject) =>
-      signal?.addEventListener("abort", () => reject(new Error("stopped"))),
-    );
-    return await Promise.race([pngOf(context.canvas), stopped]);
+    const packed = await worker.ask("pack");
+    if (!packed) throw new Error("the picture could not be saved as PNG");
+    return new Uint8Array(await packed.arrayBuffer());
   } finally {
+    worker.end();
     URL.revokeObjectURL(address);
   }
 }

@@ -110,8 +110,10 @@ const FilterControls = memo(function FilterControls(props: FilterControlsProps) 
           />
         </>
       )}
-      <BrowserSortControl filters={filters} schema={onlySchema} onChange={changeFilters} />
-      <NewEntryMenu primary />
+      <div className="hvk-library-end">
+        <BrowserSortControl filters={filters} schema={onlySchema} onChange={changeFilters} />
+        <NewEntryMenu primary />
+      </div>
     </>
   );
 });

@@ -120,6 +120,7 @@ function WebScreen({ view }: { view: WebView }) {
 
   return (
     <div className="hvk-canvas canvas-screen">
+      <h1 className="hvk-hidden">Connections</h1>
       <LayeredRelationshipWeb
         nodes={nodes}
         activeLayers={activeLayers}

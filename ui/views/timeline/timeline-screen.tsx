@@ -68,6 +68,7 @@ export function TimelineScreen() {
 
   return (
     <div className="hvk-canvas canvas-screen">
+      <h1 className="hvk-hidden">Timeline</h1>
       {shown.length > 0 && (
         <TimelineCanvas
           events={shown}

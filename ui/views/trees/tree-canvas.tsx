@@ -164,6 +164,7 @@ function Canvas(props: TreeCanvasProps) {
 
   return (
     <div className="canvas-screen" ref={frame}>
+      <h1 className="hvk-hidden">{label}</h1>
       {bar}
       <ReactFlow
         className="hvk-canvas tree-canvas"
