@@ -9,7 +9,7 @@ import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { entryFieldsForThreshold } from "../../common/spoilers.ts";
-import { withoutHiddenLinks } from "../ai/lore/shown-entries.ts";
+import { hiddenEntryIds, withoutLinks } from "../ai/lore/shown-entries.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 
 export type LoadLanguage = (root: string, languageId: string) => Promise<LanguageEntry | null>;
@@ -23,13 +23,15 @@ export function languageLoaderFor(threshold: SpoilerThreshold): LoadLanguage {
     if (languageId === "." || languageId === ".." || /[/\\\0]/.test(languageId)) return null;
     const text = await readEntryFile(root, `languages/${languageId}.md`);
     if (text === null) return null;
-    const { data, parseErrors } = parseMarkdownUncached(await withoutHiddenLinks(root, text, threshold));
+    const hiddenIds = await hiddenEntryIds(root, threshold);
+    const { data, parseErrors } = parseMarkdownUncached(withoutLinks(text, hiddenIds));
     if (parseErrors.length > 0) throw new Error(parseErrors[0]);
     const shown = threshold === "all" ? data : entryFieldsForThreshold(data, threshold);
     // Hiding the switch must not turn it off.
     const fields = { ...shown, translator_enabled: data["translator_enabled"] };
     const language = readLanguageEntry(fields, languageId);
-    return { ...language, speakers: language.speakers.filter((link) => link !== HIDDEN_ENTRY) };
+    const isNamed = (speaker: string) => speaker !== HIDDEN_ENTRY && !hiddenIds.has(speaker);
+    return { ...language, speakers: language.speakers.filter(isNamed) };
   };
 }
 

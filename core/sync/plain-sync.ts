@@ -10,7 +10,8 @@ import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { writeEntryFileBytes } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { invalidateVocabularyIndexCache } from "../formats/vocabulary-index-cache.ts";
-import { type SyncAction, takesAccountFile } from "./sync-plan.ts";
+import { identityIn } from "../world/occupancy/identity-scan.ts";
+import { isBinPath, type SyncAction, takesAccountFile } from "./sync-plan.ts";
 import {
   beginToBringIn,
   changedMeanwhile,
@@ -22,7 +23,6 @@ import {
   type SyncRun,
   type SyncSetting,
 } from "./sync-steps.ts";
-import { lastCopies } from "./unseen-texts.ts";
 import { readSyncable, resolveInside } from "./world-listing.ts";
 
 export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
@@ -30,7 +30,7 @@ export const PLAIN_SYNC_WRITER = "personalsync:desktop-apply";
 export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Promise<SyncSummary> {
   const { root } = setting;
   const run = await compareSides(setting, worldUid);
-  run.unseen = [...run.unseen, ...lastCopies(run.plan, run.local, run.account)];
+  run.unseen = [...run.unseen, ...(await lastCopies(run))];
   await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
 
@@ -47,6 +47,31 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
   const done = (kind: SyncAction["kind"]) =>
     arrivals.filter((action) => action.kind === kind && !run.leftAlone.has(action.path)).length;
   return summaryOf(run, { pushed, pulled: done("pull"), deleted: done("pull-delete") });
+}
+
+/**
+ * What is to be removed here and is left nowhere else, as when another program deleted it there. Tavro itself moves a file
+ * to the world's Bin or gives it a new name, and then its bytes, or newer ones of the same object, are in the account.
+ */
+async function lastCopies({ root, plan, local, account, arrived }: SyncRun): Promise<string[]> {
+  const elsewhere = new Set(account.values());
+  const gone = plan.actions.filter(
+    ({ kind, path }) => kind === "pull-delete" && !isBinPath(path) && !elsewhere.has(local.get(path) ?? ""),
+  );
+  if (gone.length === 0) return [];
+  const arriving = new Set([...arrived].map(([path, { content }]) => identityOf(path, content)));
+  const last: string[] = [];
+  for (const { path } of gone) {
+    const identity = identityOf(path, await readSyncable(resolveInside(root, path)));
+    if (identity === null || !arriving.has(identity)) last.push(path);
+  }
+  return last;
+}
+
+function identityOf(path: string, content: Buffer | null): string | null {
+  return content && path.endsWith(".md")
+    ? identityIn({ format: "markdown" }, content.toString("utf8"))
+    : null;
 }
 
 /** The files of a save that stopped halfway are neither fit to be sent nor to be replaced. */

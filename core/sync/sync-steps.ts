@@ -2,7 +2,7 @@
  * The steps that a sync takes with and without history, in their order:
  *
  * 1. Compare the three sides, and fetch what arrives.
- * 2. Put this computer's side of every conflict into the device Bin, and what `unseen-texts.ts` finds.
+ * 2. Put this computer's side of every conflict into the device Bin, and whatever else may be its last copy.
  * 3. Send this computer's changes. A failure from here on leaves the account ahead of the world, never behind.
  * 4. Bring the arrivals into the world: `plain-sync.ts` or `history-sync.ts`.
  * 5. Write the base. Until then the old one stands, and the next sync finds what was done equal and plans the rest again.

@@ -6,7 +6,7 @@
  */
 import type { PersonalSyncRemote } from "./account-copy.ts";
 import type { SyncMarks } from "./sync-base.ts";
-import { type FileHashes, isBinPath, type SyncPlan } from "./sync-plan.ts";
+import { isBinPath, type SyncPlan } from "./sync-plan.ts";
 
 /** Every copy has this row, and it is hardly ever sent again: when it has been, the copy may be a new one. */
 export const WITNESS_PATH = "_world/world.yaml";
@@ -41,18 +41,6 @@ export async function possiblyUnseenPaths(comparison: Comparison): Promise<strin
   const cameWellAfterOurs = (path: string) =>
     Math.min(Date.parse(rows.get(path)?.sentAt ?? ""), listedAt) > (marks.sent.get(path) ?? 0) + AT_ONCE_MS;
   return sentLately.filter((path) => !cameWellAfterOurs(path));
-}
-
-/**
- * A file that Tavro removes goes to the world's Bin with the same bytes, and those come here too. Another program leaves
- * nothing behind, and then this computer's file is the last one.
- */
-export function lastCopies(plan: SyncPlan, local: FileHashes, account: FileHashes): string[] {
-  const elsewhere = new Set(account.values());
-  const isLast = (path: string) => !isBinPath(path) && !elsewhere.has(local.get(path) ?? "");
-  return plan.actions
-    .filter(({ kind, path }) => kind === "pull-delete" && isLast(path))
-    .map(({ path }) => path);
 }
 
 /** What the next sync must still watch, of the earlier sendings: not those that stood their time or have been kept. */

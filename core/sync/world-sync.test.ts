@@ -150,16 +150,20 @@ test("an ordinary arrival fills no Bin, and what another device sent during the 
   expect(await laptop.sync()).toMatchObject({ conflicts: [placeFile("harbour")] });
 });
 
-test("what another program removed elsewhere is in this computer's Bin, and what Tavro removed is there only once", async () => {
-  const { desk, laptop } = await twoComputers();
+test("what another program removed elsewhere is in this computer's Bin, and what Tavro removed or renamed is there only once", async () => {
+  const { desk, laptop } = await twoComputers({ places: ["harbour", "mill", "quay", "tower"] });
   await desk.save("harbour", "Erased by hand.");
-  await desk.save("mill", "Moved to the Bin.");
   await desk.sync();
   await laptop.sync();
   await desk.erase(placeFile("harbour"));
   await desk.moveToBin("mill");
+  await desk.save("quay", "Changed once more before it went.");
+  await desk.moveToBin("quay");
+  // As a rename leaves it: the same object under another id.
+  await desk.put(placeFile("keep"), (await desk.read(placeFile("tower"))).replaceAll("tower", "keep"));
+  await desk.erase(placeFile("tower"));
   await desk.sync();
-  expect(await laptop.sync()).toMatchObject({ deleted: 2, kept: 1 });
+  expect(await laptop.sync()).toMatchObject({ deleted: 4, kept: 1 });
   expect(await laptop.binText()).toContain("Erased by hand.");
 });
 

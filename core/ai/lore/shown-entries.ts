@@ -26,14 +26,12 @@ async function loadEveryEntry(root: string, folderToType: FolderMap = {}): Promi
   return loadAllEntries(root, { ...everyFolder, ...folderToType });
 }
 
-/** The text of one file, with the links in it that would name what is hidden taken out. */
-export async function withoutHiddenLinks(
+/** The ids of all that the reader does not see, for a text that is no entry of `loadShownEntries`. */
+export async function hiddenEntryIds(
   root: string,
-  text: string,
   threshold: SpoilerThreshold,
-): Promise<string> {
-  if (threshold === "all" || !text.includes("[[")) return text;
-  return withoutLinks(text, hiddenIdsAmong(await loadEveryEntry(root), threshold));
+): Promise<ReadonlySet<string>> {
+  return threshold === "all" ? new Set() : hiddenIdsAmong(await loadEveryEntry(root), threshold);
 }
 
 /** A file that cannot be understood may say that it is hidden, and all of its text would be shown. */
@@ -63,9 +61,9 @@ export function shownEntries(
     });
 }
 
-/** A link's id and its words both name what it leads to. */
-function withoutLinks(text: string, ids: ReadonlySet<string>): string {
-  const links = findWikiLinksInString(text).filter(({ id }) => ids.has(id));
+/** A link's id and its words both name what it leads to. A long line of a file may be folded within the id. */
+export function withoutLinks(text: string, ids: ReadonlySet<string>): string {
+  const links = findWikiLinksInString(text).filter(({ id }) => ids.has(id.replaceAll(/\s*\n\s*/g, " ")));
   return [...new Set(links.map(({ raw }) => raw))].reduce(
     (rest, link) => rest.replaceAll(link, HIDDEN_ENTRY),
     text,

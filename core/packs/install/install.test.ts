@@ -214,12 +214,13 @@ test("a map that stays keeps its paint, and what a map or a campaign shows stays
     "maps/bay.md": packEntry("bay", "", { drawing }),
     [drawing]: "<svg/>",
     "images/maps/bay.layers/ground.png": "Paint",
-    ...withPicture("ada"),
+    "characters/ada.md": packEntry("ada", "", { images: [{ path: "images/Ada & co.png" }] }),
+    "images/Ada & co.png": "A picture of ada",
     ...withPicture("bo"),
     ...withPicture("cy"),
   });
   await world.append("maps/bay.md", "Edited");
-  await world.put("images/maps/mine.map.svg", "image:images/_packs/river-folk/ada.png");
+  await world.put("images/maps/mine.map.svg", "image:images/_packs/river-folk/Ada &amp; co.png");
   await world.put(".halvek/uid/campaigns/one.json", '{"path":"images/_packs/river-folk/bo.png"}');
   expect(await uninstall(world, true)).toMatchObject({
     plan: {

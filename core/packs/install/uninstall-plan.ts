@@ -13,8 +13,7 @@ import {
   trackedEntriesOf,
 } from "../../../common/packs/installed.ts";
 import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
-import { trimmed } from "../../../common/packs/manifest.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, trimmedText } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
@@ -110,7 +109,7 @@ async function planPackImages(
 ): Promise<void> {
   const assets = await loadAssetManifest(root);
   if (assets.state !== "valid") return;
-  const pictures = [...recordsOfPack(assets.assets, trimmed(manifest["pack_id"]))]
+  const pictures = [...recordsOfPack(assets.assets, trimmedText(manifest["pack_id"]))]
     .filter(([archivePath]) => archivePath.startsWith(PICTURES_PREFIX))
     .map(([archivePath, record]) => ({ archivePath, record }))
     .toSorted((a, b) => (a.record.path < b.record.path ? -1 : 1));
@@ -171,8 +170,11 @@ async function findShown(
   );
   const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
   const files = [...drawings, ...campaigns.flat().filter((path) => path.endsWith(".json"))];
-  // By the whole path: the layers of all maps have the same few names.
-  const { inUse, isComplete } = await findMentions(root, free, files, ({ record }) => [record.path]);
+  // By the whole path: the layers of all maps have the same few names. A drawing is XML, which spells one sign otherwise.
+  const { inUse, isComplete } = await findMentions(root, free, files, ({ record: { path } }) => [
+    path,
+    path.replaceAll("&", "&amp;"),
+  ]);
   const ofMaps = new Set(drawings.flatMap(mapFilesOf));
   return (picture) => {
     const { path } = picture.record;

@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises";
 
 import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
 import type { BriefBatchResult, BriefInput, BriefRowResult } from "../../../common/studio/drafting.ts";
-import { isFilledText, isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, mappingOrEmpty, messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { isSomethingAt } from "../../base/file-presence.ts";
 import { isNothingThere } from "../../base/state-files.ts";
@@ -17,7 +17,6 @@ import {
   changeAuthorFile,
   filledTexts,
   fullPathOf,
-  mappingOrEmpty,
   readAuthorFile,
   ShapeError,
   sortedBy,

@@ -15,8 +15,9 @@ export async function shownBinItem(
 ): Promise<TrashItem> {
   const { item } = row;
   if (threshold === "all") return item;
-  // It is called after the two entries that it joined.
+  // These are called after the entries that they joined or described.
   if (item.kind === "relationship") return { ...item, label: "Relationship" };
+  if (item.kind === "brief") return { ...item, label: "Brief" };
   const files = await Promise.all(
     item.files.map(async (file) => {
       if (file.role !== "entry" || (await isShown(root, keptPathOf(row, file.path), threshold))) return file;

@@ -163,6 +163,17 @@ test("an item of an older version never reaches outside the world or back into t
   ).toMatchObject({ status: "trash-damaged" });
 });
 
+test("under the spoiler filter, a brief's row does not name its entry", async () => {
+  await using world = await createBinTestWorld({ "_author/briefs/ash.yaml": "name: Ash\n" });
+  const scope = { kind: "brief", entryId: "ash" } as const;
+  const expected = (await fileTrashToken(world.root, scope, world.folderToType()))!;
+  const trashItem = { key: "brief", kind: "brief", label: "Brief for Ash" } as const;
+  await world.change({ family: "file-lifecycle", action: "trash", scope, expected, trashItem });
+  const labelsFor = async (threshold: "all" | "public") =>
+    (await listWorldTrash(world.root, world.folderToType(), threshold)).map(({ label }) => label);
+  expect([await labelsFor("all"), await labelsFor("public")]).toEqual([["Brief for Ash"], ["Brief"]]);
+});
+
 test("a campaign's file goes to the Bin and back as it was", async () => {
   const scope = {
     kind: "campaign-file",

@@ -168,10 +168,12 @@ test("a build without Tavro AI says so", async () => {
 
 test("under the spoiler filter the model is told no hidden rule, and its earlier notes are gone", async () => {
   const wall =
-    "---\nname: Wallspeech\ntranslator_enabled: true\ngrammar_notes: SECRET\nnaming_rules: Short words, [[court|SECRET court]]\nspeakers: ['[[court]]']\n" +
+    "---\nname: Wallspeech\ntranslator_enabled: true\ngrammar_notes: SECRET\n" +
+    // A long text is folded at its blanks, within a link too.
+    "naming_rules: >-\n  Short words, [[SECRET\n  court|the SECRET]]\nspeakers: ['[[SECRET court]]', SECRET court]\n" +
     "field_spoilers: { grammar_notes: hidden, translator_enabled: hidden }\n---\n";
   await using tavro = await pageWithAi({
-    files: { "languages/wall.md": wall, "factions/court.md": "---\nspoiler_level: hidden\n---\n" },
+    files: { "languages/wall.md": wall, "factions/SECRET court.md": "---\nspoiler_level: hidden\n---\n" },
     route: "/translator",
   });
   await typePassage();
