@@ -26,6 +26,13 @@ export type LeapRule =
       leap_days: number;
     };
 
+/** The rule with what belongs to its kind, in the order of the file. */
+export function canonicalLeapRule(rule: LeapRule): LeapRule {
+  if (rule.kind !== "every_n_years") return { kind: rule.kind };
+  const { kind, n, leap_month_index, leap_days } = rule;
+  return { kind, n, leap_month_index, leap_days };
+}
+
 export interface PhaseSymbols {
   new: string;
   full: string;

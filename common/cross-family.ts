@@ -191,18 +191,18 @@ export interface CrossFamilyRefusal {
   member?: number;
 }
 
-export type CrossFamilySaveAnswer =
-  | {
-      ok: true;
-      status: "saved" | "saved-cleanup-pending";
-      /** One for each member, in the order of the request. */
-      results: CrossFamilyMemberResult[];
-      /** For the person: the application's own note is left, or another program's version of a file was kept. */
-      notice?: string;
-      /** For the next save of a list that this one wrote. */
-      readTokens: { "event-types"?: string };
-    }
-  | CrossFamilyRefusal;
+export interface CrossFamilySaved {
+  ok: true;
+  status: "saved" | "saved-cleanup-pending";
+  /** One for each member, in the order of the request. */
+  results: CrossFamilyMemberResult[];
+  /** For the person: the application's own note is left, or another program's version of a file was kept. */
+  notice?: string;
+  /** For the next save of a list that this one wrote. */
+  readTokens: { "event-types"?: string };
+}
+
+export type CrossFamilySaveAnswer = CrossFamilySaved | CrossFamilyRefusal;
 
 // ---- After a rename ----------------------------------------------------------------------------------------
 

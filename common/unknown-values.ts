@@ -15,6 +15,10 @@ export function isText(value: unknown): value is string {
   return typeof value === "string";
 }
 
+export function isFiniteNumber(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value);
+}
+
 /** Text that is not empty. Blanks count: they may be part of an id. */
 export function isFilledText(value: unknown): value is string {
   return typeof value === "string" && value !== "";
@@ -25,9 +29,26 @@ export function hasText(value: unknown): value is string {
   return typeof value === "string" && value.trim() !== "";
 }
 
+export function textOrEmpty(value: unknown): string {
+  return isText(value) ? value : "";
+}
+
+/** Without the blanks around it; what is no text is an empty one. */
+export function trimmedText(value: unknown): string {
+  return textOrEmpty(value).trim();
+}
+
+export function listOrNone(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function mappingOrEmpty(value: unknown): Record<string, unknown> {
+  return isMapping(value) ? value : {};
+}
+
 /** These texts of a mapping. What is no text reads as an empty one. */
 export function textsOf<Key extends string>(value: unknown, ...keys: Key[]): Record<Key, string> {
-  const pairs = keys.map((key) => [key, isMapping(value) && isText(value[key]) ? value[key] : ""]);
+  const pairs = keys.map((key) => [key, textOrEmpty(mappingOrEmpty(value)[key])]);
   return Object.fromEntries(pairs) as Record<Key, string>;
 }
 

@@ -3,10 +3,10 @@
  * even where the core does not. Name the test `*.iso.test.tsx`, begin it with `// @vitest-environment happy-dom`, and:
  *
  *   await using tavro = await pageOnCore({ files: { "characters/mira.md": "…" }, route: "/timeline" });
- *   fireEvent.click(await screen.findByRole("button", { name: "Save" }));
+ *   await press("Save");
  *   await expect.poll(() => tavro.read("characters/mira.md")).toContain("…");
  */
-import { act, cleanup, render, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { createElement } from "react";
 
 import type { Devadidov } from "../common/bridge/devadidov.ts";
@@ -37,6 +37,11 @@ export interface PageOnCore extends WorldOnDisk, WindowlessCore {
   readonly go: (route: string) => Promise<void>;
   /** Path and query of the screen that is shown. */
   readonly address: () => string;
+}
+
+/** Presses a button as soon as it is there. */
+export async function press(name: string | RegExp): Promise<void> {
+  fireEvent.click(await screen.findByRole("button", { name }));
 }
 
 export async function pageOnCore({

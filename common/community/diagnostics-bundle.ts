@@ -2,6 +2,7 @@
  * What a person may attach to a report. That it carries nothing of theirs follows from its form: the keys are a closed
  * list, every value but the log is too narrow to hold a sentence, and the log was scrubbed as it was written.
  */
+import { counted } from "../display-words.ts";
 import type { DiagnosticsPreviewRow } from "./feedback.ts";
 import { flag, listOf, matching, oneOf, type ReadBy, rowsOrNone, where } from "../readers.ts";
 import { isMapping } from "../unknown-values.ts";
@@ -98,7 +99,7 @@ export function diagnosticsPreviewRows(bundle: CommunityDiagnosticBundle): Diagn
     if (length === 0) return { field, label, value: "No warnings or errors logged" };
     return {
       field,
-      label: `${label} (newest ${length} ${length === 1 ? "line" : "lines"})`,
+      label: `${label} (newest ${counted(length, "line")})`,
       value: bundle.appLog.join("\n"),
     };
   });

@@ -4,13 +4,12 @@
  */
 import type { FrontMatter } from "../entries.ts";
 import type { Schema, SchemaFieldDef } from "../schemas.ts";
-import { hasText, isFilledText, isMapping, isText, ownValue } from "../unknown-values.ts";
+import { hasText, isFilledText, isMapping, isText, ownValue, trimmedText } from "../unknown-values.ts";
 import {
   type FieldVisibilityState,
   type PackFieldVisibility,
   packFieldVisibility,
   packGameSystemIds,
-  trimmed,
   type UncheckedManifest,
 } from "./manifest.ts";
 import { isTemplateId } from "./vocabulary.ts";
@@ -110,7 +109,7 @@ export function supportFor(
 
 /** The system whose statistics are ordinary fields in this archive. Older archives do not say, and mean their first. */
 export function archiveStatsSystem(manifest: UncheckedManifest): string | undefined {
-  const stated = trimmed(manifest["stats_system"]);
+  const stated = trimmedText(manifest["stats_system"]);
   return isTemplateId(stated) ? stated : packGameSystemIds(manifest)[0];
 }
 

@@ -3,7 +3,7 @@
  * and while its author types. It reads only what it is handed and takes a manifest of any shape.
  */
 import type { FrontMatter } from "../entries.ts";
-import { isFilledText, isMapping, isOneOf, isText, shown } from "../unknown-values.ts";
+import { isFilledText, isMapping, isOneOf, isText, listOrNone, shown } from "../unknown-values.ts";
 import type { PackManifest, UncheckedManifest } from "./manifest.ts";
 import {
   CURRENT_HALVEK_SCHEMA_VERSION,
@@ -168,7 +168,7 @@ function* checkEntryTypeAllowlist(
 ): Iterable<Fault> {
   if (!Array.isArray(allowed)) return;
   // A pack of nothing but pick lists has no entry types to name.
-  if (allowed.length === 0 && listOf(pickLists).length === 0) {
+  if (allowed.length === 0 && listOrNone(pickLists).length === 0) {
     const message = "entry_type_allowlist must list at least one entry type";
     yield ["manifest-entry-type-allowlist-empty", "entry_type_allowlist", message];
   }
@@ -192,7 +192,7 @@ function* checkEntryCountStale(
   { entry_count: stated, entry_type_allowlist }: UncheckedManifest,
   { entries }: PackValidationContext,
 ): Iterable<Fault> {
-  const allowed = listOf(entry_type_allowlist);
+  const allowed = listOrNone(entry_type_allowlist);
   const count = entries.filter(({ type }) => allowed.includes(type)).length;
   if (typeof stated !== "number" || stated === count) return;
   const message = `entry_count ${stated} doesn't match actual ${count}; field is stamped at export time and shouldn't be hand-edited`;
@@ -203,7 +203,7 @@ function* checkContentEntryRules(
   manifest: UncheckedManifest,
   { entries, sourceLibrary }: PackValidationContext,
 ): Iterable<Fault> {
-  const allowed = listOf(manifest["entry_type_allowlist"]);
+  const allowed = listOrNone(manifest["entry_type_allowlist"]);
   const ids = new Set(entries.map(({ entry }) => entry["id"]));
   const sources = new Set(sourceLibrary.map(({ id }) => id));
   for (const { type, entry, body } of entries) {
@@ -218,17 +218,13 @@ function* checkContentEntryRules(
       const message = `entry "${id}" links to "${target}" which isn't in the pack`;
       yield ["content-wiki-link-broken-in-pack", `entry:${id}:link:${target}`, message];
     }
-    for (const cited of listOf(entry["sources"])) {
+    for (const cited of listOrNone(entry["sources"])) {
       const source = isMapping(cited) ? cited["id"] : cited;
       if (!isText(source) || sources.has(source)) continue;
       const message = `entry "${id}" cites source "${source}" which isn't in the source library`;
       yield ["content-source-not-in-library", `entry:${id}:source:${source}`, message];
     }
   }
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 /** The targets of a text's links, in order and with repeats. */
@@ -247,7 +243,7 @@ export function collectWikiLinkIdsDeep(value: unknown, seed: readonly string[] =
   const visit = (part: unknown, depth: number): void => {
     if (depth > DEEPEST_LINK) return;
     for (const target of extractWikiLinkIds(part)) targets.add(target);
-    for (const inner of isMapping(part) ? Object.values(part) : listOf(part)) visit(inner, depth + 1);
+    for (const inner of isMapping(part) ? Object.values(part) : listOrNone(part)) visit(inner, depth + 1);
   };
   visit(value, 0);
   return [...targets];

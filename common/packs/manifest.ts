@@ -2,7 +2,7 @@
  * The record that says what a pack is. An author keeps it in a file of their world; an archive carries a copy with a few
  * more keys. It is read leniently and written strictly, and both ways only the known keys remain, in one order.
  */
-import { isFilledText, isMapping, isOneOf, isText, shown } from "../unknown-values.ts";
+import { isFilledText, isMapping, isOneOf, isText, shown, trimmedText } from "../unknown-values.ts";
 import {
   isSupportId,
   isTemplateId,
@@ -154,7 +154,7 @@ export function salvagePackManifest(document: unknown): PackManifest | null {
   if (entry_count !== undefined && manifest.entry_count === undefined) {
     warnOfManifest(`entry_count "${shown(entry_count)}" not a non-negative integer; ignoring`);
   }
-  if (game_system !== undefined && !isTemplateId(trimmed(game_system))) {
+  if (game_system !== undefined && !isTemplateId(trimmedText(game_system))) {
     warnOfManifest(`game_system "${shown(game_system)}" is not a template id; ignoring`);
   }
   if (audience !== undefined && manifest.audience === undefined) {
@@ -238,14 +238,14 @@ function sourceRow(row: unknown): PackSourceRow | null {
 export function packGameSystemList(list: unknown, single: unknown): string[] {
   const ids = new Set<string>();
   for (const item of Array.isArray(list) ? list : []) {
-    const id = trimmed(item);
+    const id = trimmedText(item);
     if (!isTemplateId(id)) {
       console.warn(
         `[halvek] pack-manifest: game_systems entry "${shown(item)}" is not a template id; ignoring`,
       );
     } else if (ids.size < MAX_PACK_GAME_SYSTEMS) ids.add(id);
   }
-  return ids.size > 0 ? [...ids] : [trimmed(single)].filter(isTemplateId);
+  return ids.size > 0 ? [...ids] : [trimmedText(single)].filter(isTemplateId);
 }
 
 export function packGameSystemIds(manifest: unknown): string[] {
@@ -271,9 +271,4 @@ export function packFieldVisibility(raw: unknown): PackFieldVisibility | undefin
     return cells.length > 0 ? [[group, Object.fromEntries(cells)] as const] : [];
   });
   return groups.length > 0 ? Object.fromEntries(groups) : undefined;
-}
-
-/** A manifest's text without the blanks around it; empty for whatever is no text. */
-export function trimmed(value: unknown): string {
-  return isText(value) ? value.trim() : "";
 }

@@ -4,7 +4,7 @@ import { type AskChoices, CONTEXT_BUDGET_MODES } from "../../common/ai/assistant
 import { assistantMembers } from "../../common/bridge/assistant.ts";
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
-import { isFilledText, isMapping, isOneOf, isText } from "../../common/unknown-values.ts";
+import { isFilledText, isOneOf, isText, mappingOrEmpty, textOrEmpty } from "../../common/unknown-values.ts";
 import { askAssistant } from "../ai/assistant/ask-assistant.ts";
 import { askAssistantStub } from "../ai/assistant/assistant-stub.ts";
 import type { Conversations } from "../ai/assistant/conversations.ts";
@@ -14,7 +14,7 @@ import { sendMessage } from "../ai/client/send-message.ts";
 import { runLoreReviewScan } from "../ai/reviews/lore-review-scan.ts";
 import { runRuleContradictionScan } from "../ai/reviews/rule-contradiction-scan.ts";
 import { testSwitchOn } from "../base/development-switches.ts";
-import { textItems, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { textItems, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { pushTo } from "../shell/push.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
@@ -37,7 +37,7 @@ export function registerAiChannels(
   registry.handle(assistantMembers.halvekAiStatus, () => fetchBrokerStatus());
 
   registry.handle(assistantMembers.anthropicSendMessage, (request) => {
-    const { operation, system, messages, maxTokens } = fieldsOf(request);
+    const { operation, system, messages, maxTokens } = mappingOrEmpty(request);
     if (!isAiOperation(operation)) return UNRECOGNISED_REQUEST;
     return sendMessage({
       operation,
@@ -48,7 +48,7 @@ export function registerAiChannels(
   });
 
   registry.handleFrom(assistantMembers.assistantAsk, async ({ window }, request) => {
-    const { question, conversationHistory, options, streamId } = fieldsOf(request);
+    const { question, conversationHistory, options, streamId } = mappingOrEmpty(request);
     if (!isText(question)) throw new Error("Nothing was asked: the question is not a text.");
     const onAnswerText =
       isFilledText(streamId) && streamId.length <= MAX_STREAM_ID_CHARS
@@ -66,12 +66,12 @@ export function registerAiChannels(
   registerConversationChannels(registry, conversations);
 
   registry.handle(oneFileMembers.loreReviewScanEntry, (request) =>
-    runLoreReviewScan(requireDoverodizRoot(), textOrEmpty(fieldsOf(request)["entry_id"]), {
+    runLoreReviewScan(requireDoverodizRoot(), textOrEmpty(mappingOrEmpty(request)["entry_id"]), {
       threshold: currentThreshold(),
     }),
   );
   registry.handle(oneFileMembers.ruleContradictionScanPair, (request) => {
-    const { rule_id, entry_id } = fieldsOf(request);
+    const { rule_id, entry_id } = mappingOrEmpty(request);
     return runRuleContradictionScan(requireDoverodizRoot(), textOrEmpty(rule_id), textOrEmpty(entry_id), {
       threshold: currentThreshold(),
     });
@@ -83,7 +83,7 @@ function registerConversationChannels(registry: BridgeRegistry, conversations: C
   registry.handle(members.assistantConversationsList, () => conversations.listConversations());
   registry.handle(members.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
   registry.handle(members.assistantConversationsCreate, (input) => {
-    const { initialQuestion, focusedEntryId } = fieldsOf(input);
+    const { initialQuestion, focusedEntryId } = mappingOrEmpty(input);
     return conversations.createConversation({
       initialQuestion: textOrEmpty(initialQuestion),
       focusedEntryId: textOrUndefined(focusedEntryId),
@@ -114,10 +114,8 @@ function registerConversationChannels(registry: BridgeRegistry, conversations: C
   );
 }
 
-const fieldsOf = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
-
 function readMessages(value: unknown): AiMessage[] {
-  return (Array.isArray(value) ? value : []).map(fieldsOf).map(({ role, content }) => ({
+  return (Array.isArray(value) ? value : []).map(mappingOrEmpty).map(({ role, content }) => ({
     role: role === "assistant" ? role : "user",
     content: textOrEmpty(content),
   }));
@@ -125,7 +123,7 @@ function readMessages(value: unknown): AiMessage[] {
 
 /** These four and no more: the pinned entries, the calendar and the entries are the core's to read. */
 function readChoices(value: unknown): AskChoices {
-  const { focusedEntryId, excludeEntryIds, forceProceed, contextBudgetMode: mode } = fieldsOf(value);
+  const { focusedEntryId, excludeEntryIds, forceProceed, contextBudgetMode: mode } = mappingOrEmpty(value);
   return {
     focusedEntryId: textOrUndefined(focusedEntryId),
     excludeEntryIds: textItems(excludeEntryIds),

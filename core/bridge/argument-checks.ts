@@ -5,11 +5,6 @@ import { isMapping } from "../../common/unknown-values.ts";
  * a handler refuses, in the words of its family, whatever they do not accept.
  */
 
-/** Optional text; the feature refuses an empty one where it cannot do without. */
-export function textOrEmpty(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
 /** Optional text, such as a read token: anything else counts as not given. */
 export function textOrUndefined(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;

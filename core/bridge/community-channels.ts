@@ -1,7 +1,7 @@
 /** What the page asks of the community service. No channel takes an address, an account or a token, and none grants anything. */
 import { communityMembers as members } from "../../common/bridge/community.ts";
 import { anyText, rowsOrNone } from "../../common/readers.ts";
-import { isText } from "../../common/unknown-values.ts";
+import { isText, textOrEmpty } from "../../common/unknown-values.ts";
 import type { AppLog } from "../base/app-log.ts";
 import type { AchievementTriggers } from "../community/achievement-triggers.ts";
 import type { DiagnosticsDrafts } from "../community/diagnostics-drafts.ts";
@@ -26,7 +26,6 @@ import {
   fetchSupportThreads,
   openSupportThread,
 } from "../community/support-threads.ts";
-import { textOrEmpty } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export interface CommunityChannelServices {

@@ -4,7 +4,7 @@ import type { FrontMatter } from "../../common/entries.ts";
 import type { AcceptWordRequest, PinnedWord, Steering } from "../../common/languages/translator.ts";
 import type { WordSaveAnswer } from "../../common/languages/vocabulary.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
-import { isMapping, textsOf } from "../../common/unknown-values.ts";
+import { mappingOrEmpty, textOrEmpty, textsOf } from "../../common/unknown-values.ts";
 import type { MessageSender } from "../../runtime/index.ts";
 import { testSwitchOn } from "../base/development-switches.ts";
 import { PathEscapeError } from "../disk/world-file-access.ts";
@@ -23,7 +23,7 @@ import { type Translator, TRANSLATOR_STUB } from "../languages/translator-stub.t
 import { loadVocabularyEntry, saveVocabularyEntry, vocabularyWordExists } from "../languages/word-files.ts";
 import { listAllVocabulary, listVocabulary } from "../languages/word-index.ts";
 import { OneFileIntentRefused } from "../saving/one-file-intent.ts";
-import { textItems, textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { textItems, textOrUndefined } from "./argument-checks.ts";
 import { sentInPortions } from "./long-lists.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
@@ -69,7 +69,7 @@ function registerVocabularyChannels(registry: BridgeRegistry, services: Language
           body as string,
           textOrUndefined(token),
         );
-        if (!existed && fieldsOf(frontmatter)["added_by"] !== "ai-generated") {
+        if (!existed && mappingOrEmpty(frontmatter)["added_by"] !== "ai-generated") {
           await services.recordAchievementCandidate("language_word_coined").catch(() => undefined);
         }
         return { ok: true, ...saved };
@@ -135,27 +135,27 @@ function registerTranslatorChannels(registry: BridgeRegistry, services: Language
     translator().regenerateWord({
       ...inOpenWorld(request, "languageId", "english", "translationContext", "sourceInput"),
       ...readSteering(request),
-      rejectionList: textItems(fieldsOf(request)["rejectionList"]),
+      rejectionList: textItems(mappingOrEmpty(request)["rejectionList"]),
     }),
   );
   registry.handle(languageMembers.translatorRegeneratePhrase, (request) =>
     translator().regeneratePhrase({
       ...inOpenWorld(request, "languageId", "sourceInput", "fullTranslation", "selectedText", "instruction"),
       ...readSteering(request),
-      direction: fieldsOf(request)["direction"] === "to-english" ? "to-english" : "to-language",
+      direction: mappingOrEmpty(request)["direction"] === "to-english" ? "to-english" : "to-language",
     }),
   );
   registry.handle(languageMembers.translatorAcceptWord, (request) =>
     acceptWord({
       ...inOpenWorld(request, "languageId", "sourceInput"),
-      word: readWordToAccept(fieldsOf(request)["word"]),
-      edited: fieldsOf(request)["edited"] === true,
+      word: readWordToAccept(mappingOrEmpty(request)["word"]),
+      edited: mappingOrEmpty(request)["edited"] === true,
     }),
   );
   registry.handle(languageMembers.translatorGeneratePronunciation, (request) =>
     translator().generatePronunciation({
       ...inOpenWorld(request, "languageId", "wordId"),
-      force: fieldsOf(request)["force"] === true,
+      force: mappingOrEmpty(request)["force"] === true,
     }),
   );
   registry.handle(languageMembers.translatorGenerateAdHocPronunciation, (request) =>
@@ -164,7 +164,7 @@ function registerTranslatorChannels(registry: BridgeRegistry, services: Language
   registry.handle(languageMembers.translatorGetPronunciationBatch, (request) =>
     getPronunciationBatch({
       ...inOpenWorld(request, "languageId"),
-      slugs: textItems(fieldsOf(request)["slugs"]),
+      slugs: textItems(mappingOrEmpty(request)["slugs"]),
     }),
   );
 }
@@ -173,7 +173,7 @@ function registerHistoryChannels(registry: BridgeRegistry, history: TranslatorHi
   registry.handle(languageMembers.translatorHistoryList, () => history.listHistory());
   registry.handle(languageMembers.translatorHistoryAdd, (entry) => history.addHistoryEntry(entry));
   registry.handle(languageMembers.translatorHistoryRecordAccepted, (accepted) => {
-    const { id, wordIds } = fieldsOf(accepted);
+    const { id, wordIds } = mappingOrEmpty(accepted);
     return history.recordAcceptedWords(textOrEmpty(id), textItems(wordIds));
   });
   registry.handle(languageMembers.translatorHistoryDelete, async (id) => ({
@@ -186,10 +186,8 @@ function registerHistoryChannels(registry: BridgeRegistry, history: TranslatorHi
   });
 }
 
-const fieldsOf = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
-
 function readSteering(request: unknown): Steering {
-  const { register, mode, pinnedWords } = fieldsOf(request);
+  const { register, mode, pinnedWords } = mappingOrEmpty(request);
   return {
     register: textOrUndefined(register) ?? null,
     mode: textOrUndefined(mode) ?? null,
@@ -211,6 +209,6 @@ function readWordToAccept(word: unknown): AcceptWordRequest["word"] {
       "pronunciation",
       "notes",
     ),
-    compounds_of: textItems(fieldsOf(word)["compounds_of"]),
+    compounds_of: textItems(mappingOrEmpty(word)["compounds_of"]),
   };
 }

@@ -6,7 +6,7 @@ import { packMembers } from "../../common/bridge/packs.ts";
 import { PACK_IMPORT_ACTIONS } from "../../common/packs/import.ts";
 import { parseSupportChoices } from "../../common/packs/support.ts";
 import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
-import { isFilledText, isMapping, isOneOf, isText } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping, isOneOf, isText, textOrEmpty } from "../../common/unknown-values.ts";
 import type { Dialogs, Messages } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { listCachedPacks, removeCachedPack } from "../packs/cache/cached-packs.ts";
@@ -23,7 +23,6 @@ import { previewPackRollback, previewPackUpdate } from "../packs/update/update-p
 import { pushToAll } from "../shell/push.ts";
 import { readInstalledPacks } from "../singletons/installed-packs.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
-import { textOrEmpty } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 

@@ -5,7 +5,7 @@
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
 import type { NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import { loreReviewFindings, ruleContradictionFindings } from "../singletons/findings.ts";
 import type { FindingsStore } from "../singletons/findings.ts";
@@ -18,7 +18,7 @@ import {
 import type { IgnoreList } from "../singletons/ignore-lists.ts";
 import { listPinned, pinEntry, unpinEntry } from "../singletons/pinned-context.ts";
 import { deleteSet, listSets, upsertSet } from "../singletons/random-filter-sets.ts";
-import { textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerReviewChannels(registry: BridgeRegistry): void {

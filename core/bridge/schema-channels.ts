@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import { schemaMembers } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
+import { isBundledSchemaId } from "../formats/entry-types/built-in-schemas.ts";
 import { readGameSystemState } from "../formats/entry-types/game-system-config.ts";
 import { createWorldWithTemplate, inspectNewWorldFolder } from "../schemas/new-world.ts";
 import type { NewWorldPresets } from "../schemas/new-world.ts";
@@ -15,7 +16,6 @@ import {
 } from "../schemas/personal-defaults.ts";
 import { applyTemplateToFreshWorld, ensureSchemasMigrated } from "../schemas/schema-migration.ts";
 import {
-  isBundledSchemaId,
   listActiveTemplateSchemaIds,
   listActiveTemplateSchemaShapes,
   listBundledSchemaIds,

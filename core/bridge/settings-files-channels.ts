@@ -1,7 +1,7 @@
 /** What the page asks of the open world's settings files: variables, presets, event types, anchors, names, profile. */
 import { oneFileMembers } from "../../common/bridge/one-file.ts";
 import type { ExpectedPrior } from "../../common/one-file.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import type { EventTypeConfig, SimPreset, TimelineAnchor } from "../../common/world-settings.ts";
 import { issueReadToken, redeemReadToken, type ReadTokenFamily } from "../singletons/read-tokens.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
@@ -12,7 +12,7 @@ import { SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
 import { readAnchorsWithBytes, readCalendarConfig, writeAnchors } from "../singletons/timeline-anchors.ts";
 import { deleteVariable, listVariables, upsertVariable } from "../singletons/variables.ts";
 import { setWorldProfile } from "../singletons/world-profile.ts";
-import { textOrEmpty, textOrUndefined } from "./argument-checks.ts";
+import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerSettingsFilesChannels(registry: BridgeRegistry): void {

@@ -4,7 +4,7 @@ import { isAbsolute } from "node:path";
 import { authoringMembers as members } from "../../common/bridge/authoring.ts";
 import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
 import { ARTWORK_IMPORT_EXTS } from "../../common/studio/artwork.ts";
-import { isMapping, isText, shown } from "../../common/unknown-values.ts";
+import { isMapping, isText, listOrNone, shown, textOrEmpty } from "../../common/unknown-values.ts";
 import type { Dialogs, OpenDialogOptions } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { confinedFullPath } from "../disk/world-file-access.ts";
@@ -99,8 +99,6 @@ export function registerStudioChannels(registry: BridgeRegistry, services: Studi
 
 const baseOf = (packId: unknown) => authorBase(world(), packId);
 const now = () => new Date().toISOString();
-const listOrNone = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const textOrEmpty = (value: unknown): string => (isText(value) ? value : "");
 
 /** For `catch`: some refusals reach the screen with the field at fault in front. */
 function namingTheField(error: unknown): never {

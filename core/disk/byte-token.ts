@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import type { ByteToken, PersistedIdentity } from "../../common/persistence.ts";
+import { ABSENT, type ByteToken, type PersistedIdentity } from "../../common/persistence.ts";
 import { OBJECT_UID_FIELD } from "./object-uid.ts";
 
 /**
@@ -8,6 +8,11 @@ import { OBJECT_UID_FIELD } from "./object-uid.ts";
  */
 export function entryByteHash(text: string): ByteToken {
   return hash("sha256", text);
+}
+
+/** The token of a text file that may not be there. */
+export function tokenOfText(text: string | null): ByteToken {
+  return text === null ? ABSENT : entryByteHash(text);
 }
 
 /** A token that can stand for a file: 64 lower-case hex digits. */

@@ -1,7 +1,8 @@
 // The text of one calendar, `calendars/<id>.yaml`: the test that decides what is a calendar, its reader and writer, and
 // what a save makes of the text on disk. Touches no disk.
 
-import type { CalendarDefinition, LeapRule } from "../../common/calendars.ts";
+import type { CalendarDefinition } from "../../common/calendars.ts";
+import { canonicalLeapRule } from "../../common/calendars.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../disk/object-uid.ts";
 import { yamlCompat } from "../../common/yaml.ts";
@@ -41,7 +42,7 @@ export function serialiseCalendarYaml(calendar: CalendarDefinition): string {
     year_zero: calendar.year_zero,
     months: calendar.months.map(({ name, days, season }) => ({ name, days, season })),
     weekdays: [...calendar.weekdays],
-    leap_rule: canonicaliseLeapRule(calendar.leap_rule),
+    leap_rule: canonicalLeapRule(calendar.leap_rule),
     moons: calendar.moons.map(({ name, cycle_days, phase_symbols: symbols }) => ({
       name,
       cycle_days,
@@ -58,12 +59,6 @@ export function serialiseCalendarYaml(calendar: CalendarDefinition): string {
     updated_at: calendar.updated_at,
   };
   return yamlCompat.dump(record, DUMP_OPTIONS);
-}
-
-function canonicaliseLeapRule(rule: LeapRule): LeapRule {
-  if (rule.kind !== "every_n_years") return { kind: rule.kind };
-  const { kind, n, leap_month_index, leap_days } = rule;
-  return { kind, n, leap_month_index, leap_days };
 }
 
 /** The text a save lands, made from the calendar and the text it replaces (null: there is no file). */

@@ -13,6 +13,7 @@ import {
   RELATIONSHIP_EDGE_ANCHORS,
 } from "./preserve-unknown-content.ts";
 import { RESERVED_ID_STEMS } from "./relationship-names.ts";
+import { isMissing } from "./relationship-type-format.ts";
 
 const UNKNOWN_CONTENT = "<unknown-content>";
 const OPTIONAL_TEXTS = ["notes", "mirror_of", "valid_from", "valid_to"] as const;
@@ -139,8 +140,4 @@ function requireText(value: unknown, edgeId: string | null, path: string): strin
   if (isMissing(value)) throw new RelationshipEdgeShapeError(edgeId, path, "is required");
   if (typeof value !== "string") throw new RelationshipEdgeShapeError(edgeId, path, "must be a string");
   return value;
-}
-
-function isMissing(value: unknown): boolean {
-  return value === undefined || value === null || value === "";
 }

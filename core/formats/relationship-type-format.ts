@@ -211,7 +211,7 @@ function requireText(value: unknown, typeId: string | null, path: string): strin
   return value;
 }
 
-function isMissing(value: unknown): boolean {
+export function isMissing(value: unknown): boolean {
   return value === undefined || value === null || value === "";
 }
 

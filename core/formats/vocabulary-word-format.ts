@@ -10,7 +10,7 @@ import {
   wordPath,
 } from "../../common/languages/vocabulary.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
-import { hasText, isMapping, isOneOf, isText } from "../../common/unknown-values.ts";
+import { hasText, isMapping, isOneOf, isText, listOrNone } from "../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD, resolveObjectUidForWrite } from "../disk/object-uid.ts";
 import { keepComments } from "./commented-front-matter.ts";
 import { serializeMarkdown } from "./entry-file-format.ts";
@@ -74,8 +74,8 @@ export function readIndexEntry(
   text: string,
 ): VocabularyIndexEntry {
   const { headword, meanings, part_of_speech, added_by, compounds_of } = parseMarkdownUncached(text).data;
-  const taken = itemsOf(meanings).flatMap(readMeaning);
-  const roots = itemsOf(compounds_of)
+  const taken = listOrNone(meanings).flatMap(readMeaning);
+  const roots = listOrNone(compounds_of)
     .filter(isText)
     .map((root) => root.replace(/^\[\[|\]\]$/g, "").trim())
     .filter((root) => root !== "");
@@ -92,8 +92,6 @@ export function readIndexEntry(
     ...(roots.length > 0 && { compoundsOf: roots }),
   };
 }
-
-const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function readMeaning(row: unknown): WordMeaning[] {
   const { english, context, register, notes } = isMapping(row) ? row : {};

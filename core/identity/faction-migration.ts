@@ -17,6 +17,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { counted } from "../../common/display-words.ts";
 import type {
   FactionMigrationOutcome,
   FactionMigrationRunResult,
@@ -55,7 +56,6 @@ import {
   reportPathAt,
 } from "./faction-migration-records.ts";
 import { checkPlanInvariants, checkPlannedOrganisationIsWellFormed } from "./faction-plan.ts";
-import { counted } from "./counted.ts";
 import { type PreviewOptions, previewWithFiles } from "./faction-preview.ts";
 import { rewriteEntry } from "./faction-rewrite.ts";
 import { landWatched, type MigrationWatcher, replacing, STOPPED, UNWATCHED } from "./migration-watch.ts";

@@ -4,6 +4,7 @@ import { isUtf8 } from "node:buffer";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 
+import { counted } from "../../common/display-words.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type {
   FactionMigrationPreflight,
@@ -17,7 +18,6 @@ import { listMarkdownFiles } from "../disk/markdown-files.ts";
 import { readEntryFileBytes } from "../disk/world-file-access.ts";
 import { type FolderMap, splitRelativePath } from "../formats/entry-file-format.ts";
 import { layoutFileName } from "../world/tree-layouts.ts";
-import { counted } from "./counted.ts";
 import { readMigrationMarker } from "./faction-migration-records.ts";
 import { planFactionOrganisationMigration } from "./faction-plan.ts";
 import type { FactionMigrationWorld } from "./faction-rows.ts";

@@ -19,6 +19,7 @@
  */
 import { readFile } from "node:fs/promises";
 
+import { counted } from "../../common/display-words.ts";
 import type {
   EntryIdentityMigrationResult,
   EntryIdentityPreflight,
@@ -56,7 +57,6 @@ import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
 import { MANIFEST_RELATIVE_PATH } from "../world/occupancy/occupancy-places.ts";
-import { counted } from "./counted.ts";
 import { landWatched, type MigrationWatcher, replacing, STOPPED, UNWATCHED } from "./migration-watch.ts";
 import { createVerifiedBackup, stampOf } from "./verified-backup.ts";
 import { byCodeUnits } from "../../common/text-order.ts";

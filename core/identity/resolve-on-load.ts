@@ -4,6 +4,7 @@
  */
 import { resolve } from "node:path";
 
+import { inWords } from "../../common/display-words.ts";
 import type { IdentityAsk, IdentityResolutionReport } from "../../common/identity.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
@@ -119,7 +120,6 @@ export function whichIsOriginalSentence(
   paths: readonly string[],
   reason: UndecidableReason | "holder-changed",
 ): string {
-  const names = `${paths.slice(0, -1).join(", ")} and ${paths.at(-1)}`;
   const why =
     reason === "holder-changed"
       ? "The files changed while Tavro was checking them."
@@ -128,7 +128,7 @@ export function whichIsOriginalSentence(
     paths.length > 2
       ? "each of the other files gets its own identity"
       : "the other file gets its own identity";
-  return `${names} share one identity. ${why} Choose the original: it keeps everything shared or linked to it, and ${rest}.`;
+  return `${inWords(paths)} share one identity. ${why} Choose the original: it keeps everything shared or linked to it, and ${rest}.`;
 }
 
 export function fixedSentence({ copy, original }: { copy: string; original: string }): string {

@@ -9,8 +9,8 @@ import type {
 import type { VocabularyEntry } from "../../common/languages/vocabulary.ts";
 import { slugify } from "../../common/languages/word-folding.ts";
 import { ABSENT } from "../../common/persistence.ts";
-import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
-import { readProposedWord, trimmedText } from "./translator-answer.ts";
+import { isMapping, isText, messageOf, trimmedText } from "../../common/unknown-values.ts";
+import { readProposedWord } from "./translator-answer.ts";
 import { collaboratorsOf, failure, type OperationOptions } from "./translator-operation.ts";
 
 const QUOTED_SOURCE_CHARS = 160;

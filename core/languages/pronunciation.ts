@@ -10,11 +10,11 @@ import type {
   TranslatorOutcome,
 } from "../../common/languages/translator.ts";
 import type { VocabularyEntry } from "../../common/languages/vocabulary.ts";
-import { hasText, isText } from "../../common/unknown-values.ts";
+import { hasText, isText, trimmedText } from "../../common/unknown-values.ts";
 import type { SendMessage } from "../ai/client/send-message.ts";
 import { lines, paragraphs } from "./prompt-layout.ts";
 import { formatWritingSystem } from "./system-prompt.ts";
-import { trimmedText, tryParseJson } from "./translator-answer.ts";
+import { tryParseJson } from "./translator-answer.ts";
 import { brokerFailure, collaboratorsOf, failure, type OperationOptions } from "./translator-operation.ts";
 
 const ABOUT_SOUND =

@@ -5,12 +5,12 @@ import type {
   RegenerateWordRequest,
   WordRegenerationResult,
 } from "../../common/languages/translator.ts";
-import { hasText } from "../../common/unknown-values.ts";
+import { hasText, trimmedText } from "../../common/unknown-values.ts";
 import { canonicalTermsInText } from "./established-words.ts";
 import { type LanguageContext, loadLanguageContext } from "./language-context.ts";
 import { lines, paragraphs } from "./prompt-layout.ts";
 import { composeSystemPrompt } from "./system-prompt.ts";
-import { normaliseNewWords, readProposedWord, trimmedText, tryParseJson } from "./translator-answer.ts";
+import { normaliseNewWords, readProposedWord, tryParseJson } from "./translator-answer.ts";
 import {
   brokerFailure,
   callFacts,

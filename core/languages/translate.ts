@@ -6,12 +6,12 @@ import {
   type TranslationDirection,
   type TranslationResult,
 } from "../../common/languages/translator.ts";
-import { hasText, messageOf } from "../../common/unknown-values.ts";
+import { hasText, messageOf, trimmedText } from "../../common/unknown-values.ts";
 import { canonicalTermsInText } from "./established-words.ts";
 import { type LanguageGate, loadLanguageContext } from "./language-context.ts";
 import { paragraphs, section } from "./prompt-layout.ts";
 import { composeSystemPrompt } from "./system-prompt.ts";
-import { normaliseNewWords, trimmedText, tryParseJson } from "./translator-answer.ts";
+import { normaliseNewWords, tryParseJson } from "./translator-answer.ts";
 import {
   brokerFailure,
   callFacts,

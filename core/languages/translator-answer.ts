@@ -1,7 +1,7 @@
 /** Reads what the model answered. Of any answer only texts come out. */
 import type { ProposedWord } from "../../common/languages/translator.ts";
 import { slugify } from "../../common/languages/word-folding.ts";
-import { hasText, isMapping, isText } from "../../common/unknown-values.ts";
+import { hasText, isMapping } from "../../common/unknown-values.ts";
 
 export type TranslatorAnswer = Readonly<Record<string, unknown>>;
 
@@ -24,8 +24,6 @@ export function tryParseJson(text: string): TranslatorAnswer | null {
     return null;
   }
 }
-
-export const trimmedText = (value: unknown): string => (isText(value) ? value.trim() : "");
 
 /** Null without a headword or a meaning. */
 export function readProposedWord(value: unknown): ProposedWord | null {

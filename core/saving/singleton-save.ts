@@ -12,7 +12,7 @@ import type {
   PersistenceStatus,
 } from "../../common/persistence.ts";
 import { hasText, messageOf } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../disk/byte-token.ts";
+import { entryByteHash, tokenOfText } from "../disk/byte-token.ts";
 import { commitPreparedWrites, sentences } from "../disk/landing.ts";
 import { dispatchSingletonIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
@@ -281,8 +281,4 @@ function outcomeOfLanding(
         ),
       };
   }
-}
-
-function tokenOfText(text: string | null): ByteToken {
-  return text === null ? ABSENT : entryByteHash(text);
 }

@@ -1,12 +1,13 @@
 // A person's own versions of entry types, kept in the data folder outside every world. A new world gets them
 // in place of the built-in ones.
 
-import { mkdir, readdir, readFile } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
-import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
+import type { PersonalDefaultRecord } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { namesInFolder, readTextIfPresent } from "../base/files-if-present.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import {
   parseSchemaYaml,
@@ -14,6 +15,7 @@ import {
   schemaToMapping,
   SchemaShapeError,
 } from "../formats/entry-types/schema-format.ts";
+import { withoutIdentity } from "./preset-file.ts";
 
 export const PERSONAL_DEFAULTS_DIRNAME = "halvek-personal-defaults";
 export const SCHEMAS_SUBDIR = "schemas";
@@ -59,13 +61,7 @@ export function looksLikeSchemaId(id: unknown): id is string {
 export async function listPersonalDefaults(): Promise<string[]> {
   if (!home) return [];
   const folder = path.join(home.dataFolder, PERSONAL_DEFAULTS_DIRNAME, SCHEMAS_SUBDIR);
-  let names: string[];
-  try {
-    names = await readdir(folder);
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
+  const names = await namesInFolder(folder);
   const ids: string[] = [];
   for (const name of names) {
     if (!name.endsWith(".yaml")) continue;
@@ -87,14 +83,8 @@ export async function listPersonalDefaults(): Promise<string[]> {
 export async function getPersonalDefault(schemaId: string): Promise<PersonalDefaultRecord | null> {
   requireId(schemaId, schemaId, "id");
   if (!home) return null;
-  let text: string;
-  try {
-    text = await readFile(path.join(home.dataFolder, relativeFile(schemaId)), "utf8");
-  } catch (error) {
-    if (isNotFound(error)) return null;
-    throw error;
-  }
-  return parsePersonalDefault(schemaId, text);
+  const text = await readTextIfPresent(path.join(home.dataFolder, relativeFile(schemaId)));
+  return text === null ? null : parsePersonalDefault(schemaId, text);
 }
 
 export async function writePersonalDefault(record: PersonalDefaultRecord): Promise<void> {
@@ -150,11 +140,6 @@ export function parsePersonalDefault(schemaId: string, yamlText: string): Person
     const field = error instanceof SchemaShapeError ? `schema.${error.path}` : "schema";
     return fail(field, messageOf(error));
   }
-}
-
-function withoutIdentity(schema: Schema): Schema {
-  const { object_uid: _, ...content } = schema;
-  return content;
 }
 
 function requireId(id: unknown, named: unknown, field: string): asserts id is string {

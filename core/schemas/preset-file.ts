@@ -4,7 +4,7 @@
 import type { EnumList } from "../../common/one-file.ts";
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { parseEnumListYaml, serialiseEnumList } from "../formats/pick-list-format.ts";
 import {
@@ -86,7 +86,7 @@ export function parsePreset(text: string): SchemaPreset {
   if (file["halvek_preset"] !== PRESET_FORMAT_VERSION) {
     throw new PresetFileError("This preset was made by a newer version of Tavro. Update Tavro to use it.");
   }
-  const name = textOf(file["name"]).trim();
+  const name = textOrEmpty(file["name"]).trim();
   if (!isPresetName(name)) throw new PresetFileError("This preset has no usable name.");
 
   const { id, description, game_system, created, schemas, enum_lists } = file;
@@ -102,11 +102,11 @@ export function parsePreset(text: string): SchemaPreset {
     throw new PresetFileError(`This preset holds more than ${PRESET_MAX_ENUM_LISTS} pick lists.`);
   }
   return {
-    id: PRESET_ID_RE.test(textOf(id)) ? textOf(id) : presetIdFromName(name),
+    id: PRESET_ID_RE.test(textOrEmpty(id)) ? textOrEmpty(id) : presetIdFromName(name),
     name,
-    description: presetDescription(textOf(description)),
-    game_system: /^[a-z0-9][a-z0-9-]*$/.test(textOf(game_system)) ? textOf(game_system) : null,
-    created: /^\d{4}-\d{2}-\d{2}$/.test(textOf(created)) ? textOf(created) : "",
+    description: presetDescription(textOrEmpty(description)),
+    game_system: /^[a-z0-9][a-z0-9-]*$/.test(textOrEmpty(game_system)) ? textOrEmpty(game_system) : null,
+    created: /^\d{4}-\d{2}-\d{2}$/.test(textOrEmpty(created)) ? textOrEmpty(created) : "",
     schemas: readItems(schemas, parseSchemaYaml, { one: "Entry type", called: "the entry type" }),
     enum_lists: readItems(lists, parseEnumListYaml, { one: "Pick list", called: "the pick list" }),
   };
@@ -192,8 +192,4 @@ function readItems<Item extends { id: string; name: string; object_uid?: unknown
     taken.add(read.id);
     return withoutIdentity(read) as Item;
   });
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -6,6 +6,7 @@ import path from "node:path";
 
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { readTextIfPresent } from "../base/files-if-present.ts";
 import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
 import {
   isPresetName,
@@ -63,15 +64,9 @@ export function createPresetLibrary({ dataFolder, trashDeviceFiles }: PresetLibr
   }
 
   async function getPreset(id: string): Promise<SchemaPreset | null> {
-    let text: string;
-    try {
-      text = await readFile(fileOf(id), "utf8");
-    } catch (error) {
-      if (isNotFound(error)) return null;
-      throw error;
-    }
+    const text = await readTextIfPresent(fileOf(id));
     // The file's name is the id, whatever it says inside.
-    return { ...parsePreset(text), id };
+    return text === null ? null : { ...parsePreset(text), id };
   }
 
   async function saveNewPreset(preset: SchemaPreset): Promise<SchemaPresetSummary> {

@@ -418,6 +418,6 @@ function hashOrAbsent(text: string | null): string {
   return text === null ? "absent" : entryByteHash(text);
 }
 
-function refuse(reason: TemplateSwitchRefusal["reason"], detail: string): TemplateSwitchRefusal {
+export function refuse(reason: TemplateSwitchRefusal["reason"], detail: string): TemplateSwitchRefusal {
   return { status: "refused", reason, detail };
 }

@@ -20,7 +20,7 @@ import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import { serialiseGameSystemConfig } from "../formats/entry-types/game-system-config.ts";
 import { TEMPLATE_ATTRIBUTION_FILENAME } from "../formats/entry-types/system-templates.ts";
-import { buildPlan, GAME_SYSTEM_RECORD } from "./template-switch-plan.ts";
+import { buildPlan, GAME_SYSTEM_RECORD, refuse } from "./template-switch-plan.ts";
 import type { TemplateSwitchWork } from "./template-switch-plan.ts";
 import {
   commitChange,
@@ -195,8 +195,4 @@ async function writeSwitchFile(root: string, relativePath: string, text: string)
   const file = await prepareFileInWorld(root, relativePath);
   const temporary = `${file}.switch-${process.pid}-${Date.now()}.tmp`;
   await writeFileAtomically(file, text, { temporary });
-}
-
-function refuse(reason: TemplateSwitchRefusal["reason"], detail: string): TemplateSwitchRefusal {
-  return { status: "refused", reason, detail };
 }

@@ -4,16 +4,16 @@
 import type { EnumList } from "../../common/one-file.ts";
 import { type ByteToken, ABSENT } from "../../common/persistence.ts";
 import { createHash } from "node:crypto";
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
+import { namesInFolder } from "../base/files-if-present.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { commitPaths, isRepo } from "../git/repository.ts";
 import { readLineageActivation } from "../disk/lineage-fence.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { withoutIdentity } from "./preset-file.ts";
 import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
@@ -35,7 +35,7 @@ export type WorldSchemaFiles = ReadonlyMap<string, WorldSchemaFile>;
 export async function readWorldSchemas(root: string): Promise<WorldSchemaFiles> {
   const folder = path.join(root, SCHEMAS_FOLDER_NAME);
   const files = new Map<string, WorldSchemaFile>();
-  for (const name of (await namesIn(folder)).filter(isSchemaFileName).toSorted()) {
+  for (const name of (await namesInFolder(folder)).filter(isSchemaFileName).toSorted()) {
     const raw = await readFile(path.join(folder, name), "utf8");
     const value = parseIfSchema(raw);
     const id = value?.id ?? name.slice(0, -".yaml".length);
@@ -137,13 +137,4 @@ export async function existingPaths(root: string, paths: readonly string[]): Pro
 /** Stands for everything a preview read and decided: the change compares it with its own. */
 export function previewToken(lines: readonly string[]): string {
   return createHash("sha256").update(lines.join("\n"), "utf8").digest("hex");
-}
-
-async function namesIn(folder: string): Promise<string[]> {
-  try {
-    return await readdir(folder);
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
 }

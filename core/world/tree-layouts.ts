@@ -14,7 +14,7 @@ import {
   type TreeLayout,
   type TreePosition,
 } from "../../common/tree-layouts.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isMapping, isText } from "../../common/unknown-values.ts";
 import { type HeldStateFile, isNotFound, withStateFile } from "../base/state-files.ts";
 
 export const LAYOUT_DIRNAME = "halvek-tree-layout";
@@ -209,10 +209,6 @@ function positionsOf(value: unknown, isKept: (id: string) => boolean = () => tru
 
 function itemsOf<Item>(value: unknown, isItem: (item: unknown) => item is Item): Item[] {
   return Array.isArray(value) ? value.filter(isItem) : [];
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === "string";
 }
 
 function isPosition(value: unknown): value is TreePosition {

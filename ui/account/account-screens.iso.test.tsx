@@ -2,7 +2,7 @@
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, assert, beforeEach, expect, test, vi } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import type { AccountService } from "../../test/services/account-state.ts";
 import { accountStandIn } from "../../test/services/account.ts";
 import { type Account, PEOPLE } from "../../test/services/frame/accounts.ts";
@@ -37,7 +37,6 @@ const field = (label: string) => screen.findByLabelText<HTMLInputElement>(label,
 const type = async (label: string, value: string) =>
   fireEvent.change(await field(label), { target: { value } });
 const pressEnter = async (label: string) => fireEvent.keyDown(await field(label), { key: "Enter" });
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 const follow = async (name: string) => fireEvent.click(await screen.findByRole("link", { name }));
 const notices = () => useNotificationStore.getState().events.map(({ message }) => message);
 

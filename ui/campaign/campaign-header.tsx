@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { createPortal } from "react-dom";
 
+import { counted } from "../../common/display-words.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { IconButton } from "../widgets/icon-button.tsx";
 import { Menu } from "../widgets/menu.tsx";
@@ -11,7 +12,7 @@ import { releaseCampaign, useCampaign } from "./held-campaign.ts";
 import { useDateStatus } from "./journal/date-section.tsx";
 import type { Campaign } from "./store/campaign-record.ts";
 import { openSession } from "./store/sessions.ts";
-import { counted, dateLabel } from "./words.ts";
+import { dateLabel } from "./words.ts";
 
 function subtitleOf(campaign: Campaign, worldDate: string | null): string {
   const open = openSession(campaign);

@@ -1,7 +1,5 @@
 /** The small turns of phrase that the campaign's sentences share. */
 
-export { counted, inWords as listed } from "../store/rules/display-words.ts";
-
 export const UNNAMED_PLAYER = "Unnamed player";
 export const UNNAMED_GROUP = "A group this campaign has no name for";
 export const UNNAMED_OBJECT = "Something no longer in your world";
@@ -14,7 +12,7 @@ export function firstFive(labels: readonly string[]): string {
 export function dateLabel(iso: string | null | undefined): string {
   const time = Date.parse(iso ?? "");
   if (Number.isNaN(time)) return "no date recorded";
-  return new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
+  return new Date(time).toLocaleDateString("en-GB", { day: "numeric", month: "short", year: "numeric" });
 }
 
 export function countdownOf(remainingMs: number): string {
@@ -25,7 +23,7 @@ export function countdownOf(remainingMs: number): string {
 export function clockLabel(iso: string): string {
   const time = Date.parse(iso);
   if (Number.isNaN(time)) return "";
-  return new Date(time).toLocaleTimeString(undefined, {
+  return new Date(time).toLocaleTimeString("en-GB", {
     hour: "2-digit",
     minute: "2-digit",
     hourCycle: "h23",

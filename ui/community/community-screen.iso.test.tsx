@@ -2,7 +2,7 @@
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { accountStandIn } from "../../test/services/account.ts";
 import { communityStandIn } from "../../test/services/community.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
@@ -12,7 +12,6 @@ import { useAccountStore } from "../account/account-store.ts";
 import { unsavedWork } from "../services/close-guard.ts";
 import { useCommunitySupportStore } from "./model/support-store.ts";
 
-const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
 const field = (name: string | RegExp) => screen.findByRole<HTMLTextAreaElement>("textbox", { name });
 const type = async (name: string | RegExp, value: string) =>
   fireEvent.change(await field(name), { target: { value } });

@@ -2,13 +2,12 @@
 import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { discordStandIn } from "../../test/services/discord.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../test/signed-in.ts";
 
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 const UID = "abcdef00-0000-4000-8000-000000000001";
 
 test("Discord is connected, used and lost from the settings", async () => {

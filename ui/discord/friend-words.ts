@@ -1,4 +1,5 @@
 import type { DiscordFriend, RelationshipRefusal } from "../../common/discord/friends.ts";
+import { counted } from "../../common/display-words.ts";
 
 const STATUS_TEXT: Record<DiscordFriend["status"], string> = {
   online: "Online",
@@ -21,7 +22,7 @@ export function friendDetail({ username, relationship, status }: DiscordFriend):
 
 export function friendsCountText(count: number | null): string {
   const what = "See who is online, and block or unblock people.";
-  return count === null ? what : `${count.toLocaleString()} ${count === 1 ? "friend" : "friends"}. ${what}`;
+  return count === null ? what : `${counted(count, "friend")}. ${what}`;
 }
 
 export function relationshipRefusalText(reason: RelationshipRefusal, name: string): string {

@@ -1,5 +1,5 @@
+import { counted } from "../../common/display-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { counted } from "../store/rules/display-words.ts";
 import { linkWords, NO_NAMES, withLinksAs } from "./link-names.ts";
 
 const [SPACE, NO_BREAK_SPACE, DASH, SMALL_A, SMALL_Z] = [0x20, 0xa0, 0x2014, 0x61, 0x7a];

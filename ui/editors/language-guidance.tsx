@@ -2,12 +2,11 @@
 import type { ReactNode } from "react";
 
 import { readLanguageEntry } from "../../common/languages/language-entry.ts";
-import { ownValue } from "../../common/unknown-values.ts";
+import { isMapping, ownValue } from "../../common/unknown-values.ts";
 import { KeptValue } from "../editing/form/fields/kept-value.tsx";
 import { isBlank, textOf } from "../editing/form/stored-shapes.ts";
 import { promptDialog } from "../services/dialogs.tsx";
 import { slugify } from "../store/entry-paths.ts";
-import { isPlainRecord } from "../store/rules/plain-record.ts";
 import { listOrNone, recordsIn, textOrEmpty, wordsIn } from "../store/rules/stored-values.ts";
 import { Button } from "../widgets/button.tsx";
 import { ChipListField } from "../widgets/chip-list-field.tsx";
@@ -70,7 +69,7 @@ function Rows({ value, onChange, name, newRow = async () => ({}), children }: Ro
       {rows.map((row, position) => {
         const remove = () => onChange(rows.toSpliced(position, 1));
         const label = `${name} ${position + 1}`;
-        if (!isPlainRecord(row))
+        if (!isMapping(row))
           return <KeptValue key={position} label={`The ${label}`} value={row} onClear={remove} />;
         return (
           <div key={position} className="editors-record" role="group" aria-label={label}>
@@ -234,10 +233,10 @@ const DISPLAYS = [
 
 function WritingSystem() {
   const { value, onChange } = useStored("writing_system");
-  if (!isBlank(value) && !isPlainRecord(value)) {
+  if (!isBlank(value) && !isMapping(value)) {
     return <KeptValue label="Writing system" value={value} onClear={() => onChange(undefined)} />;
   }
-  const key = keysOf(isPlainRecord(value) ? value : {}, (row) =>
+  const key = keysOf(isMapping(value) ? value : {}, (row) =>
     onChange(Object.keys(row).length > 0 ? row : undefined),
   );
   return (
@@ -252,8 +251,8 @@ function WritingSystem() {
 
 function RuneTable({ value, onChange }: Stored) {
   const label = "Its own runes";
-  const rows = Object.entries(isPlainRecord(value) ? value : {});
-  if ((!isBlank(value) && !isPlainRecord(value)) || rows.some(([, runes]) => typeof runes !== "string")) {
+  const rows = Object.entries(isMapping(value) ? value : {});
+  if ((!isBlank(value) && !isMapping(value)) || rows.some(([, runes]) => typeof runes !== "string")) {
     return <KeptValue label={label} value={value} onClear={() => onChange(undefined)} />;
   }
   function setPairs(pairs: readonly string[]): void {

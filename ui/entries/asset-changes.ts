@@ -1,4 +1,5 @@
 /** Changes of many asset entries at once, each saved as one version. */
+import { counted } from "../../common/display-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
@@ -6,7 +7,7 @@ import { alertDialog } from "../services/dialogs.tsx";
 
 const assetsIn = (rows: readonly LoadedEntry[]): LoadedEntry[] => rows.filter((row) => row.type === "asset");
 
-export const assetCount = (count: number): string => `${count} ${count === 1 ? "asset" : "assets"}`;
+export const assetCount = (count: number): string => counted(count, "asset");
 
 export async function addTagsToSelectedAssets(
   rows: readonly LoadedEntry[],

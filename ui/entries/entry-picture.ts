@@ -1,9 +1,9 @@
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import { resolveImageRefPath, type AssetRecord } from "../../common/assets.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { isMapping } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { isPlainRecord } from "../store/rules/plain-record.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 
 export interface EntryPicture {
@@ -35,7 +35,7 @@ export function entryPicture(
 
   const images = row.entry["images"];
   const image: unknown = Array.isArray(images) ? images[0] : undefined;
-  if (!isPlainRecord(image) || !isText(image["path"])) return none;
+  if (!isMapping(image) || !isText(image["path"])) return none;
   const uid = image["asset_uid"];
   const reference = { path: image["path"], ...(isText(uid) && { asset_uid: uid }) };
   const path = resolveImageRefPath(assets ?? [], reference);

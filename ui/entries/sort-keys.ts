@@ -70,7 +70,7 @@ export interface SortContext {
   threshold?: SpoilerThreshold;
 }
 
-const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
+export const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
 
 /** A sorted copy. Rows without the value come last, whatever the direction. */
 export function sortRows(
@@ -130,7 +130,7 @@ function sortBy<Value>(
 }
 
 const nameOf = ({ entry }: LoadedEntry): string => entry.name;
-const byName = (one: LoadedEntry, other: LoadedEntry): number =>
+export const byName = (one: LoadedEntry, other: LoadedEntry): number =>
   byText.compare(one.entry.name, other.entry.name);
 
 /** As text that sorts by time. */

@@ -1,10 +1,9 @@
 /** What has changed in an entry since an earlier version, as a reader is told it. */
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { isText, ownValue } from "../../common/unknown-values.ts";
+import { isMapping, isText, ownValue } from "../../common/unknown-values.ts";
 import { readingText } from "../editing/read-view/reading-text.ts";
 import type { EntryRecord, LoadedEntry } from "../store/loaded-entry.ts";
-import { isPlainRecord } from "../store/rules/plain-record.ts";
 import {
   FIELD_SPOILERS_KEY,
   fieldVisible,
@@ -119,10 +118,10 @@ export function wordsOf(value: unknown): string | null {
   if (value === undefined || value === null) return "";
   if (typeof value === "boolean") return value ? "Yes" : "No";
   if (value instanceof Date) return value.toISOString().replace("T00:00:00.000Z", "");
-  if (isPlainRecord(value)) return wordsOfRecord(value);
+  if (isMapping(value)) return wordsOfRecord(value);
   if (!Array.isArray(value)) return asText(value);
   if (value.every((item) => typeof item !== "object")) return value.map(asText).join(", ");
-  const rows = value.map((row) => (isPlainRecord(row) ? wordsOfRecord(row) : null));
+  const rows = value.map((row) => (isMapping(row) ? wordsOfRecord(row) : null));
   return rows.includes(null) ? null : rows.join("\n");
 }
 

@@ -1,3 +1,4 @@
+import { counted } from "../../common/display-words.ts";
 import type { ActivityCsvSaveResult } from "../../common/history/history.ts";
 
 export interface ActivityCsvNotice {
@@ -10,7 +11,7 @@ export function activityCsvNotice(answer: ActivityCsvSaveResult): ActivityCsvNot
   if (answer.ok) {
     return {
       tone: "done",
-      message: `Saved ${answer.rows} change${answer.rows === 1 ? "" : "s"} to ${answer.path}.`,
+      message: `Saved ${counted(answer.rows, "change")} to ${answer.path}.`,
     };
   }
   const problem = (message: string) => ({ tone: "problem" as const, message: message.trim() });

@@ -1,3 +1,4 @@
+import { counted, inWords } from "../../common/display-words.ts";
 import {
   type EntryIdentityPreflight,
   MIGRATION_OBJECT_KINDS,
@@ -6,7 +7,6 @@ import {
   type ObjectIdentityState,
 } from "../../common/identity.ts";
 import type { WorldManifest } from "../../common/world.ts";
-import { counted, inWords } from "../store/rules/display-words.ts";
 
 /** The level at which every kind of object has its identity, not entries alone. */
 const ALL_OBJECTS = 2;

@@ -1,10 +1,10 @@
+import { counted, inWords } from "../../common/display-words.ts";
 import type {
   EntryIdentityMigrationResult,
   EntryIdentityPreflight,
   IdentityCollision,
 } from "../../common/identity.ts";
 import type { WorldManifest } from "../../common/world.ts";
-import { counted, inWords } from "../store/rules/display-words.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
 import { Button } from "../widgets/button.tsx";

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 
+import { counted } from "../../common/display-words.ts";
 import type { ActivationRefusal } from "../../common/history/history.ts";
 import { useBinStore } from "../store/bin-store.ts";
-import { counted } from "../store/rules/display-words.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { manifestOf, useWorldManifestStore } from "../store/world-identity-store.ts";
 import { useHasLegacyMembers } from "../views/trees/migration-offer.tsx";

@@ -1,5 +1,5 @@
+import { counted } from "../../common/display-words.ts";
 import { localDateTime, type WorldActivityRow } from "../../common/history/history.ts";
-import { counted } from "../store/rules/display-words.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";

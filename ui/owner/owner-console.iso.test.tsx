@@ -2,7 +2,7 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { communityStandIn } from "../../test/services/community.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns, type StandIns } from "../../test/services/frame/stand-ins.ts";
@@ -12,7 +12,6 @@ import { useAccountStore } from "../account/account-store.ts";
 import { useOwnerStore } from "./model/account-store.ts";
 import { useRoleLostStore } from "./model/owner-calls.ts";
 
-const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
 const openTab = async (name: RegExp) => fireEvent.click(await screen.findByRole("tab", { name }));
 const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } });
 

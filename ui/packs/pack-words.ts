@@ -1,14 +1,12 @@
 /** What the screens say about a pack and about what became of it. */
+import { counted, inWords } from "../../common/display-words.ts";
 import type { GameSystemSupport } from "../../common/packs/game-systems.ts";
 import type { RelationshipImportSummary } from "../../common/packs/import.ts";
-import { counted } from "../store/rules/display-words.ts";
 import type { MarketplacePack } from "./model/marketplace-model.ts";
 import type { DownloadFailure, InstallAnswer } from "./model/marketplace-state.ts";
 import { ownValue } from "../../common/unknown-values.ts";
 
 export const countedEntries = (count: number): string => counted(count, "entry", "entries");
-
-export const inWords = (names: readonly string[]): string => new Intl.ListFormat("en-GB").format(names);
 
 /** A day as the store writes it becomes one to read; words such as "Next spring" stay. */
 export function releaseDay(label: string): string {
@@ -146,7 +144,7 @@ export function relationshipSentence({
   failed,
 }: RelationshipImportSummary) {
   const parts = [
-    `${written} ${written === 1 ? "relationship" : "relationships"} added`,
+    `${counted(written, "relationship")} added`,
     already_present > 0 && `${already_present} already here and left as they were`,
     dropped > 0 && `${dropped} left out because an entry they link was not imported`,
     failed > 0 && `${failed} could not be saved`,

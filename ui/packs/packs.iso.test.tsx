@@ -5,7 +5,7 @@ import { act, configure, fireEvent, screen, within } from "@testing-library/reac
 import { expect, test } from "vitest";
 
 import { buildPack, packEdge, packEntry, putInCache } from "../../test/packs/build-pack.ts";
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";
 import { BESTIARY, FERRY, sampleArchive, sampleStoreStandIn } from "../../test/services/store-samples.ts";
 import { signIn } from "../../test/signed-in.ts";
@@ -18,7 +18,6 @@ import { MY_LIBRARY_ROUTE, packRoute } from "./pack-routes.ts";
 configure({ asyncUtilTimeout: 15_000 });
 
 const MINE = "---\nid: ada\nname: My Ada\n---\nMine.\n";
-const press = async (name: string | RegExp) => fireEvent.click(await screen.findByRole("button", { name }));
 const textOf = async (testId: string) => (await screen.findByTestId(testId)).textContent;
 const install = async (packUid: string) =>
   fireEvent.click(

@@ -1,6 +1,6 @@
+import { counted } from "../../common/display-words.ts";
 import { useIdentityReportStore, type IdentityAsk, type IdentityReport } from "../store/identity-report.ts";
 import { Findings } from "../history/findings.tsx";
-import { counted } from "../store/rules/display-words.ts";
 import { Button } from "../widgets/button.tsx";
 import { Icon } from "../widgets/icon.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";

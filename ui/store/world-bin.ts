@@ -3,7 +3,11 @@
  * save: it lands whole, and comes back whole.
  */
 import type { TrashItem, TrashItemKind, TrashRestoreAnswer } from "../../common/bin.ts";
-import { MAX_TOMBSTONE_EXTRA_BYTES, type TrashItemHint } from "../../common/cross-family.ts";
+import {
+  type CrossFamilyMemberResult,
+  MAX_TOMBSTONE_EXTRA_BYTES,
+  type TrashItemHint,
+} from "../../common/cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { ownValue } from "../../common/unknown-values.ts";
@@ -45,7 +49,7 @@ import {
   type StoreAccess,
   type WorldMark,
 } from "./world-saves.ts";
-import type { CrossFamilyAnswer, ForeignMember, RestoreAnswer, WorldActions } from "./world-state.ts";
+import type { ForeignMember, RestoreAnswer, WorldActions } from "./world-state.ts";
 
 type BinActions = Pick<
   WorldActions,
@@ -59,7 +63,7 @@ export function createBinActions(store: StoreAccess): BinActions {
   async function moveToBin(
     rows: readonly LoadedEntry[],
     save: { intent: string; subsystem: string; leading?: ForeignMember & { trashItem: TrashItemHint } },
-  ): Promise<CrossFamilyAnswer["results"]> {
+  ): Promise<CrossFamilyMemberResult[]> {
     const world = beginSave(store);
     const { intent, subsystem, leading } = save;
     if (rows.some(isClass)) await useEnumListsStore.getState().load();
@@ -203,15 +207,9 @@ const isClass = (row: LoadedEntry): boolean => row.type === "class";
 const labelOf = ({ entry }: LoadedEntry): string =>
   typeof entry.name === "string" && entry.name !== "" ? entry.name : entry.id;
 
-type LandedMember = CrossFamilyAnswer["results"][number];
-
-const lifecycleOf = (result: LandedMember): Record<string, unknown> =>
-  (result["lifecycle"] as Record<string, unknown> | undefined) ?? {};
-
-function trashItemIdOf(result: LandedMember): string {
-  const { trashItemId, tombstoneUid } = lifecycleOf(result);
-  if (typeof trashItemId === "string") return trashItemId;
-  return typeof tombstoneUid === "string" ? `t:${tombstoneUid}` : "";
+function trashItemIdOf({ lifecycle }: CrossFamilyMemberResult): string {
+  if (lifecycle?.trashItemId !== undefined) return lifecycle.trashItemId;
+  return lifecycle?.tombstoneUid ? `t:${lifecycle.tombstoneUid}` : "";
 }
 
 /** A character as it was before it lost a class that went to the Bin. */

@@ -3,6 +3,7 @@
  * the token of the bytes it was built from. The core lands the whole intent or nothing of it, and only then do the
  * rows here change, in one step.
  */
+import type { CrossFamilyMemberResult, CrossFamilySaved } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import {
   ABSENT,
@@ -21,7 +22,6 @@ import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";
 import type {
-  CrossFamilyAnswer,
   CrossFamilySave,
   EntryRename,
   ForeignMember,
@@ -284,10 +284,8 @@ export async function sendCrossFamily(
   intent: string,
   subsystem: string,
   members: readonly ForeignMember[],
-): Promise<CrossFamilyAnswer> {
-  const answer = (await bridge().crossFamilySaveIntent({ intent, subsystem, members })) as
-    | CrossFamilyAnswer
-    | PersistenceRefusal;
+): Promise<CrossFamilySaved> {
+  const answer = await bridge().crossFamilySaveIntent({ intent, subsystem, members });
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of changes than it was given");
@@ -395,15 +393,14 @@ function crossFamilyEntryMembers(save: CrossFamilySave, planned: readonly Planne
   );
 }
 
-export function crossFamilyResult(answer: CrossFamilyAnswer, index: number): SaveResult {
+export function crossFamilyResult(answer: CrossFamilySaved, index: number): SaveResult {
   const { relativePath, token, identity } = answer.results[index]!;
-  return { relativePath, byteHash: token, ...(identity ? { identity: identity as PersistedIdentity } : {}) };
+  return { relativePath, byteHash: token, ...(identity && { identity }) };
 }
 
 /** Every file that a member wrote or removed. */
-export function landedPathsOf(result: CrossFamilyAnswer["results"][number]): string[] {
-  const { paths } = (result["lifecycle"] ?? {}) as { paths?: string[] };
-  return paths ?? [result.relativePath];
+export function landedPathsOf({ lifecycle, relativePath }: CrossFamilyMemberResult): string[] {
+  return lifecycle?.paths ?? [relativePath];
 }
 
 function renameMember(from: LoadedEntry, renamed: LoadedEntry): ForeignMember {

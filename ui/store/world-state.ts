@@ -1,6 +1,6 @@
 import type { PersistenceStatus, ByteToken } from "../../common/persistence.ts";
 import type { TrashItem, TrashRestoreAnswer, TrashScope } from "../../common/bin.ts";
-import type { PageCrossFamilyMember } from "../../common/cross-family.ts";
+import type { CrossFamilySaved, PageCrossFamilyMember } from "../../common/cross-family.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { PackEntryRef } from "../../common/studio/registry.ts";
 import type { Backlink } from "./backlinks.ts";
@@ -44,25 +44,6 @@ export interface SaveRefusal extends Error {
 
 /** A change outside the entries that a screen saves together with entries. */
 export type ForeignMember = PageCrossFamilyMember;
-
-export interface CrossFamilyResult {
-  family: string;
-  relativePath: string;
-  token: ByteToken;
-  created: boolean;
-  [field: string]: unknown;
-}
-
-/** What the core answers to a save that landed. */
-export interface CrossFamilyAnswer {
-  ok: true;
-  /** One for each member, in their order. */
-  results: CrossFamilyResult[];
-  /** What is left to do although everything is saved. */
-  notice?: string;
-  /** Fresh read tokens of the world settings files it wrote. */
-  readTokens?: Record<string, string>;
-}
 
 export interface CrossFamilySave {
   /** The action, in words. */
@@ -153,7 +134,7 @@ export interface WorldActions {
 
   /** Saves one edited row over the version it was loaded as. */
   updateEntry(row: LoadedEntry): Promise<void>;
-  persistCrossFamily(save: CrossFamilySave): Promise<CrossFamilyAnswer>;
+  persistCrossFamily(save: CrossFamilySave): Promise<CrossFamilySaved>;
   persistEntryRename(rename: EntryRename): Promise<void>;
   /** Answers how many entries were saved. */
   bulkUpdateEntries(

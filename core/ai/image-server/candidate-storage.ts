@@ -6,7 +6,7 @@ import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 
 import { messageOf } from "../../../common/unknown-values.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { namesInFolder } from "../../base/files-if-present.ts";
 import { resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { type ComfyResult, failure } from "./image-server-failure.ts";
 
@@ -59,7 +59,7 @@ export async function listBatchesForEntry(root: string, entry: ArtEntry): Promis
 
 async function batchesOf(root: string, entry: ArtEntry): Promise<{ batchN: number; folder: string }[]> {
   const folder = resolveInsideRoot(root, entryFolder(entry));
-  return (await namesIn(folder))
+  return (await namesInFolder(folder))
     .filter((name) => /^batch-\d+$/.test(name))
     .map((name) => ({ batchN: Number(name.slice("batch-".length)), folder: join(folder, name) }))
     .sort((one, other) => one.batchN - other.batchN);
@@ -73,7 +73,7 @@ export async function confirmPackCleanup(
   const entries: string[] = [];
   try {
     generated = resolveInsideRoot(root, GENERATED_ROOT);
-    for (const type of await namesIn(generated)) {
+    for (const type of await namesInFolder(generated)) {
       const folder = join(generated, type);
       entries.push(...(await namesInRealFolder(folder)).map((id) => join(folder, id)));
     }
@@ -102,15 +102,6 @@ async function bytesAt(paths: readonly string[]): Promise<number> {
       : await bytesAt((await namesInRealFolder(path)).map((name) => join(path, name)));
   }
   return bytes;
-}
-
-async function namesIn(folder: string): Promise<string[]> {
-  try {
-    return await readdir(folder);
-  } catch (error) {
-    if (isNotFound(error)) return [];
-    throw error;
-  }
 }
 
 /** None for a link, a file, or what cannot be read. */

@@ -1,6 +1,6 @@
 /** Reads the contradictions in the answer to a check of a rule. */
 import { FINDING_SEVERITIES, type RuleContradictionFinding } from "../../../common/review-findings.ts";
-import { isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, trimmedText } from "../../../common/unknown-values.ts";
 import { readFencedJson } from "./fenced-answer.ts";
 import type { ParseResult } from "./scan-procedure.ts";
 
@@ -29,9 +29,9 @@ export function parseRuleContradictionResponse(
   const findings: RuleContradictionFinding[] = [];
   for (const element of elements.filter(isMapping)) {
     const { severity } = element;
-    const written = trimmed(element["title"]);
-    const description = trimmed(element["description"]);
-    const evidence = trimmed(element["evidence"]);
+    const written = trimmedText(element["title"]);
+    const description = trimmedText(element["description"]);
+    const evidence = trimmedText(element["evidence"]);
     if (!isOneOf(FINDING_SEVERITIES, severity) || written + description + evidence === "") continue;
     const title = written || "Possible contradiction";
     findings.push({
@@ -49,5 +49,3 @@ export function parseRuleContradictionResponse(
   }
   return { ok: true, findings };
 }
-
-const trimmed = (value: unknown): string => (isText(value) ? value.trim() : "");

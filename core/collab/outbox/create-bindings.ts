@@ -9,13 +9,13 @@ import { BASE_FINGERPRINT_ABSENT, isTextUpTo, MAX_UID_CHARS } from "../../../com
 import type { RequestedEntry } from "../../../common/collab/submission.ts";
 import { readAcceptedCreate } from "../../../common/collab/verdict-report.ts";
 import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
-import { isMapping, isOneOf, messageOf } from "../../../common/unknown-values.ts";
+import { isFiniteNumber, isMapping, isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { withStateFile } from "../../base/state-files.ts";
 import { type AccountFilter, isOfWorld, type Removal } from "../../world/removal/collaboration-records.ts";
 import { isInScope } from "../proposals/staged-files.ts";
 import type { SessionScope } from "../session/session-authority.ts";
 import { tookAnything } from "../verdicts/verdict-read-back.ts";
-import { isFiniteNumber, readRecordsFile, writeRecordsFile } from "./records-file.ts";
+import { readRecordsFile, writeRecordsFile } from "./records-file.ts";
 
 export const CREATE_BINDINGS_FILE_NAME = "halvek-collab-create-bindings.json";
 const STATES = ["proposed", "accepted", "accepted-unmapped", "rejected"] as const;

@@ -8,12 +8,19 @@ import { link } from "node:fs/promises";
 import { join } from "node:path";
 
 import { SETTLED_STATES } from "../../../common/collab/submission.ts";
-import { isFilledText, isMapping, isOneOf, isText, messageOf } from "../../../common/unknown-values.ts";
+import {
+  isFilledText,
+  isFiniteNumber,
+  isMapping,
+  isOneOf,
+  isText,
+  messageOf,
+} from "../../../common/unknown-values.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { withStateFile } from "../../base/state-files.ts";
 import { type AccountFilter, isOfWorld, type Removal } from "../../world/removal/collaboration-records.ts";
 import type { SessionScope } from "../session/session-authority.ts";
-import { isFiniteNumber, readRecordsFile, writeRecordsFile } from "./records-file.ts";
+import { readRecordsFile, writeRecordsFile } from "./records-file.ts";
 
 export const OUTBOX_FILE_NAME = "halvek-collab-submission-outbox.json";
 export const QUARANTINE_SUFFIX = ".damaged-";

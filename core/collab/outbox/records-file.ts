@@ -49,7 +49,3 @@ export async function writeRecordsFile(
     temporary,
   });
 }
-
-export function isFiniteNumber(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
-}

@@ -5,12 +5,12 @@
 import { join, resolve } from "node:path";
 
 import { isWorldRole, ROLES_THAT_MAY_PROPOSE, type WorldRole } from "../../../common/collab/roles.ts";
-import { isFilledText, isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, isFiniteNumber, isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { withStateFile } from "../../base/state-files.ts";
 import type { Removal } from "../../world/removal/collaboration-records.ts";
 import { isInScope } from "../proposals/staged-files.ts";
 import type { SessionScope } from "../session/session-authority.ts";
-import { isFiniteNumber, readRecordsFile, type RecordsLoad, writeRecordsFile } from "./records-file.ts";
+import { readRecordsFile, type RecordsLoad, writeRecordsFile } from "./records-file.ts";
 
 export const SCOPE_RECEIPT_FILE_NAME = "halvek-collab-scope-receipts.json";
 export const OFFLINE_FIRST_CONNECT_MESSAGE =

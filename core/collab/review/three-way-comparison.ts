@@ -9,6 +9,7 @@ import {
   type Overlap,
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
+import { counted } from "../../../common/display-words.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { DEFAULT_MERGE_POLICY, type MergePolicy } from "./merge-policy.ts";
 
@@ -166,7 +167,7 @@ export function compareObject(input: ComparisonInput, options: ComparisonOptions
   const compared = { objectUid, label, objectKind, changeKind: isNew ? "new" : "edited", fields } as const;
   const conflicts = fields.filter(({ disposition }) => disposition === "conflicted").length;
   if (conflicts > 0) {
-    const reason = `${conflicts} ${conflicts === 1 ? "field" : "fields"} you both changed`;
+    const reason = `${counted(conflicts, "field")} you both changed`;
     return { ...compared, disposition: "conflicted", reason };
   }
   const moved = new Set(fields.map(({ overlap }) => overlap));

@@ -5,7 +5,7 @@ import path from "node:path";
 
 import { EXPORT_MANIFEST_FILE, type ExportBundleResult } from "../../../common/documents/export-bundle.ts";
 import { isPaintFolder } from "../../../common/maps/map-paths.ts";
-import { isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import { isMapping, isText, listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { hasGitSegment, isInBin } from "../../disk/real-place.ts";
 import { PathEscapeError, resolveInsideRoot } from "../../disk/world-file-access.ts";
@@ -19,8 +19,6 @@ export function resolveWithin(root: string, relative: string): string {
   if (target === base || target.startsWith(path.join(base, path.sep))) return target;
   throw Object.assign(new PathEscapeError(relative), { message: `path "${relative}" escapes its root` });
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export async function writeExportBundle(sourceRoot: string, payload: unknown): Promise<ExportBundleResult> {
   const given = isMapping(payload) ? payload : {};
@@ -44,7 +42,7 @@ export async function writeExportBundle(sourceRoot: string, payload: unknown): P
   }
 
   async function writeTexts(items: unknown, textOf: (item: Record<string, unknown>) => unknown) {
-    for (const item of listOf(items).filter(isMapping)) {
+    for (const item of listOrNone(items).filter(isMapping)) {
       const { relativePath } = item;
       try {
         const text = textOf(item);
@@ -83,7 +81,7 @@ export async function writeExportBundle(sourceRoot: string, payload: unknown): P
   await writeTexts(given["entries"], ({ frontmatter, body }) =>
     isMapping(frontmatter) && isText(body) ? serializeMarkdown(frontmatter, body) : null,
   );
-  for (const picture of listOf(given["imagesToCopy"]).filter(isText)) {
+  for (const picture of listOrNone(given["imagesToCopy"]).filter(isText)) {
     await copyPicture(picture).catch((error: unknown) => {
       result.errors.push(`failed to copy ${picture}: ${messageOf(error)}`);
       result.skippedImages += 1;

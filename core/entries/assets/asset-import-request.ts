@@ -2,7 +2,7 @@
 import path from "node:path";
 
 import type { AssetEntryRequest, AssetImportRequest } from "../../../common/assets.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, isTextList } from "../../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 
 /** What the import writes into the new entry itself. */
@@ -35,7 +35,7 @@ function readEntry(raw: unknown): AssetEntryRequest | { error: string } {
   if (!isMapping(raw)) return incomplete;
   const { type, idBase, avoidIds, describedFiles = [], frontmatter, body } = raw;
   if (!isText(type) || !isText(idBase) || !isText(body) || !isMapping(frontmatter)) return incomplete;
-  if (!isListOfTexts(avoidIds) || !isListOfTexts(describedFiles)) return incomplete;
+  if (!isTextList(avoidIds) || !isTextList(describedFiles)) return incomplete;
   if (Object.hasOwn(frontmatter, OBJECT_UID_FIELD)) {
     return { error: `'${OBJECT_UID_FIELD}' is minted by the Entry boundary and cannot be supplied` };
   }
@@ -43,8 +43,4 @@ function readEntry(raw: unknown): AssetEntryRequest | { error: string } {
   return taken === undefined
     ? { type, idBase, avoidIds, describedFiles, frontmatter, body }
     : { error: `'${taken}' is decided by the import itself and can only be a placeholder` };
-}
-
-function isListOfTexts(value: unknown): value is string[] {
-  return Array.isArray(value) && value.every(isText);
 }

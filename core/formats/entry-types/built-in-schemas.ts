@@ -26,6 +26,10 @@ export const BUNDLED_SCHEMAS: readonly BundledSchema[] = BUILT_IN_SCHEMA_TEXTS.m
   generalPurpose: true,
 }));
 
+export function isBundledSchemaId(id: string): boolean {
+  return BUNDLED_SCHEMAS.some((schema) => schema.id === id);
+}
+
 const ARTIFACT_WORDING: readonly (readonly [now: string, before: string])[] = [
   [
     "id: artifact\nname: Item\nplural_name: Items\n",

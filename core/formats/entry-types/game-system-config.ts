@@ -1,12 +1,11 @@
 // `_config/game-system.yaml`, a world's choice of game system, and the entry types that choice stands for.
 // A choice that cannot be resolved is never replaced by Default: that would write or reset the wrong types.
 
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { GameSystemConfig, GameSystemState } from "../../../common/schemas.ts";
 import { isMapping, messageOf } from "../../../common/unknown-values.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { readTextIfPresent } from "../../base/files-if-present.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import {
   DEFAULT_TEMPLATE,
@@ -71,7 +70,7 @@ export function serialiseGameSystemConfig(config: GameSystemConfig): string {
 /** Never throws for the file itself: what cannot be read is `invalid`. */
 export async function readGameSystemConfig(
   root: string,
-  readIfPresent: ReadFileIfPresent = readFromDisk,
+  readIfPresent: ReadFileIfPresent = readTextIfPresent,
 ): Promise<GameSystemConfigRead> {
   let text: string | null;
   try {
@@ -88,7 +87,7 @@ export async function readGameSystemConfig(
 
 export async function resolveActiveTemplate(
   root: string,
-  readIfPresent: ReadFileIfPresent = readFromDisk,
+  readIfPresent: ReadFileIfPresent = readTextIfPresent,
 ): Promise<ActiveTemplateResolution> {
   const config = await readGameSystemConfig(root, readIfPresent);
   if (config.state === "invalid") {
@@ -136,13 +135,4 @@ function calendarDay(value: unknown): string | null {
   const isDay =
     typeof value === "string" && /^[0-9]{4}-(0[1-9]|1[0-2])-(0[1-9]|[12][0-9]|3[01])$/.test(value);
   return isDay ? value : null;
-}
-
-async function readFromDisk(file: string): Promise<string | null> {
-  try {
-    return await readFile(file, "utf8");
-  } catch (error) {
-    if (isNotFound(error)) return null;
-    throw error;
-  }
 }

@@ -130,10 +130,6 @@ export function serialiseAsNewWorldSchema(schema: Schema): string {
   return serialiseSchemaYaml({ ...withoutIdentity(schema), object_uid: generateObjectUid() });
 }
 
-export function isBundledSchemaId(id: string): boolean {
-  return BUNDLED_SCHEMAS.some((schema) => schema.id === id);
-}
-
 /** What "Reset to default" gives the type in this world. None when the world's game system cannot be resolved. */
 export async function activeTemplateBundle(root: string, id: string): Promise<BundledSchema | undefined> {
   const active = await resolveActiveTemplate(root);

@@ -10,6 +10,7 @@ import type { EnumList } from "../../../common/one-file.ts";
 import type { NamedType, Schema, TemplateSummary } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
+import { readTextIfPresent } from "../../base/files-if-present.ts";
 import { isNotFound } from "../../base/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME, parseEnumListYaml } from "../pick-list-format.ts";
 import { BUNDLED_SCHEMAS, ITEM_WORDING_SCHEMA_IDS, withArtifactWording } from "./built-in-schemas.ts";
@@ -331,15 +332,6 @@ async function listFolder(dir: string): Promise<Dirent[]> {
     return await readdir(dir, { withFileTypes: true });
   } catch (error) {
     if (isNotFound(error)) return [];
-    throw error;
-  }
-}
-
-async function readTextIfPresent(file: string): Promise<string | null> {
-  try {
-    return await readFile(file, "utf8");
-  } catch (error) {
-    if (isNotFound(error)) return null;
     throw error;
   }
 }

@@ -4,7 +4,7 @@
 import type { EncounterMapping } from "../../../common/schemas.ts";
 import { hasText, isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
-import { BUNDLED_SCHEMAS } from "./built-in-schemas.ts";
+import { isBundledSchemaId } from "./built-in-schemas.ts";
 import type { YamlMapping } from "./schema-format.ts";
 
 export const DEFAULT_TEMPLATE_ID = "default";
@@ -97,10 +97,10 @@ export function parseTemplateManifest(text: string): TemplateManifestParse {
   const replaced = readTypeIds(document, "replaces_bundled", problems);
   const added = readTypeIds(document, "adds", problems);
   for (const type of replaced) {
-    require(isBuiltInType(type), `replaces_bundled names "${type}", which is not a bundled type`);
+    require(isBundledSchemaId(type), `replaces_bundled names "${type}", which is not a bundled type`);
   }
   for (const type of added) {
-    const isNew = !isBuiltInType(type);
+    const isNew = !isBundledSchemaId(type);
     require(isNew, `adds names "${type}", which is already a bundled type (use replaces_bundled)`);
     require(!replaced.includes(type), `"${type}" is in both replaces_bundled and adds`);
   }
@@ -173,10 +173,6 @@ function isTemplateId(value: unknown): value is string {
 
 function isWholeFrom(value: unknown, least: number): value is number {
   return typeof value === "number" && Number.isInteger(value) && value >= least;
-}
-
-function isBuiltInType(id: string): boolean {
-  return BUNDLED_SCHEMAS.some((schema) => schema.id === id);
 }
 
 function isLevelTable(value: unknown): value is number[] {

@@ -7,9 +7,8 @@ import { mkdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { CachedPackRecord } from "../../../common/packs/downloads.ts";
-import { trimmed } from "../../../common/packs/manifest.ts";
 import { isValidPackUid, isValidPackVersion, PACK_EXTENSION } from "../../../common/packs/vocabulary.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, trimmedText } from "../../../common/unknown-values.ts";
 import { withStateFile } from "../../base/state-files.ts";
 import { isContentToken } from "../../disk/byte-token.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
@@ -90,7 +89,7 @@ async function titleOf(archive: string): Promise<string> {
   const opened = await readFile(archive)
     .then(openArchive)
     .catch(() => null);
-  return opened?.ok ? trimmed(opened.manifest["pack_title"]).slice(0, LONGEST_TITLE) : "";
+  return opened?.ok ? trimmedText(opened.manifest["pack_title"]).slice(0, LONGEST_TITLE) : "";
 }
 
 /** Touches no world: what was installed from this copy stays installed. */

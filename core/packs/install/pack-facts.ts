@@ -1,7 +1,7 @@
 /** What an installed pack says of itself. That is in its download, never in the world, and the download may be gone. */
 import type { InstalledPackFacts, PackQuestionsRecord } from "../../../common/packs/installed.ts";
-import { trimmed, type UncheckedManifest } from "../../../common/packs/manifest.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { type UncheckedManifest } from "../../../common/packs/manifest.ts";
+import { isMapping, trimmedText } from "../../../common/unknown-values.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { openCachedArchive } from "../cache/cached-archives.ts";
 import { readPackQuestions } from "../format/question-file.ts";
@@ -12,9 +12,13 @@ export function manifestSummary(
   manifest: UncheckedManifest,
 ): Pick<InstalledPackFacts, "pack_id" | "title" | "publisher"> | null {
   const { pack_id, pack_title, pack_author: author } = manifest;
-  if (trimmed(pack_id) === "") return null;
-  const publisher = isMapping(author) ? trimmed(author["name"]) : "";
-  return { pack_id: trimmed(pack_id), title: trimmed(pack_title) || null, publisher: publisher || null };
+  if (trimmedText(pack_id) === "") return null;
+  const publisher = isMapping(author) ? trimmedText(author["name"]) : "";
+  return {
+    pack_id: trimmedText(pack_id),
+    title: trimmedText(pack_title) || null,
+    publisher: publisher || null,
+  };
 }
 
 /** `packId` is what the pack's entries carry; only its download can prove which of the store's packs that is. */
@@ -46,7 +50,7 @@ export async function readWorldBuilderPackQuestions(
   const records: PackQuestionsRecord[] = [];
   for (const { pack_uid, installed_version, pack_title } of await readInstalledPacks(root)) {
     const archive = await openCachedArchive(pack_uid, installed_version, dataFolder);
-    const recorded = trimmed(pack_title);
+    const recorded = trimmedText(pack_title);
     if (typeof archive === "string") {
       records.push({
         pack_uid,
@@ -56,7 +60,7 @@ export async function readWorldBuilderPackQuestions(
       continue;
     }
     const { zip, manifest } = archive;
-    const title = trimmed(manifest["pack_title"]) || recorded || pack_uid;
+    const title = trimmedText(manifest["pack_title"]) || recorded || pack_uid;
     try {
       const text = await readPackQuestions(zip, manifest["supporting"], packFormatOf(manifest));
       if (text !== null) records.push({ pack_uid, title, status: "ready", text });

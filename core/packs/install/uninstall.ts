@@ -13,13 +13,14 @@ import {
 import { isValidPackUid } from "../../../common/packs/vocabulary.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { tokenOfText } from "../../disk/byte-token.ts";
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
 import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { requireInstalledPacks } from "../../singletons/installed-packs.ts";
 import { openCachedArchive } from "../cache/cached-archives.ts";
-import { AUTHORED, FOLLOWS_FROM_FIRST, tokenOf } from "../landing/pack-members.ts";
+import { AUTHORED, FOLLOWS_FROM_FIRST } from "../landing/pack-members.ts";
 import { isLeftUnfinished } from "../landing/refused-landing.ts";
 import { manifestSummary } from "./pack-facts.ts";
 import { withFoldersFor } from "./tracked-entries.ts";
@@ -47,7 +48,7 @@ export async function uninstallPack(
   const title = (archive && manifestSummary(archive.manifest)?.title) ?? packUid;
   const action = { family: "installed-packs", remove: packUid } as const;
   const members: CrossFamilyMember[] = [
-    { family: "singleton", action, expected: tokenOf(registry.text), ...AUTHORED },
+    { family: "singleton", action, expected: tokenOfText(registry.text), ...AUTHORED },
     ...binMembers(plan, `Uninstalled pack: ${title}`.slice(0, MAX_LABEL_LENGTH)),
   ];
   const intent = { intent: `uninstall pack ${packUid}`, subsystem: "pack:uninstall", members };

@@ -9,6 +9,7 @@ import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts"
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { inPortions } from "../../base/in-portions.ts";
+import { tokenOfText } from "../../disk/byte-token.ts";
 import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { generateObjectUid } from "../../disk/object-uid.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
@@ -28,7 +29,7 @@ import type { CrossFamilyMember, OpaqueMember } from "../../saving/cross-family-
 import type { LoadedArchive } from "../format/archive.ts";
 import { isSafeRelativePath } from "../format/pack-zip.ts";
 import { archivePathPinnedImages, newPackImageWorldPath } from "../format/picture-paths.ts";
-import { type Cause, FOLLOWS_FROM_FIRST, tokenOf } from "./pack-members.ts";
+import { type Cause, FOLLOWS_FROM_FIRST } from "./pack-members.ts";
 
 export class PictureDestinationError extends Error {
   override readonly name = "PictureDestinationError";
@@ -154,7 +155,7 @@ export async function planIncomingPictures(
 
   const manifestMembers: CrossFamilyMember[] =
     manifestUsable && changes.length > 0
-      ? [{ family: "asset-manifest", changes, expected: tokenOf(manifestText), ...FOLLOWS_FROM_FIRST }]
+      ? [{ family: "asset-manifest", changes, expected: tokenOfText(manifestText), ...FOLLOWS_FROM_FIRST }]
       : [];
   return { members, manifestMembers, paths, assetUids };
 }

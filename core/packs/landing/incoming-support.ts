@@ -14,6 +14,7 @@ import type {
 } from "../../../common/packs/support.ts";
 import type { RelationshipType } from "../../../common/relationships.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
+import { tokenOfText } from "../../disk/byte-token.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import {
   builtInRelationshipTypes,
@@ -34,7 +35,7 @@ import {
   type SupportObject,
   type SupportObjectFormat,
 } from "../format/support-files.ts";
-import { AUTHORED, type Cause, tokenOf } from "./pack-members.ts";
+import { AUTHORED, type Cause } from "./pack-members.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 
 /** Null when the archive carries no support files. Throws when a file of the world is there and cannot be read. */
@@ -67,14 +68,14 @@ export async function supportMembers(
         writer: kind,
         address,
         data: value,
-        expected: tokenOf(text),
+        expected: tokenOfText(text),
         ...cause,
       });
     }
     return { id, name, state };
   }
   const change = (action: SingletonAction, text: string | null) =>
-    members.push({ family: "singleton", action, expected: tokenOf(text), ...cause });
+    members.push({ family: "singleton", action, expected: tokenOfText(text), ...cause });
 
   function merge<Row extends { id: string }>(
     family: "event-types" | "relationship-types",

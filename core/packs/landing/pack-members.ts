@@ -1,12 +1,12 @@
 /** What an import, an install and an update put into their one save in the same way. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { InstalledPackRecord } from "../../../common/packs/installed.ts";
-import { trimmed, type UncheckedManifest } from "../../../common/packs/manifest.ts";
+import { type UncheckedManifest } from "../../../common/packs/manifest.ts";
 import { PACK_ID_RE, packWorldId } from "../../../common/packs/vocabulary.ts";
-import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
+import { ABSENT } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
-import { entryByteHash } from "../../disk/byte-token.ts";
+import { isFilledText, trimmedText } from "../../../common/unknown-values.ts";
+import { tokenOfText } from "../../disk/byte-token.ts";
 import { attachImageRefAssetUids, stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
 import type { CrossFamilyMember, PlannedCrossFamilyMember } from "../../saving/cross-family-types.ts";
 
@@ -15,10 +15,6 @@ export const AUTHORED = { derivation: "authored" } as const;
 /** An install, an update and an uninstall begin with the pack's record, and all else follows from that. */
 export const FOLLOWS_FROM_FIRST = { derivation: "generated", causedByIndex: 0 } as const;
 export type Cause = typeof AUTHORED | typeof FOLLOWS_FROM_FIRST;
-
-export function tokenOf(text: string | null): ByteToken {
-  return text === null ? ABSENT : entryByteHash(text);
-}
 
 export interface PackOrigin {
   pack_id: string;
@@ -54,7 +50,7 @@ export function packKeyOf({ frontmatter }: { frontmatter: FrontMatter }): string
 const LONGEST_TITLE = 200;
 
 export function installedPackTitle(manifest: UncheckedManifest): { pack_title?: string } {
-  const title = trimmed(manifest["pack_title"]).replaceAll(/\s+/g, " ").slice(0, LONGEST_TITLE);
+  const title = trimmedText(manifest["pack_title"]).replaceAll(/\s+/g, " ").slice(0, LONGEST_TITLE);
   return title === "" ? {} : { pack_title: title };
 }
 
@@ -79,7 +75,13 @@ export function recordMember(
     return { family, [change]: record } as const;
   };
   return {
-    member: { family: "singleton", action: { family }, derive, expected: tokenOf(registryText), ...AUTHORED },
+    member: {
+      family: "singleton",
+      action: { family },
+      derive,
+      expected: tokenOfText(registryText),
+      ...AUTHORED,
+    },
     planned: () => record,
   };
 }

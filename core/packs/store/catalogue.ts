@@ -8,7 +8,14 @@ import type {
 } from "../../../common/packs/catalogue.ts";
 import type { GameSystemSupport } from "../../../common/packs/game-systems.ts";
 import { isTemplateId, isWholeNumberFrom } from "../../../common/packs/vocabulary.ts";
-import { isMapping, isOneOf, isText, ownValue } from "../../../common/unknown-values.ts";
+import {
+  isMapping,
+  isOneOf,
+  isText,
+  listOrNone,
+  ownValue,
+  textOrEmpty,
+} from "../../../common/unknown-values.ts";
 import { hostedJson } from "../../base/hosted-call.ts";
 import { catalogueArtRef } from "./cover-art.ts";
 import { resolveCommerceEndpoint, STORE_TIMEOUT_MS } from "./store-endpoint.ts";
@@ -42,7 +49,7 @@ export function parseCatalogue(body: unknown): CatalogueAnswer {
   if (!isMapping(body) || body["ok"] !== true || !isMapping(body["catalogue"]))
     return { kind: "bad-response" };
   const sent = body["catalogue"];
-  const rows = (name: string) => listOf(sent[name]).filter(isMapping);
+  const rows = (name: string) => listOrNone(sent[name]).filter(isMapping);
   const packs = rows("packs").flatMap((row) => packOf(row) ?? []);
   const known = new Set(packs.map(({ packUid }) => packUid));
   const versions = rows("versions")
@@ -57,20 +64,20 @@ function packOf(row: Row): CataloguePack | null {
   const state = stateOf(row);
   if (packUid === null || state === null) return null;
   const gameSystem = isTemplateId(row["gameSystem"]) ? row["gameSystem"] : null;
-  const listed = [...new Set(listOf(row["gameSystems"]).filter(isTemplateId))];
+  const listed = [...new Set(listOrNone(row["gameSystems"]).filter(isTemplateId))];
   const gameSystems = listed.length === 0 && gameSystem !== null ? [gameSystem] : listed;
   const genres = texts(row["genres"]).filter((id) => /^[a-z][a-z_]{0,31}$/.test(id));
   return {
     packUid,
     state,
-    name: text(row["name"]),
-    summary: text(row["summary"]),
+    name: textOrEmpty(row["name"]),
+    summary: textOrEmpty(row["summary"]),
     description: textOrNull(row["description"]),
-    publisherId: text(row["publisherId"]),
-    publisherName: text(row["publisherName"]),
+    publisherId: textOrEmpty(row["publisherId"]),
+    publisherName: textOrEmpty(row["publisherName"]),
     categories: texts(row["categories"]),
-    provenance: text(row["provenance"]),
-    licence: text(row["licence"]),
+    provenance: textOrEmpty(row["provenance"]),
+    licence: textOrEmpty(row["licence"]),
     aiDisclosure: textOrNull(row["aiDisclosure"]),
     heroArt: catalogueArtRef(textOrNull(row["heroArt"])),
     latestVersion: textOrNull(row["latestVersion"]),
@@ -121,8 +128,8 @@ function collectionOf(row: Row, known: ReadonlySet<string>): CatalogueCollection
   return {
     collectionUid,
     state,
-    name: text(row["name"]),
-    summary: text(row["summary"]),
+    name: textOrEmpty(row["name"]),
+    summary: textOrEmpty(row["summary"]),
     heroArt: catalogueArtRef(textOrNull(row["heroArt"])),
     displayOrder: numberOrNull(row["displayOrder"]) ?? USUAL_DISPLAY_ORDER,
     packUids: texts(row["packUids"]).filter((packUid) => known.has(packUid)),
@@ -131,9 +138,7 @@ function collectionOf(row: Row, known: ReadonlySet<string>): CatalogueCollection
 
 const stateOf = ({ state }: Row): CatalogueState | null =>
   state === "published" || state === "upcoming" ? state : null;
-const text = (value: unknown): string => (isText(value) ? value : "");
-const textOrNull = (value: unknown): string | null => text(value) || null;
+const textOrNull = (value: unknown): string | null => textOrEmpty(value) || null;
 const numberOrNull = (value: unknown): number | null =>
   typeof value === "number" && Number.isFinite(value) ? value : null;
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const texts = (value: unknown): string[] => listOf(value).filter(isText);
+const texts = (value: unknown): string[] => listOrNone(value).filter(isText);

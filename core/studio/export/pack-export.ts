@@ -5,6 +5,7 @@
 import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import { trackedEntriesOf } from "../../../common/packs/installed.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
@@ -25,7 +26,7 @@ import type {
   RefusedExport,
 } from "../../../common/studio/publishing.ts";
 import { entryFactsKey } from "../../../common/studio/registry.ts";
-import { hasText, messageOf } from "../../../common/unknown-values.ts";
+import { hasText, mappingOrEmpty, messageOf } from "../../../common/unknown-values.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
@@ -43,7 +44,6 @@ import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { readInstalledPacks } from "../../singletons/installed-packs.ts";
 import { registryRowsOf } from "../../singletons/pack-registry.ts";
 import { readArtworkApprovals, readArtworkLeftOut } from "../files/artwork-approvals.ts";
-import { mappingOrEmpty } from "../files/author-files.ts";
 import { authorBase, type AuthorScope } from "../registry/author-base.ts";
 import { readPackAuthorMarker } from "../registry/author-marker.ts";
 import { readManifestIn } from "../registry/pack-folder.ts";
@@ -119,7 +119,7 @@ export async function runPackExport(options: PackExportOptions): Promise<ExportR
   });
   const { length: errorCount } = validation.errors;
   if (errorCount > 0) {
-    const message = `Validator surfaced ${errorCount} ${errorCount === 1 ? "error" : "errors"}. Fix before exporting.`;
+    const message = `Validator surfaced ${counted(errorCount, "error")}. Fix before exporting.`;
     return { ...refused("validation-failed", message), validation };
   }
 

@@ -7,7 +7,6 @@ import { readFile, rm } from "node:fs/promises";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
-import { trimmed } from "../../../common/packs/manifest.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import {
   type ArtworkReport,
@@ -21,7 +20,7 @@ import {
 } from "../../../common/studio/publishing.ts";
 import { entryFactsKey } from "../../../common/studio/registry.ts";
 import { sourceLicenceBlockers } from "../../../common/studio/writing.ts";
-import { isText } from "../../../common/unknown-values.ts";
+import { isText, mappingOrEmpty, trimmedText } from "../../../common/unknown-values.ts";
 import { packQuestionProblems } from "../../../common/world-builder/assemble-library.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
@@ -32,7 +31,6 @@ import {
   AUTHOR_PACK_QUESTIONS_RELPATH,
   WORLD_BUILDER_QUESTIONS_PATH,
 } from "../../packs/format/question-file.ts";
-import { mappingOrEmpty } from "../files/author-files.ts";
 import { readEntryFacts } from "../files/entry-facts.ts";
 import { readWriting } from "../files/writing-file.ts";
 import { preparedArchivePath } from "../prepared-archive.ts";
@@ -123,10 +121,10 @@ function describeRelease(
     kind: "ready",
     sha256,
     byteSize,
-    packId: trimmed(manifest["pack_id"]) || packId,
-    version: trimmed(manifest["pack_version"]),
-    title: trimmed(manifest["pack_title"]) || packId,
-    description: trimmed(manifest["pack_description"]),
+    packId: trimmedText(manifest["pack_id"]) || packId,
+    version: trimmedText(manifest["pack_version"]),
+    title: trimmedText(manifest["pack_title"]) || packId,
+    description: trimmedText(manifest["pack_description"]),
     entryCount: exported.entryCount,
     imageCount: exported.imageCount,
     relationshipCount: exported.relationshipCount,
@@ -140,7 +138,7 @@ function describeRelease(
       .slice(0, 6)
       .map(({ frontmatter, id }) => titleOf(frontmatter, id)),
     credits: sources
-      .map(({ title, license }) => [title, license].map(trimmed).filter(Boolean).join(", "))
+      .map(({ title, license }) => [title, license].map(trimmedText).filter(Boolean).join(", "))
       .filter(Boolean),
     warnings: [
       ...counted(
@@ -211,8 +209,8 @@ export async function readInstalledArchive({
   return {
     sha256,
     entries: entries.filter(isNoAsset).map(({ type, id, frontmatter }) => {
-      const hero = /^\[\[([^\]|#]+)(?:[#|][^\]]*)?\]\]$/.exec(trimmed(frontmatter["hero_image"]))?.[1];
-      return { type, id, name: titleOf(frontmatter, id), image: pictures.get(trimmed(hero)) ?? null };
+      const hero = /^\[\[([^\]|#]+)(?:[#|][^\]]*)?\]\]$/.exec(trimmedText(frontmatter["hero_image"]))?.[1];
+      return { type, id, name: titleOf(frontmatter, id), image: pictures.get(trimmedText(hero)) ?? null };
     }),
   };
 }

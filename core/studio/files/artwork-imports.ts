@@ -26,7 +26,7 @@ import {
   MATCH_BANDS,
   MATCH_METHODS,
 } from "../../../common/studio/artwork.ts";
-import { isOneOf, isText } from "../../../common/unknown-values.ts";
+import { isOneOf, isText, mappingOrEmpty } from "../../../common/unknown-values.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
@@ -41,7 +41,6 @@ import {
   type AuthorFolder,
   changeAuthorFile,
   listAt,
-  mappingOrEmpty,
   noteOtherVersion,
   pathBelow,
   readAuthorFile,

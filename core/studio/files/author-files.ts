@@ -187,5 +187,3 @@ export function filledTexts<const Key extends string>(
   const pairs = keys.map((key) => [key, (row as Record<string, unknown>)[key]] as const);
   return Object.fromEntries(pairs.filter(([, value]) => typeof value === "string" && value !== "")) as never;
 }
-
-export const mappingOrEmpty = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});

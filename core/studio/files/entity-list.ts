@@ -1,14 +1,13 @@
 /** The entries that are planned for a pack. */
 import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
 import { ENTITY_TIERS, type EntityListDraft, type EntityProposal } from "../../../common/studio/drafting.ts";
-import { isFilledText, isOneOf, isText, shown } from "../../../common/unknown-values.ts";
+import { isFilledText, isOneOf, isText, mappingOrEmpty, shown } from "../../../common/unknown-values.ts";
 import {
   type AuthorFile,
   type AuthorFolder,
   changeAuthorFile,
   filledTexts,
   listAt,
-  mappingOrEmpty,
   readAuthorFile,
   salvageRows,
   ShapeError,

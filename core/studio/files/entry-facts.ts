@@ -7,12 +7,11 @@ import {
   isWritingStatus,
   saysNothing,
 } from "../../../common/studio/entry-facts.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, mappingOrEmpty } from "../../../common/unknown-values.ts";
 import {
   type AuthorFile,
   type AuthorFolder,
   changeAuthorFile,
-  mappingOrEmpty,
   noteOtherVersion,
   readAuthorFile,
   sortedBy,

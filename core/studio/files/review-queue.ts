@@ -1,14 +1,19 @@
 /** The drafts of a pack that need their author, one row for each entry. */
 import type { ReviewQueueEntry, UsageRecord } from "../../../common/studio/drafting.ts";
 import { finiteNumber, filledText, orElse, record, rowsOrNone } from "../../../common/readers.ts";
-import { isFilledText, isMapping, isOneOf, isTextList } from "../../../common/unknown-values.ts";
+import {
+  isFilledText,
+  isMapping,
+  isOneOf,
+  isTextList,
+  mappingOrEmpty,
+} from "../../../common/unknown-values.ts";
 import {
   type AuthorFile,
   type AuthorFolder,
   changeAuthorFile,
   filledTexts,
   listAt,
-  mappingOrEmpty,
   readAuthorFile,
   requireVersionOne,
   salvageRows,

@@ -10,12 +10,12 @@ import {
   rowsOrNone,
 } from "../../../common/readers.ts";
 import { RUN_STATUSES, type RunLogRecord } from "../../../common/studio/drafting.ts";
+import { mappingOrEmpty } from "../../../common/unknown-values.ts";
 import { packFolder } from "../registry/pack-folder.ts";
 import {
   type AuthorFile,
   changeAuthorFile,
   listAt,
-  mappingOrEmpty,
   readAuthorFile,
   requireVersionOne,
   salvageRows,

@@ -1,12 +1,11 @@
 /** Where the author left a pack's wizard. */
 import { DEFAULT_WIZARD_STATE, WIZARD_STEPS, type WizardState } from "../../../common/studio/drafting.ts";
-import { isOneOf, shown } from "../../../common/unknown-values.ts";
+import { isOneOf, mappingOrEmpty, shown } from "../../../common/unknown-values.ts";
 import {
   type AuthorFile,
   type AuthorFolder,
   changeAuthorFile,
   filledTexts,
-  mappingOrEmpty,
   readAuthorFile,
   ShapeError,
 } from "./author-files.ts";

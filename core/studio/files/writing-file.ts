@@ -27,12 +27,11 @@ import {
   type WritingSource,
   type WritingState,
 } from "../../../common/studio/writing.ts";
-import { hasText, isMapping, isOneOf, shown } from "../../../common/unknown-values.ts";
+import { hasText, isMapping, isOneOf, mappingOrEmpty, shown } from "../../../common/unknown-values.ts";
 import {
   type AuthorFile,
   type AuthorFolder,
   changeAuthorFile,
-  mappingOrEmpty,
   noteOtherVersion,
   readAuthorFile,
   salvageRows,

@@ -1,7 +1,7 @@
 /** `_config/pack-author.yaml` says which pack is authored in a folder. */
 import { PACK_ARCHETYPES, packWorldId } from "../../../common/packs/vocabulary.ts";
 import type { PackAuthorMarker } from "../../../common/studio/registry.ts";
-import { isFilledText, isMapping, isOneOf, shown } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, isOneOf, mappingOrEmpty, shown } from "../../../common/unknown-values.ts";
 import { isPackId } from "../../singletons/pack-registry.ts";
 import { AUTHOR_MARKER_FILES } from "../../world/bin/authoring-removal.ts";
 import {
@@ -9,7 +9,6 @@ import {
   type AuthorFolder,
   changeAuthorFile,
   filledTexts,
-  mappingOrEmpty,
   readAuthorFile,
   ShapeError,
 } from "../files/author-files.ts";

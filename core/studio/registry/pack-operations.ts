@@ -1,6 +1,7 @@
 /** Listing, making and changing the packs of a studio world. */
 import { manifestToWrite } from "../../../common/packs/manifest.ts";
 import type { PackRegistryRow, PackSummary } from "../../../common/studio/registry.ts";
+import { mappingOrEmpty } from "../../../common/unknown-values.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { persistenceRouteLocked } from "../../saving/persistence-dispatcher.ts";
 import {
@@ -10,7 +11,6 @@ import {
   requirePackId,
   requirePackStatus,
 } from "../../singletons/pack-registry.ts";
-import { mappingOrEmpty } from "../files/author-files.ts";
 import { markerToWrite, readPackAuthorMarker, writePackAuthorMarker } from "./author-marker.ts";
 import { packFolder, readManifestIn, writeManifestIn } from "./pack-folder.ts";
 import { landRegistryAction, landRegistryActionLocked, readRegistryText } from "./registry-landing.ts";

@@ -15,9 +15,10 @@ import {
   isFilledText,
   isOneOf,
   isText,
+  isTextList,
+  mappingOrEmpty,
   messageOf,
   shown,
-  isTextList,
 } from "../../../common/unknown-values.ts";
 import { withStateFile, writeFileAtomically } from "../../base/state-files.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
@@ -29,7 +30,6 @@ import {
   filledTexts,
   fullPathOf,
   listAt,
-  mappingOrEmpty,
   pathBelow,
   readAuthorFile,
   salvageRows,

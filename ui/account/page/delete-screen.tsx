@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Navigate } from "react-router";
 
 import type { OwnedWorld } from "../../../common/account/account.ts";
+import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -127,7 +128,7 @@ function useDeletion(userId: string) {
   const [refusal, setRefusal] = useState<string | null>(null);
   const worlds = owned === undefined ? undefined : owned?.ok ? owned.value : null;
   const days = status?.kind === "ok" ? status.graceDays : null;
-  const grace = days === null ? "after a waiting time" : `after ${days} ${days === 1 ? "day" : "days"}`;
+  const grace = days === null ? "after a waiting time" : `after ${counted(days, "day")}`;
 
   async function request(): Promise<void> {
     const isConfirmed = await confirmDialog(

@@ -1,16 +1,14 @@
 // @vitest-environment happy-dom
 import { rm, writeFile } from "node:fs/promises";
 
-import { fireEvent, screen } from "@testing-library/react";
+import { screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 
 test("the card syncs, shows what arrived, names what was left alone, and deletes the copy after a question", async () => {
   await using standIns = await startStandIns();

@@ -1,13 +1,13 @@
 import { useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { useRuleContradictionFindingsStore } from "../../editing/warnings/finding-stores.ts";
 import { ruleTargetIds } from "../../editing/warnings/rule-integrity.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { useLoreReviewFindingsStore } from "../../editing/warnings/finding-stores.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { SelectField } from "../../widgets/select-field.tsx";

@@ -1,5 +1,5 @@
+import { inWords } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { inWords } from "../../store/rules/display-words.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { useHiddenEntryFinder } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";

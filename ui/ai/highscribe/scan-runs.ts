@@ -5,6 +5,7 @@
 import { create } from "zustand";
 
 import type { ScanResult } from "../../../common/ai/review-scans.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -13,7 +14,6 @@ import {
   useRuleContradictionFindingsStore,
 } from "../../editing/warnings/finding-stores.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import type { WorldDataState } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Tag } from "../../widgets/tag.tsx";

@@ -1,6 +1,6 @@
 /** What one audience would receive, shown to the game master before anything is sent, and the warnings around it. */
 import type { PublicationPayload } from "../../../common/campaign/shared-payload.ts";
-import { counted, listed } from "../words.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 import type { AudienceChoice } from "./audience-choices.ts";
 import { payloadForAudience, type PayloadSource } from "./audience-payload.ts";
 import { scanForNeedles } from "./leak-scan.ts";
@@ -64,7 +64,7 @@ export function builtForSentence({ hasScene, hasMap }: { hasScene: boolean; hasM
   const rest = missing
     ? `Nothing is shown for ${missing}, which is not the same as them being sent nothing.`
     : "That is everything this campaign would send them.";
-  return `Built for this audience: ${listed(parts.filter((part) => part !== false))}. ${rest}`;
+  return `Built for this audience: ${inWords(parts.filter((part) => part !== false))}. ${rest}`;
 }
 
 export interface Warning {

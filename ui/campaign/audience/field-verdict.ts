@@ -1,5 +1,5 @@
 /** Whether a field of an entry may be shown on its own, item by item, or not at all. */
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 
 const SENTENCES = {
@@ -33,5 +33,5 @@ export function fieldRevealVerdict(value: unknown): FieldVerdict {
   if (typeof value === "string" && extractWikiLinks(value).length > 0) return withheld("reference-bearing");
   if (isSingleValue(value)) return { verdict: "safe" };
   if (Array.isArray(value)) return value.every(isSingleValue) ? { verdict: "per-item" } : withheld("list");
-  return withheld(isPlainRecord(value) ? "nested-map" : "not-plain-data");
+  return withheld(isMapping(value) ? "nested-map" : "not-plain-data");
 }

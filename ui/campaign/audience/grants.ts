@@ -9,11 +9,11 @@ import {
   membersOf,
   sameAudience,
 } from "../../../common/campaign/audiences.ts";
+import { inWords } from "../../../common/display-words.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { removeWholeShares } from "../store/class-table.ts";
 import { type Disclosure, recordDisclosure, removeDisclosures, thresholdOf } from "../store/disclosures.ts";
 import { sessionOf } from "../store/sessions.ts";
-import { listed } from "../words.ts";
 import { audienceLabel, objectLabel, type ObjectNames, playerName } from "./audience-choices.ts";
 import { accessTo } from "./object-reach.ts";
 
@@ -98,7 +98,7 @@ export function whatAudienceKnows(
 
 export function indirectGrantSentence({ revocableHere, paths }: KnowledgeRow): string | null {
   if (revocableHere) return null;
-  return `This is not something you gave them directly: they have it as ${listed(paths.map(({ label }) => label))}. Removing it here would remove nothing, so Tavro does not offer to. Take it away from ${paths.length === 1 ? "that audience" : "those audiences"} instead, or accept that it reaches everybody in them.`;
+  return `This is not something you gave them directly: they have it as ${inWords(paths.map(({ label }) => label))}. Removing it here would remove nothing, so Tavro does not offer to. Take it away from ${paths.length === 1 ? "that audience" : "those audiences"} instead, or accept that it reaches everybody in them.`;
 }
 
 const heldBy = (campaign: Campaign, audience: Audience, objectUid: string) =>

@@ -10,10 +10,10 @@ import {
   playerAudience,
   sameAudience,
 } from "../../../common/campaign/audiences.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { patched, replaceIn } from "../store/lists.ts";
 import type { CampaignPlayer } from "../store/roster-record.ts";
-import { counted } from "../words.ts";
 import { groupName, objectLabel, type ObjectNames, playerName } from "./audience-choices.ts";
 import { distinguishingTags } from "./leak-scan.ts";
 import { objectAccess } from "./object-reach.ts";

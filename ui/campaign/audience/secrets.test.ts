@@ -9,6 +9,7 @@ import {
   PARTY,
   playerAudience,
 } from "../../../common/campaign/audiences.ts";
+import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
 import { SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildCampaignWorld } from "../campaign-world.ts";
@@ -16,7 +17,7 @@ import { shareWithPlayer } from "../characters/access-requests.ts";
 import { applyPulledContributions, saveChoiceOntoCharacter } from "../characters/class-choices.ts";
 import { type Campaign, newCampaign, parseCampaign, serialiseCampaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf } from "../store/class-table.ts";
-import { setThreshold, THRESHOLDS } from "../store/disclosures.ts";
+import { setThreshold } from "../store/disclosures.ts";
 import { addEncounter, changeEncounter, newCombatant, startFight } from "../store/encounters.ts";
 import { reconcileEntryBindings } from "../store/entry-bindings.ts";
 import { setRecap, startSession } from "../store/sessions.ts";
@@ -126,7 +127,7 @@ test("over random campaigns, each player is sent exactly the marked things that 
         primaryEntryUid: `UID${character}`,
         primaryEntryVisibleFields: ["ticked", "masked", "friends", "nested"],
       }));
-      campaign = setThreshold(campaign, playerAudience(uid), THRESHOLDS[rank]!);
+      campaign = setThreshold(campaign, playerAudience(uid), SPOILER_THRESHOLDS[rank]!);
     }
     for (const { number, grantedTo, owner, wholeTo } of entries) {
       for (const audience of grantedTo) campaign = grant(campaign, audience, `UID${number}`);

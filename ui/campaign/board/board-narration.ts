@@ -1,7 +1,7 @@
 /** The board in words: one sentence for each action, and what stands on a cell. */
 import { cellLabel, isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { BattleMap } from "../store/battle-maps.ts";
-import { counted } from "../words.ts";
 import { selectedToken, type BoardInteraction, type BoardState, type BoardTool } from "./board-tools.ts";
 import { markerLabel, TOKEN_SIDE_LABELS, tokenLabel, visibilityLabel } from "./map-labels.ts";
 

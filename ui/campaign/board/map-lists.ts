@@ -1,7 +1,7 @@
 /** The lists and summaries that stand around the board. */
 import { cellLabel, isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { distinguishingTags } from "../audience/leak-scan.ts";
 import {

@@ -1,8 +1,8 @@
 /** The pane beside a map in preparation. */
 import { useState } from "react";
 import { cellLabel, type CellRect } from "../../../common/campaign/board/cells.ts";
+import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Icon } from "../../widgets/icon.tsx";

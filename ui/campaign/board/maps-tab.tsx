@@ -1,6 +1,6 @@
 /** The campaign's battle maps: their list, the open one's board, and the pane beside it. */
+import { inWords } from "../../../common/display-words.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
-import { inWords } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Segments } from "../../widgets/segments.tsx";

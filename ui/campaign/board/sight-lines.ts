@@ -1,8 +1,8 @@
 /** What one token can see of the others. Walls exist for this alone, and never leave the game master's machine. */
 import { centreOf } from "../../../common/campaign/board/area-templates.ts";
 import { cellLabel, type Cell } from "../../../common/campaign/board/cells.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { BattleMap, MapToken, MapWall } from "../store/battle-maps.ts";
-import { counted } from "../words.ts";
 import { tokenLabel } from "./map-labels.ts";
 
 export interface SightLine {

@@ -1,5 +1,5 @@
 /** Where the delivery of the live map's picture stands. */
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { retryStage } from "../hosted/publishing/stage-changes.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";

@@ -1,6 +1,6 @@
 /** What the tool in hand needs to know, or has found out. Nothing for a tool that needs nothing. */
 import { cellLabel, isSameCell } from "../../../common/campaign/board/cells.ts";
-import { counted, inWords } from "../../store/rules/display-words.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 import { Segments } from "../../widgets/segments.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { CampaignSection } from "../section-card.tsx";

@@ -1,5 +1,6 @@
 /** A player chose an entry that they may not read. The game master shares it, at one of three levels, or refuses. */
 import { playerAudience } from "../../../common/campaign/audiences.ts";
+import { counted } from "../../../common/display-words.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { isClassChoice } from "../../store/rules/classes/class-data.ts";
 import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
@@ -19,7 +20,6 @@ import {
 import { recordDisclosure } from "../store/disclosures.ts";
 import { patched, replaceIn } from "../store/lists.ts";
 import type { Moment } from "../store/uids.ts";
-import { counted } from "../words.ts";
 import { type AccessOf, needsAccess } from "./access-levels.ts";
 
 export function addAccessRequests(campaign: Campaign, choice: ReceivedChoice, access: AccessOf): Campaign {

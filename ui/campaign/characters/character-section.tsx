@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { playerAudience } from "../../../common/campaign/audiences.ts";
+import { counted } from "../../../common/display-words.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { useEntryPicture } from "../../entries/use-entry-picture.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -27,7 +28,6 @@ import {
 } from "../store/class-table.ts";
 import { withoutCharacter } from "../store/entry-bindings.ts";
 import type { CampaignPlayer } from "../store/roster-record.ts";
-import { counted } from "../words.ts";
 import { characterLevelLink, choiceEntryTypes, classRowOf } from "./class-levels.ts";
 
 const EXPOSURES: readonly [keyof Exposure, string][] = [

@@ -1,5 +1,6 @@
 /** What players send to the table: notes, and class choices. All of it is checked here, and what fails leaves no trace. */
 import type { ClassChoiceBody } from "../../../common/campaign/shared-payload.ts";
+import { inWords } from "../../../common/display-words.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { choiceOptions } from "../../editors/classes/class-sheet.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -13,7 +14,6 @@ import type { Campaign } from "../store/campaign-record.ts";
 import { changeClassTable, classTableOf, type ReceivedChoice } from "../store/class-table.ts";
 import { patched, replaceIn } from "../store/lists.ts";
 import type { Moment } from "../store/uids.ts";
-import { listed } from "../words.ts";
 import { characterToken } from "./access-levels.ts";
 import { addAccessRequests, placeOfChoice } from "./access-requests.ts";
 import { choiceCandidatesForPlayer, sheetContext } from "./player-sheet.ts";
@@ -178,7 +178,7 @@ export function describeReceivedChoice(campaign: Campaign, row: ReceivedChoice, 
     playerName: playerName(campaign, row.fromPlayerUid, "A player"),
     characterName: characterName ?? "their character",
     featureLabel,
-    chosen: listed([...names, ...row.values]),
+    chosen: inWords([...names, ...row.values]),
     needsAccess: classTableOf(campaign).requests.some(
       ({ status, characterId, entryId }) =>
         status === "open" && characterId === row.characterId && row.entryIds.includes(entryId),

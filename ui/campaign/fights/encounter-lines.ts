@@ -1,11 +1,11 @@
 /** The sentences around a fight: what its last change did, and what deleting it would take. */
 import type { HitPoints } from "../../../common/campaign/shared-payload.ts";
 import { conditionLabel } from "../../../common/campaign/table-words.ts";
+import { inWords } from "../../../common/display-words.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import type { RunningEncounter, StoredCondition } from "../store/encounter-record.ts";
 import { encounterName, encounterOf } from "../store/encounters.ts";
 import { combatantsOf } from "../store/running-fight.ts";
-import { listed } from "../words.ts";
 
 export const storedConditionLabel = ({ id, ...rest }: StoredCondition): string =>
   conditionLabel({ name: id, ...rest });
@@ -50,7 +50,7 @@ export function encounterDeleteSentence(plan: EncounterDeletePlan): string {
     const loot = plan.lootGiven > 0 ? " Loot already given stays in Tonight so far." : "";
     return `Delete “${plan.name}”? Its combatants, numbers, notes and Loot list go, and this cannot be undone.${loot}`;
   }
-  const titles = listed(plan.titles.map((title) => `“${title}”`));
+  const titles = inWords(plan.titles.map((title) => `“${title}”`));
   return plan.titles.length === 1
     ? `The Scene ${titles} runs this fight. Detach it from that Scene to delete it.`
     : `The Scenes ${titles} run this fight. Detach it from them to delete it.`;

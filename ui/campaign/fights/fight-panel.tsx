@@ -1,6 +1,7 @@
 /** The pane of a fight: before it starts, while it runs, and while its loot and awards are handed out. */
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Popover } from "../../widgets/popover.tsx";
@@ -19,7 +20,6 @@ import {
   undoLastChange,
 } from "../store/running-fight.ts";
 import type { CampaignScene } from "../store/scene-deck.ts";
-import { counted } from "../words.ts";
 import { AddCombatant } from "./add-combatant.tsx";
 import { AfterTheFight } from "./after-the-fight.tsx";
 import { encounterUndoLine } from "./encounter-lines.ts";

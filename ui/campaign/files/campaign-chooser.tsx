@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { notifyCampaignFilesChanged, useCampaignFilesSignal } from "../../store/campaign-files-signal.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
@@ -15,7 +16,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useLiveCampaignUid } from "../campaign-panels.tsx";
 import { holdCampaign } from "../held-campaign.ts";
 import { Seen } from "../section-card.tsx";
-import { counted, firstFive } from "../words.ts";
+import { firstFive } from "../words.ts";
 import { type CampaignCard, openCampaignFile, type Survey, surveyCampaigns } from "./campaign-files.ts";
 import { exportCampaign, FileDialog, type FileQuestion } from "./file-dialogs.tsx";
 

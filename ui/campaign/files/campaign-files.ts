@@ -3,6 +3,7 @@
  * has vanished, cannot be read or has changed is reported in plain words, and never replaced.
  */
 import { type LeftOutFile, UNNAMED_CAMPAIGN } from "../../../common/campaign/campaign-files.ts";
+import { counted } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { decodeCampaignFile } from "../store/campaign-file.ts";
 import { type Campaign, copyCampaign, mediaReferences, newCampaign } from "../store/campaign-record.ts";
@@ -18,7 +19,6 @@ import {
   type Unavailable,
 } from "../store/campaign-store.ts";
 import { type Mint, mintUid } from "../store/uids.ts";
-import { counted } from "../words.ts";
 import { campaignFilesSentence, isPlainSentence } from "./plain-sentences.ts";
 
 export const campaignLabel = ({ name }: Campaign): string => name.trim() || UNNAMED_CAMPAIGN;

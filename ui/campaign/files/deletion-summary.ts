@@ -1,6 +1,6 @@
 /** What goes to the Bin with a campaign, and what stays. */
+import { counted, inWords } from "../../../common/display-words.ts";
 import type { Campaign } from "../store/campaign-record.ts";
-import { counted, listed } from "../words.ts";
 
 type Row = [label: string, detail: string];
 
@@ -31,7 +31,7 @@ export function describeCampaignDeletion(
     ["Players' own notes", "on their own devices"],
   ];
   const bullets = {
-    goes: `Its ${listed([scenes, ...templates, maps, `${records} (and their recaps)`])} go to the Bin with it, along with your GM notes and what each player has been shown.`,
+    goes: `Its ${inWords([scenes, ...templates, maps, `${records} (and their recaps)`])} go to the Bin with it, along with your GM notes and what each player has been shown.`,
     players:
       players.length === 0
         ? "It has no players, so nobody loses anything."

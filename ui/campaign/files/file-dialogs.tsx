@@ -1,6 +1,7 @@
 /** The questions around a campaign as a whole, asked alike from its card and from its own menu. */
 import { useEffect, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { notifyCampaignFilesChanged } from "../../store/campaign-files-signal.ts";
@@ -21,7 +22,6 @@ import {
 } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
 import type { Unavailable } from "../store/campaign-store.ts";
-import { counted } from "../words.ts";
 import {
   binCampaignFile,
   copyCampaignFile,

@@ -1,6 +1,7 @@
 /** A hosted table does not stay open for ever. What the game master is told as its close comes nearer. */
 import type { CampaignLiveState } from "../../../common/campaign/hosted/table-calls.ts";
-import { clockLabel, countdownOf, counted, listed } from "../words.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
+import { clockLabel, countdownOf } from "../words.ts";
 import type { CampaignCallReading } from "./answer-reading.ts";
 import { CANNOT_REACH, OUTAGE_SENTENCE, UNREADABLE_SENTENCE } from "./table-messages.ts";
 
@@ -103,7 +104,7 @@ export function closingView({
   // A table that is open for a day would otherwise seem to close this very minute.
   const day =
     remainingMs > NAME_THE_DAY_FROM &&
-    new Date(expiresAtIso).toLocaleDateString(undefined, { weekday: "short" });
+    new Date(expiresAtIso).toLocaleDateString("en-GB", { weekday: "short" });
   const time = `${day ? `${day} ` : ""}${clockLabel(expiresAtIso)}`;
   const clock = countdownOf(remainingMs);
   const urgent = remainingMs <= URGENT_FROM;
@@ -125,7 +126,7 @@ export function closingView({
       dismissable: false,
       clock,
       announcement,
-      ...(firstAsker !== undefined && { askedTag: `${listed(askers)} asked to keep it open` }),
+      ...(firstAsker !== undefined && { askedTag: `${inWords(askers)} asked to keep it open` }),
     };
     return { chip, strip };
   }
@@ -144,7 +145,7 @@ export function closingView({
       },
     }),
     ...(firstAsker !== undefined && {
-      request: { firstAsker, headline: `${listed(askers)} ${verb} to keep the session open.` },
+      request: { firstAsker, headline: `${inWords(askers)} ${verb} to keep the session open.` },
     }),
   };
 }

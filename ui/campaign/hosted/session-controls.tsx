@@ -1,4 +1,5 @@
 /** The right end of the campaign's tab row: the session, who is at it, and the next step. */
+import { counted } from "../../../common/display-words.ts";
 import { Avatar } from "../../widgets/avatar.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -6,7 +7,6 @@ import { Menu } from "../../widgets/menu.tsx";
 import { Popover } from "../../widgets/popover.tsx";
 import { useCampaignTab } from "../campaign-tabs.ts";
 import { useCampaign } from "../held-campaign.ts";
-import { counted } from "../words.ts";
 import { useTableChairs } from "./chairs/table-chairs.ts";
 import { InviteLinks } from "./invite-links.tsx";
 import { useTableState } from "./live-state-watch.ts";

@@ -1,6 +1,6 @@
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useCampaign } from "../held-campaign.ts";
-import { counted } from "../words.ts";
 import { mayDismiss, pressStage, retryStage, useStageState } from "./publishing/stage-changes.ts";
 import { hasUnsentEdits } from "./publishing/stage-presses.ts";
 import { TableNotice } from "./table-notice.tsx";

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/display-words.ts";
 import { formatCalendarDate } from "../../store/rules/calendar.ts";
 import { Button } from "../../widgets/button.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
@@ -7,7 +8,6 @@ import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.
 import { CampaignSection, Seen } from "../section-card.tsx";
 import { fitsCalendar } from "../store/campaign-date.ts";
 import { type Recap, setRecap } from "../store/sessions.ts";
-import { counted } from "../words.ts";
 import { DateSection, useDateStatus } from "./date-section.tsx";
 import { newestFirst, recapRows, recapSeed } from "./journal-views.ts";
 import { JournalLines, TonightSoFar } from "./tonight-so-far.tsx";

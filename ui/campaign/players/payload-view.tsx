@@ -4,11 +4,11 @@ import type {
   SharedCharacter,
   SharedEntry,
 } from "../../../common/campaign/shared-payload.ts";
+import { counted } from "../../../common/display-words.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SharedProse } from "../companion/pages/shared-prose.tsx";
-import { counted } from "../words.ts";
 
 const inWords = (value: unknown): string =>
   Array.isArray(value) ? value.map(inWords).join(", ") : asText(value ?? "Not set");

@@ -1,4 +1,5 @@
 import { playerAudience } from "../../../common/campaign/audiences.ts";
+import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
@@ -19,7 +20,6 @@ import { playerKnowledgeView } from "../journal/journal-views.ts";
 import { CampaignSection } from "../section-card.tsx";
 import { progressOf, progressOfPlayer } from "../store/awards.ts";
 import type { CampaignPlayer } from "../store/roster-record.ts";
-import { counted } from "../words.ts";
 import { GrantControl } from "./grant-control.tsx";
 import { OwnedObjects } from "./owned-objects.tsx";
 import type { Act } from "./roster-actions.ts";

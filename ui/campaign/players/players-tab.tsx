@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { groupAudience } from "../../../common/campaign/audiences.ts";
+import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -30,7 +31,6 @@ import { QuickAdd } from "../quick-add.tsx";
 import { CampaignSection, Cue, LeftPane, Said } from "../section-card.tsx";
 import type { CampaignGroup } from "../store/roster-record.ts";
 import { mintUid } from "../store/uids.ts";
-import { counted } from "../words.ts";
 import { OwnedObjects } from "./owned-objects.tsx";
 import { PlayerPage } from "./player-page.tsx";
 import { type Act, useSaying } from "./roster-actions.ts";

@@ -1,6 +1,7 @@
 import { useMemo, useState } from "react";
 
 import { sameAudience } from "../../../common/campaign/audiences.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { RadioList } from "../../widgets/radio-list.tsx";
@@ -39,7 +40,6 @@ import { changeCampaign, heldRegistry, useCampaign } from "../held-campaign.ts";
 import { CampaignNotice, CampaignSection, Cue, LeftPane, Said } from "../section-card.tsx";
 import { setThreshold } from "../store/disclosures.ts";
 import { selectedScene } from "../store/scene-deck.ts";
-import { counted } from "../words.ts";
 import { GrantControl } from "./grant-control.tsx";
 import { PayloadView } from "./payload-view.tsx";
 import { PlayerPreview } from "./player-preview.tsx";
@@ -142,7 +142,8 @@ function WhoSeesWhatRow({ row, choice, act }: { row: KnowledgeRow; choice: Audie
         </p>
         {row.paths.map(({ audienceKey, isDirect, label, capability, session }) => (
           <p key={audienceKey} className="hvk-note">
-            {isDirect ? "Directly" : `As ${label}`} · {capability} · {session}
+            {isDirect ? "Directly" : `As ${label}`}
+            {capability !== row.capability && ` · ${CAPABILITY_LABELS[capability]}`} · {session}
           </p>
         ))}
         {!row.revocableHere && <p className="hvk-note">{indirectGrantSentence(row)}</p>}

@@ -5,7 +5,7 @@ import type {
   ProvingGroundCard,
   TablePieces,
 } from "../../../common/campaign/proving-ground/session.ts";
-import { counted, listed } from "../words.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 
 const NEAR = 0.12;
 const EDGE = 0.08;
@@ -51,7 +51,7 @@ export function describeToken(
   );
   const neighbour = tokens.find((other) => other !== token && Math.hypot(other.x - x, other.y - y) <= NEAR);
   const parts = [
-    within.length > 0 ? `stands in ${listed(within)}, in ${areaAt(x, y)}` : `stands in ${areaAt(x, y)}`,
+    within.length > 0 ? `stands in ${inWords(within)}, in ${areaAt(x, y)}` : `stands in ${areaAt(x, y)}`,
     edge && `close to the ${edge[0]} edge`,
     neighbour && `and sits near ${nameOf(neighbour.label, "token")}`,
   ];

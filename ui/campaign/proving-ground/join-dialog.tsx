@@ -1,12 +1,12 @@
 /** One box takes both kinds of code: a live table's short one, and the long one that holds a whole table. */
 import { useMemo, useState } from "react";
 
+import { counted, inWords } from "../../../common/display-words.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
-import { counted, listed } from "../words.ts";
 import { LiveError } from "./live-parts.tsx";
 import { useLiveTableStore } from "./live-table-store.ts";
 import { readLiveCode } from "./live-view.ts";
@@ -100,11 +100,11 @@ export function JoinDialog({ onDismiss }: { onDismiss: () => void }) {
         />
       )}
       {copy && copy.keptRules.length > 0 && (
-        <p className="hvk-note">Rules that your world has too: {listed(copy.keptRules)}</p>
+        <p className="hvk-note">Rules that your world has too: {inWords(copy.keptRules)}</p>
       )}
       {copy && copy.missingRules.length > 0 && (
         <p className="hvk-note">
-          Rules that your world lacks, so they will not be in force: {listed(copy.missingRules)}
+          Rules that your world lacks, so they will not be in force: {inWords(copy.missingRules)}
         </p>
       )}
       <LiveError />

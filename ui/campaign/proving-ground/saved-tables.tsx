@@ -1,6 +1,7 @@
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CampaignSection } from "../section-card.tsx";
-import { counted, dateLabel } from "../words.ts";
+import { dateLabel } from "../words.ts";
 import { useProvingGroundSessionStore } from "./session-store.ts";
 
 export function SavedTables({ onReturn }: { onReturn: (id: string) => void }) {

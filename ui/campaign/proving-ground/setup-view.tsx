@@ -1,12 +1,12 @@
 import { useState } from "react";
 
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 import { type AiAvailability, AiStatusNotice } from "../../ai/ai-status.tsx";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
-import { counted, listed } from "../words.ts";
 import { BoardEditor } from "./board-editor.tsx";
 import { JoinDialog } from "./join-dialog.tsx";
 import { leaveTable } from "./leave-table.ts";
@@ -180,7 +180,7 @@ export function ConfirmPlay({ session }: { session: ProvingGroundSession }) {
       }
     >
       <DialogText>
-        At the table: {listed(seats.map(({ name }) => name))}, with {counted(rules.length, "rule")} in force.
+        At the table: {inWords(seats.map(({ name }) => name))}, with {counted(rules.length, "rule")} in force.
         Each turn sends the rules, your notes and the play so far to Tavro AI.
       </DialogText>
     </AppDialog>

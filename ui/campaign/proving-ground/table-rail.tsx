@@ -1,10 +1,10 @@
 /** Beside the saga: the board, the cards, who plays by which rules, and what it has cost. */
 import type { ProvingGroundLedgerEntry } from "../../../common/campaign/proving-ground/ledger.ts";
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Table, type TableColumn } from "../../widgets/table.tsx";
 import { CampaignSection } from "../section-card.tsx";
-import { counted } from "../words.ts";
 import { BoardPicture } from "./board-picture.tsx";
 import { useProvingGroundLedgerStore } from "./ledger-store.ts";
 import { useLiveTableStore } from "./live-table-store.ts";

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
 import { EntryBodyLine } from "../../entries/entry-body.tsx";
@@ -15,7 +16,6 @@ import { GiveAllIdentities } from "../entry-chooser.tsx";
 import { changeCampaign, momentNow, useCampaign } from "../held-campaign.ts";
 import { CampaignSection, SecretNotes } from "../section-card.tsx";
 import { QUEST_STATUSES } from "../store/play-records.ts";
-import { counted } from "../words.ts";
 import {
   buildQuestCatalogue,
   campaignQuestRows,

@@ -1,7 +1,7 @@
 /** The selected Scene and the open map as one audience would receive them, drawn from its own copy alone. */
 import { cellLabel } from "../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
-import { inWords } from "../../store/rules/display-words.ts";
+import { inWords } from "../../../common/display-words.ts";
 import type { AudienceChoice } from "../audience/audience-choices.ts";
 import { projectionRequest } from "../audience/projection-registry.ts";
 import { shareSourceOf } from "../audience/share-source.ts";

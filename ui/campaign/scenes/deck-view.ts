@@ -1,7 +1,8 @@
 /** The running order, a Scene's pieces and the live stage as rows of words. */
 import { EVERYONE, type Audience } from "../../../common/campaign/audiences.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { counted, inWords } from "../../store/rules/display-words.ts";
+import { fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { audienceLabel, objectLabel, type ObjectNames } from "../audience/audience-choices.ts";
 import { mapName, type BattleMap } from "../store/battle-maps.ts";
 import type { Campaign } from "../store/campaign-record.ts";
@@ -86,8 +87,10 @@ export function sceneItemSummary(item: ScenePiece, { maps }: PieceNames): string
   }
 }
 
-export const itemName = (item: ScenePiece, names: PieceNames): string =>
-  item.kind === "entry" ? objectLabel(names.objectNames, item.entryRef) : sceneItemSummary(item, names);
+export function itemName(item: ScenePiece, names: PieceNames): string {
+  if (item.kind === "entry") return objectLabel(names.objectNames, item.entryRef);
+  return "assetRef" in item ? fileNameOf(item.assetRef) : sceneItemSummary(item, names);
+}
 
 export function presentationRungRows({ rungs, preparedRungIndex }: Ladder) {
   return rungs.map((rung, index) => ({

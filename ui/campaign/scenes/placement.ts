@@ -1,5 +1,6 @@
 /** Moving, resizing and turning a piece on the frame. Distances are in percent of the frame's width and height. */
 import type { Placement } from "../../../common/campaign/table-words.ts";
+import { counted } from "../../../common/display-words.ts";
 
 /** The frame is 16 by 9, so a percent across is longer than one down; turning must reckon with that. */
 const ASPECT = 16 / 9;
@@ -82,8 +83,8 @@ export function offFrameNote(placements: readonly Placement[]): string | null {
     Math.min(xPct, yPct) < 0 || tidy(Math.max(xPct + widthPct, yPct + heightPct)) > 100;
   const cropped = placements.filter((placement) => overhangs(placement) && !isOffFrame(placement)).length;
   const parts = [
-    ...(off > 0 ? [`${off} ${off === 1 ? "piece sits" : "pieces sit"} entirely off this frame`] : []),
-    ...(cropped > 0 ? [`${cropped} ${cropped === 1 ? "is" : "are"} partly cropped by it`] : []),
+    ...(off > 0 ? [`${counted(off, "piece sits", "pieces sit")} entirely off this frame`] : []),
+    ...(cropped > 0 ? [`${counted(cropped, "is", "are")} partly cropped by it`] : []),
   ];
   if (parts.length === 0) return null;
   return `${parts.join(" and ")}. They are still sent to your table. The frame crops, it does not hide. To keep something back, change who may see it in Who sees what: Starts hidden is preparation for a live reveal and does not decide what travels.`;

@@ -1,8 +1,8 @@
 /** The campaign's Scenes in their sections, and the ways to make more. */
 import { useMemo, useState } from "react";
+import { counted } from "../../../common/display-words.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import { confirmDialog, promptDialog } from "../../services/dialogs.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

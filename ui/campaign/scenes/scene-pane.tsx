@@ -1,7 +1,7 @@
 /** The right pane while no piece is chosen: what belongs to the Scene as a whole. */
 import { Fragment, useState } from "react";
+import { counted } from "../../../common/display-words.ts";
 import { fileNameOf } from "../../editing/assets/asset-kinds.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Range } from "../../widgets/range.tsx";
 import { Segments } from "../../widgets/segments.tsx";

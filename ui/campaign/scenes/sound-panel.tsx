@@ -1,7 +1,7 @@
 /** A Scene's sound: played to the hosted table, or on this machine. */
 import { useCallback } from "react";
 import { mediaPlaybackElement } from "../../../common/campaign/scenes/media-playback.ts";
-import { inWords } from "../../store/rules/display-words.ts";
+import { inWords } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";

@@ -1,6 +1,7 @@
 /** Experience points and milestones. */
 import type { SharedProgress } from "../../../common/campaign/shared-payload.ts";
-import { listed, UNNAMED_PLAYER } from "../words.ts";
+import { inWords } from "../../../common/display-words.ts";
+import { UNNAMED_PLAYER } from "../words.ts";
 import type { Campaign } from "./campaign-record.ts";
 import type { Award, Progress } from "./play-records.ts";
 import { addJournalLine } from "./sessions.ts";
@@ -35,7 +36,7 @@ export function recipientWords(
   objectNames: ReadonlyMap<string, string>,
 ): string {
   if (award.toParty) return "the party";
-  return listed(
+  return inWords(
     award.to.map(
       ({ playerUid, characterUid }) =>
         objectNames.get(characterUid ?? "") ||

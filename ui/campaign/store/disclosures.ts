@@ -10,6 +10,7 @@ import {
   stronger,
 } from "../../../common/campaign/audiences.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
+import { SPOILER_THRESHOLDS } from "../../../common/settings.ts";
 import { patched, removeFrom, replaceIn } from "./lists.ts";
 import { readAudience } from "./roster-record.ts";
 import { filled, list, nullable, object, text, where, word } from "./strict-reading.ts";
@@ -33,7 +34,6 @@ export interface DisclosureLedger {
 }
 
 /** From the strictest up. */
-export const THRESHOLDS = ["public", "teased", "revealed", "all"] as const;
 
 export interface AudienceThreshold {
   audience: Audience;
@@ -60,7 +60,7 @@ export const readLedger = object<DisclosureLedger>({
 });
 
 export const readThresholds = list(
-  object<AudienceThreshold>({ audience: readAudience, threshold: word(THRESHOLDS) }),
+  object<AudienceThreshold>({ audience: readAudience, threshold: word(SPOILER_THRESHOLDS) }),
   ({ audience }) => audienceKey(audience),
 );
 

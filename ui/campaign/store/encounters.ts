@@ -1,4 +1,5 @@
 /** Preparing a fight, starting and ending it, and handing out its loot. */
+import { counted } from "../../../common/display-words.ts";
 import type { Campaign } from "./campaign-record.ts";
 import { withCondition } from "./conditions.ts";
 import type {
@@ -12,7 +13,7 @@ import { patched, replaceIn, withOptional } from "./lists.ts";
 import { addToFight, settleHealthBar } from "./running-fight.ts";
 import { addJournalLine } from "./sessions.ts";
 import { type Mint, mintUid, type Moment } from "./uids.ts";
-import { counted, UNNAMED_PLAYER } from "../words.ts";
+import { UNNAMED_PLAYER } from "../words.ts";
 
 /** More would be a slip of the finger, and the tracker would stand still. */
 export const MOST_OF_ONE_COMBATANT = 99;

@@ -7,7 +7,7 @@ import {
   type SessionCaptureStatus,
 } from "../../../common/capture/capture-wire.ts";
 import type { ComputerSoundSupport } from "../../../common/capture/local-capture-wire.ts";
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
 import { CAPTURE_PAUSED_LABEL, isPaused, wordingOf } from "../capture-wording.ts";
 import type { ComputerSoundOutcome } from "../recorder/local-recorder.ts";

@@ -4,7 +4,7 @@ import {
   normaliseSpeakerDisplayName,
   type SpeakerFailure,
 } from "../../../common/capture/capture-wire.ts";
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 
 export const TRANSCRIPT_FAILURES: Record<SpeakerFailure["reason"] | "unreachable", string> = {
   invalid: "That can’t be used here.",

@@ -6,8 +6,8 @@ import type {
   TranscriptSpeaker,
   TranscriptSummary,
 } from "../../../common/capture/transcript.ts";
+import { counted } from "../../../common/display-words.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { Icon } from "../../widgets/icon.tsx";

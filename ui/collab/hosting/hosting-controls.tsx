@@ -1,8 +1,8 @@
 import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
+import { counted } from "../../../common/display-words.ts";
 import { hasObjectIdentities } from "../../history/identity-words.ts";
 import { ObjectIdentities } from "../../history/object-identities.tsx";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button, type ButtonLook } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";

@@ -2,9 +2,9 @@
 import type { InvitationView, MemberView } from "../../../common/collab/membership.ts";
 import { isWorldRole, type WorldRole } from "../../../common/collab/roles.ts";
 import { type Guard, isNumber, readShape, type Shaped } from "../../../common/collab/shapes.ts";
+import { counted } from "../../../common/display-words.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { ROLE_LABELS, ROLE_POWERS, roleInSentence } from "../role-text.ts";
 import { type InviteMode, inviteeName } from "./invitation-rules.ts";
 import { type AnswerReader, type NewInvitation, readNewInvitation } from "./membership-answers.ts";

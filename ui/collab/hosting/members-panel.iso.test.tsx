@@ -3,15 +3,13 @@ import { fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { giveIdentities } from "../../../test/hosted-world.ts";
-import { pageOnCore } from "../../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { proposalsStandIn } from "../../../test/services/collaboration-proposals.ts";
 import { collaborationStandIn } from "../../../test/services/collaboration.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { handOverRoute } from "../../account/account-routes.ts";
-
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 
 test("nothing is sent without a yes, and an outage keeps the members and what was typed", async () => {
   await using standIns = await startStandIns();

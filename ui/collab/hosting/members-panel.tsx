@@ -2,8 +2,8 @@ import { useNavigate } from "react-router";
 
 import type { MemberView } from "../../../common/collab/membership.ts";
 import { isWorldRole, ROLES_THAT_MAY_MANAGE_MEMBERS } from "../../../common/collab/roles.ts";
+import { counted } from "../../../common/display-words.ts";
 import { longDate } from "../../account/page/lifecycle-texts.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -108,8 +108,8 @@ function MemberRow({ membership: { run, running }, overview, member }: RoomProps
         </>
       ) : (
         <>
-          <Chip>{ROLE_LABELS[role]}</Chip>
           <span />
+          <Chip>{ROLE_LABELS[role]}</Chip>
           <p className="wr-row__why hvk-note" data-testid="vodeziz-eviz-member-why-not">
             {whyNot}
           </p>

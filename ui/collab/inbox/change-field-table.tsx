@@ -1,8 +1,8 @@
 import { Fragment, useMemo, useState } from "react";
 
 import type { Disposition } from "../../../common/collab/change-review.ts";
+import { counted } from "../../../common/display-words.ts";
 import { type ComparedParagraph, isSameText } from "../../git/text-comparison.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { TickBox } from "../../widgets/tick.tsx";

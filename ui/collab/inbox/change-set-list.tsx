@@ -1,4 +1,4 @@
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
 import { SideAvatar } from "../vodeziz-eviz-card.tsx";
 import { EntryChange } from "./entry-change.tsx";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { inWords } from "../../store/rules/display-words.ts";
+import { inWords } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";

@@ -1,5 +1,6 @@
 /** What can be decided about one proposed entry, and what the answer of a save means for it. */
 import type { CoupledSaveResult, ObjectChange } from "../../../common/collab/change-review.ts";
+import { counted } from "../../../common/display-words.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 
 export type EntrySaveOutcome =
@@ -145,7 +146,7 @@ export function tickedSetsSummary(counts: {
     attempted === 0
       ? "Nothing was accepted."
       : accepted === attempted
-        ? `Accepted ${accepted} ${accepted === 1 ? "entry" : "entries"} from the sets you ticked.`
+        ? `Accepted ${counted(accepted, "entry", "entries")} from the sets you ticked.`
         : `Accepted ${accepted} of ${attempted} entries from the sets you ticked. The rest could not be applied, and each one says why below.`;
   if (leftAlone === 0) return taken;
   return leftAlone === 1

@@ -9,10 +9,10 @@ import {
   pairKey,
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
+import { counted } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { asSentence } from "../as-sentence.ts";
 import {

@@ -1,6 +1,6 @@
 import { type OutboxItemView, SETTLED_STATES } from "../../../common/collab/submission.ts";
+import { counted } from "../../../common/display-words.ts";
 import { isOneOf } from "../../../common/unknown-values.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

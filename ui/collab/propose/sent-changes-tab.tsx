@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { PRIVACY_URL, SUPPORT_EMAIL, SUPPORT_URL, supportLine, TERMS_URL } from "../../../common/maker.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -12,7 +13,6 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { supportMailLink } from "../../widgets/support-contact.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { communityRoute, guideRoute } from "../community-routes.ts";
-import { counted } from "../model/times.ts";
 import { searchHelpGuides } from "./guide-search.ts";
 import { guideGroups, HELP_GUIDES } from "./guides.ts";
 import { OutsideLink } from "./help-article.tsx";

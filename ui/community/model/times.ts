@@ -1,4 +1,5 @@
 /** Dates and times as the community and the console write them. A time that does not parse is an empty text. */
+import { counted } from "../../../common/display-words.ts";
 
 const HOUR_MS = 3_600_000;
 
@@ -41,8 +42,4 @@ export function countdown(endsAt: string | null, now = Date.now()): string | nul
   const hours = Math.floor(left / HOUR_MS);
   if (hours === 0) return "under an hour left";
   return `${hours < 24 ? counted(hours, "hour") : counted(Math.floor(hours / 24), "day")} left`;
-}
-
-export function counted(count: number, noun: string): string {
-  return `${count.toLocaleString("en-GB")} ${noun}${count === 1 ? "" : "s"}`;
 }

@@ -1,11 +1,11 @@
 import type { DiagnosticsPreview } from "../../../common/community/feedback.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { useFeedbackStore } from "../model/feedback-store.ts";
 import { diagnosticsRefusalMessage } from "../model/refusal-texts.ts";
-import { counted } from "../model/times.ts";
 
 /** In the form, and again under a report that was just sent (`submissionUid`). */
 export function DiagnosticsStep({ submissionUid }: { submissionUid?: string }) {

@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import type { CommunityPoll, PollType } from "../../../common/community/polls.ts";
+import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -10,7 +11,7 @@ import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { usePollsStore, useReading } from "../model/readings.ts";
 import { voteRefusalMessage } from "../model/refusal-texts.ts";
 import { useIsSignedIn } from "../model/session-reset.ts";
-import { countdown, counted, dateAndTime, longDate } from "../model/times.ts";
+import { countdown, dateAndTime, longDate } from "../model/times.ts";
 import { useWrite } from "../model/use-write.ts";
 import { Absence, Refusal } from "./parts.tsx";
 

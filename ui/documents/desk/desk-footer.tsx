@@ -1,6 +1,6 @@
+import { counted } from "../../../common/display-words.ts";
 import { SaveProblem } from "../../editing/form/entry-footer.tsx";
 import { useEditState } from "../../editing/form/use-edit-controller.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { wordCountText, wordsOfDocument } from "../word-count.ts";

@@ -1,13 +1,13 @@
 import { useMemo, useState, type MouseEvent } from "react";
 import { useLocation } from "react-router";
 
+import { inWords } from "../../../common/display-words.ts";
 import { EditConflictNotice } from "../../editing/form/edit-conflict-notice.tsx";
 import { EntryGoneNotice } from "../../editing/form/entry-editor-frame.tsx";
 import { TitleInput } from "../../editing/form/title-input.tsx";
 import { EditControllerProvider } from "../../editing/form/use-edit-controller.ts";
 import { EntryBody } from "../../entries/entry-body.tsx";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { inWords } from "../../store/rules/display-words.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";

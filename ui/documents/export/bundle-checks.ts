@@ -1,6 +1,6 @@
 /** What is worth a look before a bundle is handed on. None of it stops the export. */
+import { counted } from "../../../common/display-words.ts";
 import { entryKey, rowKey } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import type { WorldReport } from "../../store/world-report.ts";
 import type { Bundle } from "./build-bundle.ts";

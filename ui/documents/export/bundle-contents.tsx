@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { rowKey } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

@@ -4,8 +4,8 @@
  */
 import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { bareReferencesOf, PAGE_LINK } from "../../editing/rename/references.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { withLinksAs } from "../link-names.ts";
@@ -29,7 +29,7 @@ export function withoutLinksTo(hiddenIds: ReadonlySet<string>, entry: BundleEntr
   const isHiddenLink = (value: unknown) => hiddenIds.has(wikiLinkTarget(value) ?? "");
   /** A pin, a relationship, a member: its label, role and notes are about the hidden one. */
   const standsForHidden = (item: unknown): boolean => {
-    if (!isPlainRecord(item)) return false;
+    if (!isMapping(item)) return false;
     const bare = bareReferencesOf(item, null);
     return Object.entries(item).some(
       ([key, part]) =>
@@ -43,7 +43,7 @@ export function withoutLinksTo(hiddenIds: ReadonlySet<string>, entry: BundleEntr
         .filter((item) => !standsForHidden(item))
         .map(inValue)
         .filter((item) => item !== undefined);
-    if (!isPlainRecord(value)) return value;
+    if (!isMapping(value)) return value;
     const bare = bareReferencesOf(value, null);
     return inFields(value, (part, key) => (Object.hasOwn(bare, key) ? inIds(part) : inValue(part)));
   };

@@ -1,6 +1,6 @@
 import { useNavigate } from "react-router";
 
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";

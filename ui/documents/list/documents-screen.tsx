@@ -1,10 +1,10 @@
 import { useMemo, useState, type CSSProperties } from "react";
 import { useNavigate } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 import { deskRoute } from "../../store/entry-route.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

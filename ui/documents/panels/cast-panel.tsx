@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { Button } from "../../widgets/button.tsx";
 import { characterIdsByKey, nameFromSpeakerKey, scriptCast } from "../screenplay/cast.ts";

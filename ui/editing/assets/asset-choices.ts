@@ -1,9 +1,9 @@
 /** The files of a world that a picker offers. */
 import type { AssetRecord } from "../../../common/assets.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -63,7 +63,7 @@ export function assetChoices(
 
   const owner = ownPicturesOf === undefined ? undefined : findEntryById(entries, ownPicturesOf);
   for (const image of listOrNone(owner?.entry["images"])) {
-    if (!isPlainRecord(image)) offerFile(slashedPath(image));
+    if (!isMapping(image)) offerFile(slashedPath(image));
     else {
       const reference = { path: textOrEmpty(image["path"]), asset_uid: textOrEmpty(image["asset_uid"]) };
       offerFile(slashedPath(resolveImageRefPath(assets, reference)), textOrEmpty(image["caption"]));

@@ -1,6 +1,7 @@
 /** Every change of a cell is a save of its entry like any other, and can be taken back until the entry changes again. */
 import { dequal } from "dequal";
 
+import { counted } from "../../../common/display-words.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
@@ -74,7 +75,7 @@ export async function setOnAll(
 ): Promise<CellChange[]> {
   const changed = rows.filter(({ entry }) => !isSame(ownValue(entry, fieldId), value));
   if (changed.length === 0) return [];
-  const intent = `Set ${fieldLabel} on ${changed.length} ${changed.length === 1 ? "entry" : "entries"}`;
+  const intent = `Set ${fieldLabel} on ${counted(changed.length, "entry", "entries")}`;
   await useDoverodizStore.getState().bulkUpdateEntries(changed, () => ({ [fieldId]: value }), intent);
   return changed.map(({ type, entry }) => ({
     type,

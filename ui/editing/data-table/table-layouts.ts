@@ -1,5 +1,5 @@
 /** How a person arranged the table of each entry type. Kept on this computer, for each world by itself. */
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import type { TableSort } from "./table-order.ts";
 
@@ -31,10 +31,10 @@ export function rememberLayout(world: string | null, type: string, layout: Table
 }
 
 function readLayout(stored: unknown): TableLayout | undefined {
-  if (!isPlainRecord(stored) || !Array.isArray(stored["columns"])) return undefined;
+  if (!isMapping(stored) || !Array.isArray(stored["columns"])) return undefined;
   const { sort } = stored;
   const columns = textsIn(stored["columns"]);
-  if (!isPlainRecord(sort) || typeof sort["fieldId"] !== "string") return { columns };
+  if (!isMapping(sort) || typeof sort["fieldId"] !== "string") return { columns };
   return {
     columns,
     sort: { fieldId: sort["fieldId"], direction: sort["direction"] === "desc" ? "desc" : "asc" },

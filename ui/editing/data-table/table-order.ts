@@ -1,5 +1,6 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { byName, byText } from "../../entries/sort-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
@@ -12,10 +13,6 @@ export interface TableSort {
   fieldId: string;
   direction: "asc" | "desc";
 }
-
-const byText = new Intl.Collator("en-GB", { numeric: true, sensitivity: "base" });
-const byName = (one: LoadedEntry, other: LoadedEntry): number =>
-  byText.compare(one.entry.name, other.entry.name);
 
 /** How the table shows its values: they are in the order of what one reads. */
 interface Reading {

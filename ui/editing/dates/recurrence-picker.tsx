@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { isMapping } from "../../../common/unknown-values.ts";
 import type { CalendarDate } from "../../store/rules/calendar.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import {
   normaliseRecurrence,
   RECURRENCE_FREQUENCIES,
@@ -265,7 +265,7 @@ function EndDateField(props: {
   return (
     <DateField
       label="Last day"
-      value={typed ?? (isPlainRecord(date) ? dateText(date, math.calendar) : "")}
+      value={typed ?? (isMapping(date) ? dateText(date, math.calendar) : "")}
       onChange={(text) => {
         setTyped(text ?? "");
         // A bare year may be the beginning of another one.
@@ -278,5 +278,5 @@ function EndDateField(props: {
 }
 
 function isRule(value: unknown): value is RecurrenceRule {
-  return isPlainRecord(value) && RECURRENCE_FREQUENCIES.some((name) => name === value["frequency"]);
+  return isMapping(value) && RECURRENCE_FREQUENCIES.some((name) => name === value["frequency"]);
 }

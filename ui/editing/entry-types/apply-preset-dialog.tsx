@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 
+import { inWords } from "../../../common/display-words.ts";
 import type {
   PresetApplyChoice,
   PresetApplyPlan,
@@ -16,8 +17,6 @@ import { RadioList } from "../../widgets/radio-list.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
-
-const listing = new Intl.ListFormat("en-GB", { type: "conjunction" });
 
 export interface ApplyPresetDialogProps {
   presetId: string;
@@ -129,13 +128,13 @@ function PresetPreview(props: {
 }) {
   const { preview, choices, disabled, onChoose } = props;
   const { added, same, different, blocked, enums, otherGameSystem, backup } = preview;
-  const names = (types: readonly { name: string }[]) => listing.format(types.map(({ name }) => name));
+  const names = (types: readonly { name: string }[]) => inWords(types.map(({ name }) => name));
   const isIdle = added.length === 0 && different.length === 0 && enums.added.length === 0;
   return (
     <>
       {isIdle && <p className="hvk-text">This world already has everything this preset would add.</p>}
       {added.length > 0 && <p className="hvk-text">New entry types: {names(added)}.</p>}
-      {enums.added.length > 0 && <p className="hvk-text">New pick lists: {listing.format(enums.added)}.</p>}
+      {enums.added.length > 0 && <p className="hvk-text">New pick lists: {inWords(enums.added)}.</p>}
       {different.map((type) => {
         const choice = choices[type.id] ?? "keep";
         return (
@@ -161,7 +160,7 @@ function PresetPreview(props: {
       ))}
       {same.length > 0 && !isIdle && <p className="hvk-note">Already here: {names(same)}.</p>}
       {enums.kept.length > 0 && (
-        <p className="hvk-note">Pick lists that stay as they are: {listing.format(enums.kept)}.</p>
+        <p className="hvk-note">Pick lists that stay as they are: {inWords(enums.kept)}.</p>
       )}
       {otherGameSystem && <OtherTemplateNote templateId={otherGameSystem.preset} />}
       {backup === "git" && !isIdle && (

@@ -8,6 +8,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { pastedLines } from "./pasted-lines.ts";
 import { movePickListToBin } from "./pick-list-removal.ts";
 import { usePickListForm, weightProblem, type OpenedPickList, type ValueRow } from "./use-pick-list-form.ts";
 
@@ -125,14 +126,8 @@ function Values(props: {
     event.preventDefault();
   };
   const onPaste = (event: ClipboardEvent, index: number) => {
-    const lines = event.clipboardData
-      .getData("text")
-      .split(/\r?\n/)
-      .map((line) => line.trim())
-      .filter((line) => line !== "");
-    if (lines.length < 2) return;
-    event.preventDefault();
-    onAdd(lines, index + 1);
+    const lines = pastedLines(event);
+    if (lines) onAdd(lines, index + 1);
   };
 
   return (

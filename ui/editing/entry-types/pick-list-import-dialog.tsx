@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
 
 import { decodedText } from "../../../common/decoded-text.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { EnumList } from "../../../common/one-file.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

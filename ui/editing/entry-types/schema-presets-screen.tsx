@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { PresetImported, SchemaPresetSummary } from "../../../common/schema-presets.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf, useLoaded } from "../../store/world-data.ts";
@@ -19,8 +19,8 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
-import { TickBox } from "../../widgets/tick.tsx";
 import { ApplyPresetDialog } from "./apply-preset-dialog.tsx";
+import { TypeTicks } from "./type-ticks.tsx";
 
 type Open = { kind: "save" } | { kind: "rename" | "apply"; preset: SchemaPresetSummary };
 
@@ -146,7 +146,6 @@ async function sayProblem(title: string, act: () => Promise<Outcome>): Promise<v
 
 function SavePresetDialog({ onClose }: { onClose: () => void }) {
   useLoaded(useSchemasStore);
-  const schemas = useSchemasStore((state) => state.schemas);
   const [chosen, setChosen] = useState<readonly string[]>(() =>
     useSchemasStore.getState().schemas.flatMap(({ id, custom }) => (custom ? [id] : [])),
   );
@@ -160,20 +159,7 @@ function SavePresetDialog({ onClose }: { onClose: () => void }) {
       }
       onClose={onClose}
     >
-      <fieldset className="hvk-field entry-types__ticks">
-        <legend className="hvk-field__label">Entry types</legend>
-        {schemas.map(({ id, name }) => (
-          <TickBox
-            key={id}
-            checked={chosen.includes(id)}
-            onChange={(isChosen) =>
-              setChosen((before) => (isChosen ? [...before, id] : before.filter((one) => one !== id)))
-            }
-          >
-            {name}
-          </TickBox>
-        ))}
-      </fieldset>
+      <TypeTicks chosen={chosen} onChange={setChosen} />
     </PresetForm>
   );
 }

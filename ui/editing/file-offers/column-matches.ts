@@ -1,6 +1,6 @@
 /** Which column of a spreadsheet fills which field. */
 import type { Schema } from "../../../common/schemas.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { canFillField } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
@@ -54,14 +54,14 @@ export function readMatchingAnswer(
   { columns }: ParsedTable,
   schemas: readonly Schema[],
 ): MatchingAnswer {
-  const { ok, proposal, error } = isPlainRecord(answer) ? answer : {};
-  if (ok !== true || !isPlainRecord(proposal)) {
-    const kind = isPlainRecord(error) ? error["kind"] : undefined;
+  const { ok, proposal, error } = isMapping(answer) ? answer : {};
+  if (ok !== true || !isMapping(proposal)) {
+    const kind = isMapping(error) ? error["kind"] : undefined;
     return { ok: false, errorKind: typeof kind === "string" ? kind : "broker-failed" };
   }
   const schema = schemas.find(({ id }) => id === proposal["type"]);
   const nameColumn = columns.find((column) => column === proposal["nameColumn"]);
-  const proposed = isPlainRecord(proposal["fieldColumns"]) ? Object.entries(proposal["fieldColumns"]) : [];
+  const proposed = isMapping(proposal["fieldColumns"]) ? Object.entries(proposal["fieldColumns"]) : [];
   const fieldColumns = proposed.flatMap(([id, value]) => {
     const column = columns.find((one) => one === value);
     const isField = schema?.fields.some((field) => field.id === id && canFillField(field));

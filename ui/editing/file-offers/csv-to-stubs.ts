@@ -67,7 +67,7 @@ export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
       return text;
     case "choice":
       return field.multiple
-        ? filled(partsOf(text).map((part) => optionOf(field, part)))
+        ? filled(partsBetweenCommas(text).map((part) => optionOf(field, part)))
         : optionOf(field, text);
     case "number": {
       const number = Number(text);
@@ -81,11 +81,11 @@ export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
     }
     case "tags":
     case "enum_list":
-      return filled(partsOf(text));
+      return filled(partsBetweenCommas(text));
     case "link":
       return linkTo(text);
     case "link_list":
-      return filled(partsOf(text).flatMap((part) => linkTo(part) ?? []));
+      return filled(partsBetweenCommas(text).flatMap((part) => linkTo(part) ?? []));
     case "image_asset":
     case "relationship_list":
     case "classes":
@@ -105,7 +105,7 @@ function optionOf({ options }: ChoiceField, text: string): string {
   );
 }
 
-const partsOf = (text: string): string[] =>
+export const partsBetweenCommas = (text: string): string[] =>
   text
     .split(",")
     .map((part) => part.trim())

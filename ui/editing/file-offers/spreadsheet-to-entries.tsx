@@ -1,8 +1,8 @@
 import { useId, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

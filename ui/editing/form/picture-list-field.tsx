@@ -2,9 +2,8 @@ import { useId, useMemo, useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
@@ -93,7 +92,7 @@ function PictureRow({ picture, onChange, onRemove }: PictureRowProps) {
   useLoaded(useAssetManifestStore);
   const assets = useAssetManifestStore((state) => state.assets);
   // By hand, a picture is often written as nothing but its path.
-  const record: Record<string, unknown> = isPlainRecord(picture) ? picture : { path: textOf(picture) ?? "" };
+  const record: Record<string, unknown> = isMapping(picture) ? picture : { path: textOf(picture) ?? "" };
   const written = textOf(record["path"]) ?? "";
   const uid = record["asset_uid"];
   const path = resolveImageRefPath(assets, { path: written, ...(isFilledText(uid) && { asset_uid: uid }) });

@@ -1,8 +1,7 @@
 import { memo, useId } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { DateField } from "../dates/date-field.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -289,7 +288,7 @@ function PickListValues({
 function ClassNames({ value, ...words }: FieldWords & { value: unknown }) {
   const id = useId();
   const targets = useLinkTargets();
-  const classes = (Array.isArray(value) ? value : []).filter(isPlainRecord);
+  const classes = (Array.isArray(value) ? value : []).filter(isMapping);
   if (classes.length === 0) return null;
   return (
     <Field {...words} htmlFor={id} optional={false}>

@@ -1,6 +1,6 @@
 /** Reads a field's stored value as its control needs it, and says when it cannot: files are also written by hand. */
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
@@ -38,7 +38,7 @@ export type TableRow = Readonly<Record<string, unknown>>;
 /** The rows of a data table; null when it holds something that is no row. */
 export function tableRowsOf(value: unknown): TableRow[] | null {
   if (isBlank(value)) return [];
-  return Array.isArray(value) && value.every(isPlainRecord) ? value : null;
+  return Array.isArray(value) && value.every(isMapping) ? value : null;
 }
 
 /** Whether the control of the field can show the value. What it cannot show, it must not replace. */
@@ -88,7 +88,7 @@ export function readRelationshipSnapshots(fieldId: string, value: unknown): Rela
     );
     return [];
   }
-  return value.filter(isPlainRecord).flatMap((item) => {
+  return value.filter(isMapping).flatMap((item) => {
     const { id, target, type, score } = item;
     const isWhole =
       typeof id === "string" &&

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";

@@ -1,6 +1,6 @@
 /** Where an entry's content comes from, as its front matter records it. */
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 
 export interface ProvenanceSource {
   id: string;
@@ -28,7 +28,7 @@ export function readProvenance(entry: FrontMatter): ProvenanceFields {
   const sources = itemsOf(entry["sources"], readSource);
   const disputes = itemsOf(entry["variants_disputes"], readDispute);
   return {
-    ...(isPlainRecord(origin) && { pack_origin: origin }),
+    ...(isMapping(origin) && { pack_origin: origin }),
     ...((confidence === "high" || confidence === "medium" || confidence === "low") && { confidence }),
     ...((verification === "completed" || verification === "skipped") && {
       verification_status: verification,
@@ -40,7 +40,7 @@ export function readProvenance(entry: FrontMatter): ProvenanceFields {
 
 function itemsOf<Item>(value: unknown, read: (item: Record<string, unknown>) => Item | null): Item[] {
   const items: unknown[] = Array.isArray(value) ? value : [];
-  return items.flatMap((item) => (isPlainRecord(item) && read(item)) || []);
+  return items.flatMap((item) => (isMapping(item) && read(item)) || []);
 }
 
 function readSource({ id, citation, used_for }: Record<string, unknown>): ProvenanceSource | null {

@@ -1,10 +1,9 @@
 /** The pictures of an entry's page that do not stand in its text. */
 import { resolveImageRefPath, type AssetRecord, type ImageRef } from "../../../common/assets.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { fieldVisible, spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
@@ -72,6 +71,6 @@ function pictureOfAsset({ entry }: LoadedEntry): PagePicture | null {
 const isPicture = (path: string): boolean => isImageKind(assetKindOfPath(path));
 
 function isImageRef(value: unknown): value is ImageRef & Record<string, unknown> {
-  if (!isPlainRecord(value) || !isFilledText(value["path"])) return false;
+  if (!isMapping(value) || !isFilledText(value["path"])) return false;
   return value["asset_uid"] === undefined || typeof value["asset_uid"] === "string";
 }

@@ -1,6 +1,5 @@
 import type { DataTableField } from "../../../common/schemas.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { Table } from "../../widgets/table.tsx";
 import { formatReadValue, HiddenBySpoilerFilter } from "./field-value.tsx";
 import type { TableOfEntry } from "./read-fields.ts";
@@ -31,7 +30,7 @@ function DataTable({ field, rows }: { field: DataTableField; rows: readonly unkn
           number: column.type === "number",
           cell: ({ row }) => formatReadValue(column, ownValue(row, column.id)),
         }))}
-        rows={rows.filter(isPlainRecord).map((row, index): NumberedRow => ({ row, index }))}
+        rows={rows.filter(isMapping).map((row, index): NumberedRow => ({ row, index }))}
         rowKey={({ index }) => String(index)}
       />
     </div>

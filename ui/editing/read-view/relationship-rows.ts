@@ -1,9 +1,8 @@
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { groupEntryEdges } from "../form/edge-groups.ts";
@@ -48,7 +47,7 @@ export function readRelationshipRows(row: LoadedEntry, sources: RelationshipSour
 
 function familyRows({ entry }: LoadedEntry, nameOf: (id: string) => string): RelationshipRow[] {
   return listOrNone(entry["relationships"]).flatMap((item) => {
-    if (!isPlainRecord(item)) return [];
+    if (!isMapping(item)) return [];
     const { type, label, person } = item;
     if (typeof type !== "string" || connectionVisual(type) !== "family") return [];
     const targetId = wikiLinkTarget(person) ?? "";

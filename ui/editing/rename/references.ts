@@ -3,8 +3,7 @@
  * reference is only rewritten when it surely means the renamed one; one that could mean either is counted and left.
  */
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 
 export interface RenameContext {
@@ -56,7 +55,7 @@ export function rewriteReferences<Value>(
   const rewrite = (part: unknown): unknown => {
     if (typeof part === "string") return rewriteText(part, types, rename, count);
     if (Array.isArray(part)) return mapItems(part, rewrite);
-    if (!isPlainRecord(part)) return part;
+    if (!isMapping(part)) return part;
     const bare = bareReferencesOf(part, types);
     return mapFields(part, (inner, key) =>
       Object.hasOwn(bare, key) ? rewriteIds(inner, bare[key] ?? null, rename, count) : rewrite(inner),

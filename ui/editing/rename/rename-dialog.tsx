@@ -1,8 +1,8 @@
 import { useId, useRef, useState, type FormEvent } from "react";
 
+import { counted, inWords } from "../../../common/display-words.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { counted, inWords } from "../../store/rules/display-words.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

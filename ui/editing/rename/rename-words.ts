@@ -1,4 +1,4 @@
-import { counted, inWords } from "../../store/rules/display-words.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 import type { EntryRenameOutcome, EntryRenamePreview } from "./entry-rename.ts";
 
 /** What follows the new name beside other entries; empty when nothing does. */

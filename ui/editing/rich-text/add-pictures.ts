@@ -1,6 +1,6 @@
+import { isMapping } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
@@ -18,7 +18,7 @@ export function addPicturesToImages(
   const { entries } = useDoverodizStore.getState();
   const { assets } = useAssetManifestStore.getState();
   const known = new Set(
-    images.map((image) => slashed(isPlainRecord(image) ? textOrEmpty(image["path"]) : textOrEmpty(image))),
+    images.map((image) => slashed(isMapping(image) ? textOrEmpty(image["path"]) : textOrEmpty(image))),
   );
   const added: unknown[] = [];
   for (const id of assetIds) {

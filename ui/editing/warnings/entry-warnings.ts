@@ -1,4 +1,5 @@
 /** Turns the findings of every check into the one shape in which an entry shows them. */
+import { counted } from "../../../common/display-words.ts";
 import { entryTextFields } from "../../store/rules/entry-texts.ts";
 import type { EntryWarning, WarningSeverity } from "../../store/rules/entry-warning.ts";
 import type { NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
@@ -50,7 +51,7 @@ export function namingIssueMessage({ type, candidates }: NamingIssue): string {
   }
 }
 
-const others = (count: number): string => `${count} other${count === 1 ? "" : "s"}`;
+const others = (count: number): string => counted(count, "other");
 
 /** The words that a naming issue points at; null when it points at no words, or its entry is not loaded. */
 export function issueSourceText({ source }: NamingIssue, entriesById: EntriesById): string | null {

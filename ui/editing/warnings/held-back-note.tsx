@@ -1,4 +1,4 @@
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 
 /** Without it, a page with no findings would look as if there were none. It draws nothing when none is held back. */
 export function HeldBackNote({ count }: { count: number }) {

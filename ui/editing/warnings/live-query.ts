@@ -1,12 +1,12 @@
 /** The query by which a rule finds the entries that it governs: the library's filters, as a rule's file keeps them. */
 import type { SavedFilters } from "../../../common/random-filter-sets.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { applyBrowserFilters } from "../../entries/apply-filters.ts";
 import { DEFAULT_SORT_KEY, readSortKey, sortRows } from "../../entries/sort-keys.ts";
 import { filterSetToBrowserFilters } from "../../store/browser-filters.ts";
 import { searchEntries } from "../../store/entry-search.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 
 export type LiveQuery = SavedFilters;
 
@@ -14,7 +14,7 @@ const LISTS = ["types", "spoilerLevels", "worlds", "tags", "licenses", "fileType
 
 /** Null for a value that is no query. What a query leaves out narrows nothing. */
 export function readLiveQuery(value: unknown): LiveQuery | null {
-  if (!isPlainRecord(value)) return null;
+  if (!isMapping(value)) return null;
   const { search = "", sortKey = null } = value;
   if (typeof search !== "string" || (sortKey !== null && typeof sortKey !== "string")) return null;
   const lists = LISTS.map((key) => [key, value[key] ?? []] as const);

@@ -1,6 +1,7 @@
 /** Every change of class says what it will do before it is made. */
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
@@ -24,7 +25,6 @@ import {
   previewClassRemoval,
   type ClassRemovalPreview,
 } from "../../store/rules/classes/class-previews.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";

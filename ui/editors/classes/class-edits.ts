@@ -1,5 +1,7 @@
 /** What the class editor writes, and the words it has for it. */
+import { counted } from "../../../common/display-words.ts";
 import type { EnumList } from "../../../common/one-file.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import {
   classContextOf,
@@ -13,10 +15,8 @@ import {
 } from "../../store/rules/classes/class-data.ts";
 import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { mintHexId } from "../../../common/hex-ids.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 
@@ -84,17 +84,17 @@ export function withStatKeyRenamed(
   key: string,
 ): { stats: unknown[]; levels: unknown[] } {
   const renamed = stats[position];
-  const old = isPlainRecord(renamed) ? renamed["key"] : undefined;
+  const old = isMapping(renamed) ? renamed["key"] : undefined;
   // Of two stats with one key the first is meant everywhere.
-  const isMeant = stats.findIndex((stat) => isPlainRecord(stat) && stat["key"] === old) === position;
+  const isMeant = stats.findIndex((stat) => isMapping(stat) && stat["key"] === old) === position;
   const follow = (formula: string) =>
     formula.replace(/\bstat\.([\p{L}\d_]+)/gu, (name, named) =>
       isMeant && named === old ? `stat.${key}` : name,
     );
   const withFeatures = (level: unknown) => {
-    if (!isMeant || !isPlainRecord(level) || !Array.isArray(level["features"])) return level;
+    if (!isMeant || !isMapping(level) || !Array.isArray(level["features"])) return level;
     const features = listOrNone(level["features"]).map((feature) =>
-      isPlainRecord(feature) && feature["type"] === "affect_stat" && feature["stat"] === old
+      isMapping(feature) && feature["type"] === "affect_stat" && feature["stat"] === old
         ? { ...feature, stat: key }
         : feature,
     );
@@ -102,7 +102,7 @@ export function withStatKeyRenamed(
   };
   return {
     stats: stats.map((stat, at) => {
-      if (!isPlainRecord(stat)) return stat;
+      if (!isMapping(stat)) return stat;
       const { formula } = stat;
       return {
         ...stat,
@@ -244,7 +244,7 @@ export function deleteLevelQuestion(
   last: number,
   characters: number,
 ): string {
-  const row = isPlainRecord(level) ? level : {};
+  const row = isMapping(level) ? level : {};
   const title = textOrEmpty(row["title"]).trim();
   const sentences = [`${counted(listOrNone(row["features"]).length, "feature")} on it go.`];
   if (number < last) {

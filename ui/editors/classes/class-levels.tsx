@@ -1,11 +1,11 @@
 import { useMemo, useRef, useState, type ReactNode } from "react";
 
+import { isMapping } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank, textOf } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { readFeature, readStat, type ClassStatDef } from "../../store/rules/classes/class-data.ts";
 import { charactersHoldingClass } from "../../store/rules/classes/classes.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -98,7 +98,7 @@ function Level({ row, number, stats, idsInUse, openId, onOpen, onChange, menu }:
   const { enumLists } = useClassContext();
   const [isPicking, setPicking] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
-  const level = isPlainRecord(row) ? row : {};
+  const level = isMapping(row) ? row : {};
   const rows = listOrNone(level["features"]);
   const setFeatures = (features: unknown[]) => onChange({ ...level, features });
   const stopPicking = () => {
@@ -140,8 +140,8 @@ function Level({ row, number, stats, idsInUse, openId, onOpen, onChange, menu }:
         {isPicking && <FeatureKindPicker hasStats={stats.length > 0} onPick={add} onCancel={stopPicking} />}
         <ul className="editors-lines">
           {rows.map((stored, position) => {
-            const [feature] = isPlainRecord(stored) ? readFeature(stored) : [];
-            if (!feature || !isPlainRecord(stored)) {
+            const [feature] = isMapping(stored) ? readFeature(stored) : [];
+            if (!feature || !isMapping(stored)) {
               const clear = () => setFeatures(rows.toSpliced(position, 1));
               return <KeptLine key={position} label="Feature" value={stored} onClear={clear} />;
             }

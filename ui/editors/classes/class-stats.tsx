@@ -1,5 +1,6 @@
 import { useMemo, useState, type FormEvent } from "react";
 
+import { isMapping } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { isBlank, textOf } from "../../editing/form/stored-shapes.ts";
@@ -10,7 +11,6 @@ import {
   type ClassStatDef,
   type ClassStatType,
 } from "../../store/rules/classes/class-data.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -76,8 +76,8 @@ export function ClassStats() {
       {rows.length > 0 && (
         <ul className="editors-lines" aria-label="Stats">
           {rows.map((row, position) => {
-            const [def] = isPlainRecord(row) ? readStat(row) : [];
-            if (!def || !isPlainRecord(row)) {
+            const [def] = isMapping(row) ? readStat(row) : [];
+            if (!def || !isMapping(row)) {
               const clear = () => rearrange(rows.toSpliced(position, 1));
               return <KeptLine key={position} label="Stat" value={row} onClear={clear} />;
             }

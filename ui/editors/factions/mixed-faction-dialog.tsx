@@ -1,9 +1,9 @@
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

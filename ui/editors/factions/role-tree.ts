@@ -1,9 +1,9 @@
 /** A faction's offices and holders as its editor lists them: all of them, also those that the chart cannot draw. */
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { textOf } from "../../editing/form/stored-shapes.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
 import { compareRoles, type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { isFiniteNumber, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { brokenReportingLines } from "../../views/trees/faction-organisation.ts";
 
@@ -19,7 +19,7 @@ export interface RoleTreeRow {
 
 export function buildRoleTreeRows(stored: unknown): RoleTreeRow[] {
   const rows = listOrNone(stored).map((row, position): RoleTreeRow => {
-    const fields = isPlainRecord(row) ? row : { title: row };
+    const fields = isMapping(row) ? row : { title: row };
     const role = { ...fields, id: textOrEmpty(fields["id"]), title: textOf(fields["title"]) ?? "" };
     return { role, position, depth: 0, attentionReason: null };
   });

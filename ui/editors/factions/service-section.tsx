@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 
+import { displayWords } from "../../../common/display-words.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { AssetRoleThumbnail } from "../../editing/assets/asset-role-thumbnail.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
@@ -7,7 +8,6 @@ import { textOf } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
-import { displayWords } from "../../store/rules/display-words.ts";
 import { readFactionRoles, type FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";

@@ -1,13 +1,12 @@
 import { useId } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Field } from "../../widgets/field.tsx";
@@ -46,7 +45,7 @@ export function RecordRows({ listKey, label, columns, addLabel, isOrdered }: Rec
     <Field label={label} htmlFor={adding} fieldKey={listKey} optional warning={warnings.get(listKey)}>
       {rows.map((row, position) => {
         const remove = () => setStored(rows.toSpliced(position, 1));
-        if (!isPlainRecord(row)) {
+        if (!isMapping(row)) {
           return <KeptValue key={position} label={link.name} value={row} onClear={remove} />;
         }
         return (

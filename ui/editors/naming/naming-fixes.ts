@@ -1,4 +1,5 @@
 /** The fixes that the naming check suggests, made through the world store. */
+import { isMapping } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -8,7 +9,6 @@ import {
   type NamingAction,
   type NamingIssue,
 } from "../../store/rules/naming/naming-issues.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
 import type { WorldState } from "../../store/world-state.ts";
 
@@ -78,10 +78,9 @@ function withTextReplaced(row: LoadedEntry, { field, position, oldText, newText 
       if (typeof value !== "string") throw refusal(`replace-text field "${field}" is not text`);
       return replaceIn(value);
     }
-    if (isPlainRecord(value) && Object.hasOwn(value, step))
-      return { ...value, [step]: walk(value[step], rest) };
+    if (isMapping(value) && Object.hasOwn(value, step)) return { ...value, [step]: walk(value[step], rest) };
     const list = listOrNone(value);
-    const at = list.findIndex((item) => isPlainRecord(item) && item["id"] === step);
+    const at = list.findIndex((item) => isMapping(item) && item["id"] === step);
     if (at < 0) throw notFound();
     return list.with(at, walk(list[at], rest));
   }

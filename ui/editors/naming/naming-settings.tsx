@@ -1,6 +1,6 @@
+import { counted } from "../../../common/display-words.ts";
 import type { NamingSettings } from "../../../common/settings.ts";
 import { useUiStore } from "../../services/frame-state.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";

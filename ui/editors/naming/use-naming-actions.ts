@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { namingIgnoreKey, type NamingIgnore } from "../../../common/review-findings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -8,7 +9,6 @@ import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts"
 import { confirmDialog } from "../../services/dialogs.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import type { NamingAction, NamingIssue } from "../../store/rules/naming/naming-issues.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";

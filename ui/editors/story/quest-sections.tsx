@@ -1,6 +1,6 @@
 import { useState, type ComponentType, type ReactNode } from "react";
 
-import { ownValue } from "../../../common/unknown-values.ts";
+import { isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
@@ -10,7 +10,6 @@ import { blankCondition } from "../../graphs/expressions/expression-words.ts";
 import { freeId } from "../../graphs/editor/free-id.ts";
 import { withObjectiveKey } from "../../store/rules/graphs/objective-key.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -38,7 +37,7 @@ function Rows({ listKey, noun, blank, children }: RowsProps) {
     <div className="hvk-stack graph-branch">
       {rows.map((row, position) => {
         const name = `${humanizeLabel(noun)} ${position + 1}`;
-        if (!isPlainRecord(row)) {
+        if (!isMapping(row)) {
           return (
             <KeptValue
               key={position}
@@ -151,8 +150,8 @@ export function Rewards() {
   const [stored, setStored] = useDraftKey("rewards");
   const [objectives] = useDraftKey("objectives");
   const rewards = stored ?? {};
-  const byObjective = (isPlainRecord(rewards) ? rewards["on_objective"] : undefined) ?? {};
-  if (!isPlainRecord(rewards) || !isPlainRecord(byObjective)) {
+  const byObjective = (isMapping(rewards) ? rewards["on_objective"] : undefined) ?? {};
+  if (!isMapping(rewards) || !isMapping(byObjective)) {
     return <KeptValue label="Rewards" value={stored} onClear={() => setStored(undefined)} />;
   }
   const set = (key: string, value: object) =>

@@ -2,6 +2,7 @@
  * Changes to a graph as its file holds it. The canvas shows only what it can read, but every edit is made in the stored
  * lists: a node of a newer Tavro, its connections and unknown keys all outlive the next save.
  */
+import { isMapping } from "../../../common/unknown-values.ts";
 import {
   defaultNodeData,
   salvageEntryGraph,
@@ -13,7 +14,6 @@ import {
 import { checkGraphConnection } from "../../store/rules/graphs/graph-connections.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { recordsIn } from "../../store/rules/stored-values.ts";
 import { layeredLayout, type LayoutOptions, type Point } from "../canvas/layered-layout.ts";
 import { freeId } from "./free-id.ts";
@@ -30,7 +30,7 @@ function withLists(
   stored: unknown,
   lists: { nodes?: readonly unknown[]; edges?: readonly unknown[] },
 ): object {
-  return { ...(isPlainRecord(stored) && stored), ...storedGraphLists(stored), ...lists };
+  return { ...(isMapping(stored) && stored), ...storedGraphLists(stored), ...lists };
 }
 
 /** The places in the stored list of the nodes that are shown. */
@@ -48,7 +48,7 @@ export function withDistinctEdges(stored: unknown): unknown {
   const { edges } = storedGraphLists(stored);
   const ids = new Set<unknown>();
   const distinct = edges.map((edge) => {
-    if (!isPlainRecord(edge)) return edge;
+    if (!isMapping(edge)) return edge;
     const id = ids.has(edge["id"])
       ? freeId("edge", [...ids, ...recordsIn(edges).map((one) => one["id"])])
       : edge["id"];
@@ -69,13 +69,13 @@ function patchNodes(
   for (const [id, patch] of patches) {
     const place = places.get(id) ?? -1;
     const raw = nodes[place];
-    if (isPlainRecord(raw)) nodes[place] = patchedRecord(raw, patch(raw));
+    if (isMapping(raw)) nodes[place] = patchedRecord(raw, patch(raw));
   }
   return withLists(stored, { nodes });
 }
 
 function withoutEdges(stored: unknown, isMeant: (edge: Record<string, unknown>) => boolean) {
-  const edges = storedGraphLists(stored).edges.filter((edge) => !isPlainRecord(edge) || !isMeant(edge));
+  const edges = storedGraphLists(stored).edges.filter((edge) => !isMapping(edge) || !isMeant(edge));
   return withLists(stored, { edges });
 }
 
@@ -164,10 +164,9 @@ export function connect(
   // One that leads to a node of a newer Tavro is not seen, and stays.
   const isShown = ({ target: at }: Record<string, unknown>) => nodes.some(({ id }) => id === at);
   const { edges } = storedGraphLists(stored);
-  const place = edges.findIndex((edge) => isPlainRecord(edge) && isOld(edge) && isShown(edge));
+  const place = edges.findIndex((edge) => isMapping(edge) && isOld(edge) && isShown(edge));
   const old = edges[place];
-  if (isPlainRecord(old))
-    return { stored: withLists(stored, { edges: edges.with(place, { ...old, target }) }) };
+  if (isMapping(old)) return { stored: withLists(stored, { edges: edges.with(place, { ...old, target }) }) };
   const id = freeId(
     "edge",
     recordsIn(edges).map((edge) => edge["id"]),

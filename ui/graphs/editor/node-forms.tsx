@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { useNavigate } from "react-router";
 
+import { isMapping } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank, linkedId } from "../../editing/form/stored-shapes.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
@@ -8,7 +9,6 @@ import { entryRoute } from "../../store/entry-route.ts";
 import type { EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import { QUEST_STATES } from "../../store/rules/graphs/graph-words.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -170,8 +170,7 @@ function ChoiceOptions({ value, onChange }: { value: unknown; onChange: (options
       {options.map((option, place) => {
         const name = `Option ${place + 1}`;
         const remove = () => onChange(options.toSpliced(place, 1));
-        if (!isPlainRecord(option))
-          return <KeptValue key={place} label={name} value={option} onClear={remove} />;
+        if (!isMapping(option)) return <KeptValue key={place} label={name} value={option} onClear={remove} />;
         const set = (key: string) => (part: unknown) =>
           onChange(options.with(place, patchedRecord(option, { [key]: part })));
         const { condition, consequence } = option;

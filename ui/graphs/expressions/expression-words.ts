@@ -1,11 +1,11 @@
 /** Conditions and consequences in one line each, for the cards; and the blank forms that their editors begin with. */
+import { isMapping } from "../../../common/unknown-values.ts";
 import type {
   ConditionExpression,
   Consequence,
   ValueExpression,
 } from "../../store/rules/graphs/expressions.ts";
 import type { QuestState } from "../../store/rules/graphs/graph-words.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { isConsequence } from "../../store/rules/graphs/expressions.ts";
 import { parseExpression, parseExpressionValue } from "./parse-expression.ts";
 
@@ -48,7 +48,7 @@ export function defaultConsequence(kind: Consequence["kind"]): Consequence {
 
 /** Whether the form can show it: a well formed consequence, but for names that are still to be filled in. */
 export function isConsequenceDraft(value: unknown): value is Consequence {
-  if (!isPlainRecord(value)) return false;
+  if (!isMapping(value)) return false;
   const filled = Object.entries(value).map(([key, part]) => {
     if (key !== "value" && key !== "by") return [key, part === "" ? "…" : part];
     return [key, parseExpressionValue(part, { allowBlanks: true }) && { literal: true }];

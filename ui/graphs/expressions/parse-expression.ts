@@ -1,4 +1,5 @@
 /** Reads a condition from a file or from typed text. A tree is accepted whole or not at all. */
+import { isMapping } from "../../../common/unknown-values.ts";
 import type {
   ConditionExpression,
   ExpressionPath,
@@ -10,7 +11,6 @@ import {
   MEMBERSHIP_OPERATORS,
   RELATIONSHIP_FIELDS,
 } from "../../store/rules/graphs/graph-words.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 
 export const BINARY_OPERATORS = [...COMPARISON_OPERATORS, ...MEMBERSHIP_OPERATORS] as const;
 
@@ -57,7 +57,7 @@ export function parseExpressionValue(
   }
   if (!Object.hasOwn(value, "relationship")) return refuse("must have one of literal / var / relationship");
   const { relationship } = value;
-  if (!isPlainRecord(relationship)) return refuse("relationship must be an object");
+  if (!isMapping(relationship)) return refuse("relationship must be an object");
   const { from, to } = relationship;
   if (!isName(from) || !isName(to)) return refuse("relationship.from / .to must be non-empty strings");
   const field = RELATIONSHIP_FIELDS.find((known) => known === relationship["field"]);

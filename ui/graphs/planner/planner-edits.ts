@@ -1,4 +1,5 @@
 /** What can be done to a planner. An edit writes back what it did not understand as it was: other keys, broken lines. */
+import { isMapping } from "../../../common/unknown-values.ts";
 import { storedGraphLists } from "../../store/rules/graphs/entry-graph.ts";
 import { writePlannerBody, type PlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import {
@@ -12,7 +13,6 @@ import {
   type PlannerNode,
   type PlannerNodeData,
 } from "../../store/rules/graphs/planner-graph.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 
 type StoredRecord = Readonly<Record<string, unknown>>;
 export type BeatPosition = PlannerNode["position"];
@@ -37,13 +37,13 @@ export interface Planner {
 export function openPlanner(storedGraph: unknown, storedBody: string): Planner {
   const { graph, body } = readPlanner(storedGraph, storedBody);
   const lists = storedGraphLists(storedGraph);
-  const nodes = new Map(lists.nodes.filter(isPlainRecord).map((raw, index) => [graph.nodes[index]!.id, raw]));
+  const nodes = new Map(lists.nodes.filter(isMapping).map((raw, index) => [graph.nodes[index]!.id, raw]));
   const beatIds = new Set(nodes.keys());
   const edges = new Map<string, StoredRecord>();
   const strayEdges: unknown[] = [];
   const drawn = lists.edges.flatMap((raw, index) => {
     const edge = salvagePlannerEdge(raw, index, beatIds, []);
-    if (!edge || !isPlainRecord(raw)) {
+    if (!edge || !isMapping(raw)) {
       strayEdges.push(raw);
       return [];
     }
@@ -52,8 +52,8 @@ export function openPlanner(storedGraph: unknown, storedBody: string): Planner {
     edges.set(id, raw);
     return { ...edge, id };
   });
-  const strayNodes = lists.nodes.filter((raw) => !isPlainRecord(raw));
-  const whole = isPlainRecord(storedGraph) ? storedGraph : {};
+  const strayNodes = lists.nodes.filter((raw) => !isMapping(raw));
+  const whole = isMapping(storedGraph) ? storedGraph : {};
   return {
     graph: { nodes: graph.nodes, edges: drawn },
     body,
@@ -192,10 +192,10 @@ function freeLineId(ids: readonly string[]): string {
 }
 
 function valuesAt(rows: readonly unknown[], key: string): string[] {
-  return rows.flatMap((row) => (isPlainRecord(row) && typeof row[key] === "string" ? [row[key]] : []));
+  return rows.flatMap((row) => (isMapping(row) && typeof row[key] === "string" ? [row[key]] : []));
 }
 
 function without(record: unknown, keys: readonly string[]): StoredRecord {
-  if (!isPlainRecord(record)) return {};
+  if (!isMapping(record)) return {};
   return Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
 }

@@ -1,7 +1,7 @@
+import { counted } from "../../../common/display-words.ts";
 import { textOf } from "../../editing/form/stored-shapes.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import type { PlannerGraph } from "../../store/rules/graphs/planner-graph.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";

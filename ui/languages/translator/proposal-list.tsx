@@ -1,10 +1,10 @@
 import { useState } from "react";
 
+import { displayWords } from "../../../common/display-words.ts";
 import type { LanguageRegister } from "../../../common/languages/language-entry.ts";
 import type { WordProposal } from "../../../common/languages/translator.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
-import { displayWords } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { Chip } from "../../widgets/chip.tsx";

@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { VocabularyUsage } from "../../../common/languages/translator.ts";
 import { AiErrorNotice } from "../../ai/ai-error-actions.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { Menu } from "../../widgets/menu.tsx";

@@ -1,12 +1,12 @@
 /** Asks for the pronunciation of many words, one after another. One that fails does not stop the others. */
 import { useEffect, useRef, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { currentDraftWorld } from "../../store/edit-drafts.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { type CallProblem, problemOf, thrownProblem } from "../call-problem.ts";
 import { wordsWereSaved } from "../word-changes.ts";
 

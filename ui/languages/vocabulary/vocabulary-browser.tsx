@@ -1,10 +1,10 @@
 import { useDeferredValue, useMemo, useState } from "react";
 import { useNavigate, useParams, useSearchParams } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { VOCABULARY_ID_RE, type VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useVocabulary } from "../../store/vocabulary-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

@@ -1,5 +1,5 @@
+import { counted } from "../../../common/display-words.ts";
 import { AiErrorActions } from "../../ai/ai-error-actions.tsx";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useRef } from "react";
 
+import { displayWords } from "../../../common/display-words.ts";
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { useWindowedGrid } from "../../entries/home-grid-window.ts";
-import { displayWords } from "../../store/rules/display-words.ts";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { RetryButton } from "../../widgets/retry-button.tsx";

@@ -1,6 +1,6 @@
 /** Makes a valid drawing of any record, with one warning for each repair. */
 import { cleanMapPath } from "../../../common/maps/map-paths.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import {
   colourOr,
@@ -67,7 +67,7 @@ function listIn(value: unknown, problem: string, warn: Warn): readonly unknown[]
 }
 
 function readBase(raw: unknown, warn: Warn): MapBase {
-  if (isPlainRecord(raw)) {
+  if (isMapping(raw)) {
     const { kind, colour } = raw;
     if (kind === "image") return { ...raw, kind };
     if (kind === "paper" || kind === "colour")
@@ -92,7 +92,7 @@ function readScale(stored: unknown, warn: Warn): MapScale | undefined {
 
 function readSpeeds(stored: unknown, warn: Warn): TravelSpeed[] | undefined {
   const speeds = listIn(stored, "speeds is not a list, ignored", warn).flatMap((raw, place) =>
-    isPlainRecord(raw)
+    isMapping(raw)
       ? [
           {
             ...raw,
@@ -116,7 +116,7 @@ function takeTag(raw: Raw, prefix: string, tags: Set<string>, warn: Warn): strin
 }
 
 function readLayer(raw: unknown, place: number, tags: Set<string>, warn: Warn): MapLayer | null {
-  if (!isPlainRecord(raw)) return warn(`layers[${place}] is not an object, dropped`);
+  if (!isMapping(raw)) return warn(`layers[${place}] is not an object, dropped`);
   const id = takeTag(raw, "layer", tags, about(warn, `layers[${place}]`));
   const name = wordsOr(raw["name"], `Layer ${place + 1}`);
   const warnOfLayer = about(warn, `layer "${name}"`);
@@ -138,7 +138,7 @@ function readLayer(raw: unknown, place: number, tags: Set<string>, warn: Warn): 
 
 function readPaint(raw: unknown, warn: Warn): LayerPaint | null {
   if (raw === undefined || raw === null) return null;
-  if (!isPlainRecord(raw)) return warn("paint is not an object, dropped");
+  if (!isMapping(raw)) return warn("paint is not an object, dropped");
   const file = cleanMapPath(textOrEmpty(raw["file"])).trim();
   const width = Math.round(numberOr(raw["width"], 0));
   const height = Math.round(numberOr(raw["height"], 0));
@@ -148,7 +148,7 @@ function readPaint(raw: unknown, warn: Warn): LayerPaint | null {
 }
 
 function readItem(raw: unknown, tags: Set<string>, warn: Warn): MapItem | null {
-  if (!isPlainRecord(raw)) return warn("is not an object, dropped");
+  if (!isMapping(raw)) return warn("is not an object, dropped");
   const kind = textOrEmpty(raw["kind"]);
   const id = takeTag(raw, kind || "item", tags, warn);
   if (!kind) return warn("has no kind, dropped");

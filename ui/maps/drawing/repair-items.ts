@@ -1,6 +1,5 @@
 /** One stored item of a known kind: mended where that is possible, else dropped with a warning. */
-import { isFilledText } from "../../../common/unknown-values.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { isFiniteNumber, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import {
   clamp,
@@ -88,7 +87,7 @@ function styleOf(raw: Raw): PathStyle {
     dash: oneOf(raw["dash"], DASHES),
     double: raw["double"] === true,
     taper: raw["taper"] === true,
-    outline: isPlainRecord(outline)
+    outline: isMapping(outline)
       ? { ...outline, stroke: colourOr(outline["stroke"], PAPER), width: numberOr(outline["width"], 4, 0) }
       : undefined,
   };

@@ -1,5 +1,5 @@
 /** Single values of a drawing that anyone may have written. */
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { isFiniteNumber, listOrNone } from "../../store/rules/stored-values.ts";
 import { clamp, type Point } from "./drawing.ts";
 
@@ -10,7 +10,7 @@ export const numberOr = (value: unknown, other: number, least = -Infinity): numb
 export const opacityOr = (value: unknown, other: number): number => clamp(numberOr(value, other), 0, 1);
 export const wordsOr = (value: unknown, other: string): string =>
   typeof value === "string" && value.trim() ? value : other;
-export const recordOrEmpty = (value: unknown): Raw => (isPlainRecord(value) ? value : {});
+export const recordOrEmpty = (value: unknown): Raw => (isMapping(value) ? value : {});
 
 export function oneOf<Word extends string>(value: unknown, words: readonly [Word, ...Word[]]): Word {
   return words.find((word) => word === value) ?? words[0];
@@ -18,7 +18,7 @@ export function oneOf<Word extends string>(value: unknown, words: readonly [Word
 
 export function pointsIn(value: unknown): Point[] {
   return listOrNone(value).flatMap((point): Point[] => {
-    const [x, y] = isPlainRecord(point) ? [point["x"], point["y"]] : listOrNone(point);
+    const [x, y] = isMapping(point) ? [point["x"], point["y"]] : listOrNone(point);
     return isFiniteNumber(x) && isFiniteNumber(y) ? [[x, y]] : [];
   });
 }

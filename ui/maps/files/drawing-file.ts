@@ -3,8 +3,7 @@
  * is read back; the picture is painted anew at each save.
  */
 import { drawingBlock, splitDrawingFile } from "../../../common/maps/drawing-block.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping, messageOf } from "../../../common/unknown-values.ts";
 import {
   DEFAULT_SHEET,
   formatMapNumber,
@@ -43,7 +42,7 @@ export function parseMapDrawing(text: unknown): ParsedDrawing {
   } catch (error) {
     return emptied(`drawing data block could not be read (${messageOf(error)}); started an empty drawing`);
   }
-  if (!isPlainRecord(raw)) return emptied("drawing data block is not an object; started an empty drawing");
+  if (!isMapping(raw)) return emptied("drawing data block is not an object; started an empty drawing");
   const warnings: string[] = [];
   return { drawing: repairMapDrawing(raw, warnings), warnings };
 }
@@ -64,7 +63,7 @@ const ROUNDED = new Set(
 function rounded(value: unknown): unknown {
   if (typeof value === "number") return Number(formatMapNumber(value));
   if (Array.isArray(value)) return value.map(rounded);
-  if (!isPlainRecord(value)) return value;
+  if (!isMapping(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([key, part]) => [key, ROUNDED.has(key) ? rounded(part) : part]),
   );

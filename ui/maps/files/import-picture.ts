@@ -1,4 +1,4 @@
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
@@ -26,8 +26,7 @@ export async function importMapPicture(): Promise<ImportedPicture | null> {
 /** Caption and spoiler level stay. The old `asset_uid` must go, or the old file would still be found by it. */
 export function withBackingPicture(images: unknown, picture: ImportedPicture): unknown[] {
   const [first, ...rest] = listOrNone(images);
-  if (!isPlainRecord(first))
-    return [{ ...picture, caption: "", spoiler_level: "public" }, ...listOrNone(images)];
+  if (!isMapping(first)) return [{ ...picture, caption: "", spoiler_level: "public" }, ...listOrNone(images)];
   const { asset_uid: _old, ...kept } = first;
   return [{ ...kept, ...picture }, ...rest];
 }

@@ -2,7 +2,7 @@
  * A drawing that is not saved yet lies in its entry's draft under a key that no file ever gets. So it counts as unsaved
  * work, is let go of by Cancel and is offered again after a crash, like anything typed.
  */
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { colourOr } from "../drawing/drawing.ts";
 import { repairMapDrawing } from "../drawing/repair-drawing.ts";
@@ -15,7 +15,7 @@ type Unsaved = Pick<MapWork, "drawing" | "strokes">;
 export const packUnsaved = ({ drawing, strokes }: Unsaved) => ({ drawing: storedDrawing(drawing), strokes });
 
 export function unpackUnsaved(packed: unknown): Unsaved | null {
-  if (!isPlainRecord(packed) || !isPlainRecord(packed["drawing"])) return null;
+  if (!isMapping(packed) || !isMapping(packed["drawing"])) return null;
   const strokes = recordsIn(packed["strokes"]).map((stroke) => {
     const { width, height } = recordOrEmpty(stroke["sheet"]);
     return {

@@ -1,6 +1,6 @@
 /** Changes to the stored list of pins. Rows and keys that we cannot read stay as they are. */
+import { isMapping } from "../../../common/unknown-values.ts";
 import { salvageMapPins, type MapPin } from "../../store/rules/map-pins.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { freshTag, type Point, type Size } from "../drawing/drawing.ts";
 import { clampUnitPoint, toSheetFraction } from "../drawing/normalised-coords.ts";
@@ -10,7 +10,7 @@ export type PinChange = { [Key in keyof MapPin]?: MapPin[Key] | undefined };
 export const pinsOf = (stored: unknown): MapPin[] => salvageMapPins(stored).pins;
 
 const isPin = (row: unknown, id: string): row is Record<string, unknown> =>
-  isPlainRecord(row) && row["id"] === id;
+  isMapping(row) && row["id"] === id;
 
 export function positionAt(point: Point, sheet: Size): MapPin["position"] {
   const { x, y } = clampUnitPoint(toSheetFraction(point, sheet));

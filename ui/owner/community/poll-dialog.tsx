@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { counted } from "../../community/model/times.ts";
+import { counted } from "../../../common/display-words.ts";
 import { POLL_TYPE_LABELS } from "../../community/panels/vote-panel.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type {
   PackImportAction,
   PackImportClassification,
@@ -7,7 +8,6 @@ import type {
   PackImportPreview,
 } from "../../../common/packs/import.ts";
 import { hasText, isMapping } from "../../../common/unknown-values.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel, packDisplayName } from "../../widgets/labels.ts";
 import { Page } from "../../widgets/page.tsx";

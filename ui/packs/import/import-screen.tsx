@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { PackImportEntryResult, PackImportResult } from "../../../common/packs/import.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";

@@ -1,4 +1,5 @@
 /** What is under way for one pack, and what became of the last thing that was asked. */
+import { inWords } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
@@ -7,7 +8,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { versionKey } from "../model/marketplace-model.ts";
 import { useMarketplaceStore } from "../model/marketplace-store.ts";
 import { usePackNames } from "../model/use-library.ts";
-import { binnedInWords, countedEntries, DOWNLOAD_PROBLEMS, installSentence, inWords } from "../pack-words.ts";
+import { binnedInWords, countedEntries, DOWNLOAD_PROBLEMS, installSentence } from "../pack-words.ts";
 import { GameSystemWarning } from "./game-system-notes.tsx";
 
 interface NewsProps {

@@ -1,5 +1,6 @@
 import { useParams } from "react-router";
 
+import { inWords } from "../../../common/display-words.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -12,7 +13,7 @@ import { useGameSystems } from "../model/use-game-systems.ts";
 import { usePackFinder } from "../model/use-library.ts";
 import { PackBanner } from "../pack-banner.tsx";
 import { MARKETPLACE_ROUTE } from "../pack-routes.ts";
-import { inWords, releaseDay } from "../pack-words.ts";
+import { releaseDay } from "../pack-words.ts";
 import { PackDialogs } from "../review/pack-dialogs.tsx";
 import { UpdateCounts } from "../review/update-dialog.tsx";
 import { StoreNotice } from "../store-notice.tsx";

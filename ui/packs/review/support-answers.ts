@@ -1,4 +1,5 @@
 /** What a person says about the entry types and the calendar that a pack brings. */
+import { inWords } from "../../../common/display-words.ts";
 import type {
   CatalogueMergePlan,
   PackSupportChoices,
@@ -6,7 +7,6 @@ import type {
   SupportChoice,
   SupportFileRow,
 } from "../../../common/packs/support.ts";
-import { inWords } from "../pack-words.ts";
 
 export type SupportAnswer = "keep" | "theirs";
 

@@ -1,5 +1,5 @@
+import { counted } from "../../../common/display-words.ts";
 import type { EntryKeptReason, PackUninstallPlan } from "../../../common/packs/installed.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

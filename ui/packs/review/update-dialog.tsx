@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { EntryDisposition, PackUpdatePlan } from "../../../common/packs/update.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";

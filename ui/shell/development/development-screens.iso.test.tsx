@@ -2,11 +2,10 @@
 import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 
-import { pageOnCore } from "../../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 
 const result = () => screen.getByLabelText<HTMLTextAreaElement>("Result").value;
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
 
 test("a development screen is there, and in Jump to, only while its own switch is on", async () => {
   await using tavro = await pageOnCore({ env: { DEVADIDOV_DEV_EXPRESSION_HARNESS: "1" } });

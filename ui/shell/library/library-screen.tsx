@@ -1,13 +1,13 @@
 import { memo, useCallback, useMemo, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
 import { AuthorActions, usePacksOfSelection } from "../../studio/library/author-actions.tsx";
 import { addTagsToSelectedAssets, setLicenceOfAssets } from "../../entries/asset-changes.ts";
 import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "../../editing/assets/asset-dialogs.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";

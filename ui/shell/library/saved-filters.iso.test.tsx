@@ -2,9 +2,7 @@
 import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../../test/page-on-core.ts";
-
-const press = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }));
+import { pageOnCore, press } from "../../../test/page-on-core.ts";
 
 test("filters are saved under a name, replaced, brought back and deleted", async () => {
   const files = { "places/mill.md": "---\nname: Mill\n---\n", "characters/ann.md": "---\nname: Ann\n---\n" };

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { GitStatus } from "../../../common/git.ts";
 import { useGitStore } from "../../store/git-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -75,6 +76,6 @@ function describe({ branch, changedFiles }: GitStatus): string {
   const changes =
     changedFiles === 0
       ? "Every file is in the history."
-      : `${changedFiles.toLocaleString("en-GB")} ${changedFiles === 1 ? "file has" : "files have"} changes that are not in the history.`;
+      : `${counted(changedFiles, "file has", "files have")} changes that are not in the history.`;
   return branch ? `On the branch ${branch}. ${changes}` : changes;
 }

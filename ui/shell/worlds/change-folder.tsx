@@ -1,9 +1,9 @@
 import { useEffect, useState, type CSSProperties } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { FolderMetadata, RecentFolder } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../../store/recent-folders-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";

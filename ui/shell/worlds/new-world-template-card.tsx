@@ -1,3 +1,4 @@
+import { inWords } from "../../../common/display-words.ts";
 import type { NamedType, TemplateSummary } from "../../../common/schemas.ts";
 import { entryTypePlatePath } from "../../widgets/brand-art.ts";
 
@@ -56,8 +57,7 @@ export function templateAdditionsLine({
     : "Character, Place, Faction, Event, Spell and the rest of Tavro’s own types. No game statistics.";
 }
 
-const listing = new Intl.ListFormat("en-GB", { type: "conjunction" });
-const readableList = (types: readonly NamedType[]): string => listing.format(types.map(({ name }) => name));
+const readableList = (types: readonly NamedType[]): string => inWords(types.map(({ name }) => name));
 
 /** Null when the template has no outside licence. */
 export function templateLicenceLine({ licence, attribution_line }: TemplateSummary): string | null {

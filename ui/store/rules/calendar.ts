@@ -6,6 +6,7 @@
  */
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { inWords } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EntryWarning } from "./entry-warning.ts";
 import { asText, withDateAsText } from "./stored-values.ts";
@@ -292,7 +293,7 @@ export function formatCalendarDate(
   return `${year}, ${month} ${date.day}`;
 }
 
-function yearWithEra(year: number, { era_markers }: CalendarDefinition): string {
+export function yearWithEra(year: number, { era_markers }: CalendarDefinition): string {
   return year < 0 ? `${-year} ${era_markers.negative}` : `${year} ${era_markers.positive}`;
 }
 
@@ -334,7 +335,7 @@ export function joinUnreadableDates(messages: readonly string[]): string {
   const dates = [...new Set(parts.map((part) => part?.[1] ?? ""))];
   const [first = ""] = messages;
   if (dates.length < 2) return first;
-  return `the dates ${new Intl.ListFormat("en-GB").format(dates)} ${parts[0]?.[2] ?? ""}`;
+  return `the dates ${inWords(dates)} ${parts[0]?.[2] ?? ""}`;
 }
 
 /** Adds a warning when a date field holds what the calendar cannot read; here a bare year is such a text. */

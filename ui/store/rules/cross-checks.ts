@@ -1,9 +1,9 @@
 /** Problems that only show when entries are read together. Each finding names the entry that should change. */
 
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "./wiki-links.ts";
 import type { EntryWarning } from "./entry-warning.ts";
-import { isPlainRecord } from "./plain-record.ts";
 import { listOrNone } from "./stored-values.ts";
 
 const KINDS = {
@@ -203,13 +203,13 @@ function linkTargets(list: unknown): string[] {
 
 /** The links that the rows of a list hold under one key. */
 function linksUnder(rows: unknown, key: string): string[] {
-  return linkTargets(listOrNone(rows).map((row) => (isPlainRecord(row) ? row[key] : undefined)));
+  return linkTargets(listOrNone(rows).map((row) => (isMapping(row) ? row[key] : undefined)));
 }
 
 /** Each linked entry with the role beside the link. */
 function linkedRoles(rows: unknown, key: string): [id: string, role: string][] {
   return listOrNone(rows).flatMap((row) => {
-    const target = isPlainRecord(row) ? wikiLinkTarget(row[key]) : null;
+    const target = isMapping(row) ? wikiLinkTarget(row[key]) : null;
     if (target === null) return [];
     const { role } = row as Record<string, unknown>;
     return [[target, typeof role === "string" ? role.trim() : ""]];

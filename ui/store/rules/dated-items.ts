@@ -2,9 +2,9 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { calendarDayNumber, resolveDateValue } from "./calendar.ts";
 import type { CalendarDate } from "./calendar.ts";
-import { isPlainRecord } from "./plain-record.ts";
 import { expandRecurrence } from "./recurrence.ts";
 import type { RecurrenceRule } from "./recurrence.ts";
 
@@ -35,7 +35,7 @@ export function dateFieldsOf(entryType: string, entry: FrontMatter): { field: st
   const owners = entry["past_owners"];
   if (entryType !== "artifact" || !Array.isArray(owners)) return fields;
   for (const [index, owner] of owners.entries()) {
-    if (!isPlainRecord(owner)) continue;
+    if (!isMapping(owner)) continue;
     for (const field of ["held_from", "held_until"]) {
       fields.push({ field: `past_owners[${index}].${field}`, value: owner[field] });
     }

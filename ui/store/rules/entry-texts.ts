@@ -4,11 +4,10 @@
  */
 
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { salvageEntryGraph } from "./graphs/entry-graph.ts";
 import type { EntryGraphNode } from "./graphs/entry-graph.ts";
 import { salvageMapPins } from "./map-pins.ts";
-import { isPlainRecord } from "./plain-record.ts";
 import { readPlanner } from "./graphs/planner-graph.ts";
 import { listOrNone } from "./stored-values.ts";
 
@@ -71,7 +70,7 @@ function nodeTexts({ id, type, data }: EntryGraphNode): TextField[] {
       return textsUnder(path, data, ["text", "speaker"]);
     case "choice":
       return listOrNone(data["options"]).flatMap((option) => {
-        if (!isPlainRecord(option) || !isFilledText(option["id"])) return [];
+        if (!isMapping(option) || !isFilledText(option["id"])) return [];
         return textsUnder(`${path}.options.${option["id"]}`, option, ["label"]);
       });
     case "quest-marker":

@@ -5,11 +5,10 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { resolveDateValue, unreadableDateMessage } from "./calendar.ts";
 import type { DateResolution, ResolvedDate } from "./calendar.ts";
 import type { EntryWarning } from "./entry-warning.ts";
-import { isPlainRecord } from "./plain-record.ts";
 import { listOrNone, recordsIn, textOrEmpty } from "./stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
 
@@ -319,12 +318,12 @@ export function organisationProblems(
   const titleOf = (title: unknown) => (isFilledText(title) ? `the office “${title}”` : "an untitled office");
   const titles = new Map<unknown, unknown>();
   listOrNone(faction["roles"]).forEach((role, index) => {
-    if (!isPlainRecord(role)) return;
+    if (!isMapping(role)) return;
     titles.set(role["id"], role["title"]);
     check(`roles[${index}]`, `The time of ${titleOf(role["title"])}`, role, ["active_from", "active_to"]);
   });
   listOrNone(faction["tenures"]).forEach((tenure, index) => {
-    if (!isPlainRecord(tenure)) return;
+    if (!isMapping(tenure)) return;
     const holder = wikiLinkTarget(tenure["character"]);
     const label = `The time of ${holder ? wikiLink(holder) : "a holder"} in ${titleOf(titles.get(tenure["role_id"]))}`;
     check(`tenures[${index}]`, label, tenure, ["start", "end"]);

@@ -1,7 +1,6 @@
 /** The points that a map entry marks on its picture, and how stored ones are read. */
 
-import { isFilledText } from "../../../common/unknown-values.ts";
-import { isPlainRecord } from "./plain-record.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { asText, isFiniteNumber, kindOf, listOrNone } from "./stored-values.ts";
 
 /** Maps hold these words: a new icon joins the list, and none leaves it. */
@@ -76,7 +75,7 @@ export function salvageMapPin(
     warnings.push(`pins[${index}] ${problem}`);
     return null;
   }
-  if (!isPlainRecord(raw)) return warn("is not an object, dropped");
+  if (!isMapping(raw)) return warn("is not an object, dropped");
   const { id, position, notes, color, icon_image } = raw;
   const label = raw["label"] ?? "";
   const linkedEntry = raw["linked_entry"] ?? "";
@@ -93,7 +92,7 @@ export function salvageMapPin(
     const known = MAP_PIN_ICONS.join(" / ");
     warn(`${named} icon "${asText(raw["icon"])}" is not one of ${known}, coerced to "custom"`);
   }
-  if (!isPlainRecord(position)) return warn(`${named} missing position, dropped`);
+  if (!isMapping(position)) return warn(`${named} missing position, dropped`);
   const { x, y } = position;
   if (!isFiniteNumber(x)) return warn(`${named} position.x is not a finite number, dropped`);
   if (!isFiniteNumber(y)) return warn(`${named} position.y is not a finite number, dropped`);

@@ -1,9 +1,8 @@
+import { isMapping } from "../../../common/unknown-values.ts";
 /**
  * The texts of an import from another tool. While the import is planned, a reference whose final form is not known yet
  * is written as a token in the form of a wiki link; when it lands, every token becomes its final text.
  */
-
-import { isPlainRecord } from "./plain-record.ts";
 
 export type MigrationToken =
   /** A note, or a picture or attachment, by its place in the import's list of them. */
@@ -63,7 +62,7 @@ function readToken(kind: string, body: string, display: string | undefined): Mig
 export function mapStringsDeep(value: unknown, change: (text: string) => string): unknown {
   if (typeof value === "string") return change(value);
   if (Array.isArray(value)) return value.map((item) => mapStringsDeep(item, change));
-  if (!isPlainRecord(value)) return value;
+  if (!isMapping(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([key, inner]) => [key, mapStringsDeep(inner, change)]),
   );

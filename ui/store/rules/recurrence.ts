@@ -1,6 +1,7 @@
 /** How an event repeats its start date. */
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import {
   addDays,
   addMonths,
@@ -13,7 +14,6 @@ import {
   weekLength,
 } from "./calendar.ts";
 import type { CalendarDate } from "./calendar.ts";
-import { isPlainRecord } from "./plain-record.ts";
 
 export const RECURRENCE_FREQUENCIES = [
   "weekly",
@@ -89,7 +89,7 @@ export type RecurrenceValidity = { valid: true } | { valid: false; reason: strin
 
 /** Checks a rule as an entry's file holds it. */
 export function validateRecurrence(rule: unknown, calendar: CalendarDefinition): RecurrenceValidity {
-  const reason = recurrenceProblem(isPlainRecord(rule) ? rule : {}, calendar);
+  const reason = recurrenceProblem(isMapping(rule) ? rule : {}, calendar);
   return reason === null ? { valid: true } : { valid: false, reason };
 }
 
@@ -98,7 +98,7 @@ function recurrenceProblem(rule: Record<string, unknown>, calendar: CalendarDefi
   const known = RECURRENCE_FREQUENCIES.find((name) => name === frequency);
   if (!known) return "frequency is required";
   if (known.startsWith("every_n_") && !isWholeFromOne(interval)) return `${known} requires interval >= 1`;
-  if (isPlainRecord(pattern)) {
+  if (isMapping(pattern)) {
     if (!isMonthly(known)) return "monthly_pattern only valid for monthly / every_n_months";
     if (pattern["kind"] === "day_of_month" && !isWholeFromOne(pattern["day"]))
       return "day_of_month must be >= 1";
@@ -113,7 +113,7 @@ function recurrenceProblem(rule: Record<string, unknown>, calendar: CalendarDefi
       }
     }
   }
-  if (isPlainRecord(end) && end["kind"] === "after_count" && !isWholeFromOne(end["count"])) {
+  if (isMapping(end) && end["kind"] === "after_count" && !isWholeFromOne(end["count"])) {
     return "end.after_count.count must be >= 1";
   }
   return null;
@@ -246,7 +246,7 @@ export function expandRecurrence(
 /** An end whose date means nothing in this calendar ends nothing. */
 function readableEnd(end: RecurrenceEnd | undefined, calendar: CalendarDefinition): RecurrenceEnd {
   if (end?.kind !== "on_date") return end ?? { kind: "never" };
-  const { year, monthIndex, day } = isPlainRecord(end.date) ? end.date : { year: 0, monthIndex: -1, day: 0 };
+  const { year, monthIndex, day } = isMapping(end.date) ? end.date : { year: 0, monthIndex: -1, day: 0 };
   return isValidCalendarDate(year, monthIndex, day, calendar) ? end : { kind: "never" };
 }
 

@@ -1,4 +1,4 @@
-import { isPlainRecord } from "./plain-record.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 
 /**
  * Replaces a phrase in every text of a nested value. A phrase is matched as whole words, in its own upper and lower
@@ -35,7 +35,7 @@ function replaceIn(value: unknown, pattern: RegExp, replacement: string): { valu
     const count = items.reduce((sum, item) => sum + item.count, 0);
     return { value: count === 0 ? value : items.map((item) => item.value), count };
   }
-  if (isPlainRecord(value)) {
+  if (isMapping(value)) {
     const fields = Object.entries(value).map(
       ([key, field]) => [key, replaceIn(field, pattern, replacement)] as const,
     );

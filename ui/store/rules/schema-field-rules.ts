@@ -1,14 +1,13 @@
 /** Whether an entry's values fit the fields that its type declares. */
 
+import { displayWords } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { LinkField, LinkListField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, ownValue } from "../../../common/unknown-values.ts";
 import { frontmatterLinkIds } from "./wiki-links.ts";
-import { displayWords } from "./display-words.ts";
 import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";
-import { isPlainRecord } from "./plain-record.ts";
 import { listOrNone, textsIn } from "./stored-values.ts";
 
 type IdToType = ReadonlyMap<string, string> | undefined;
@@ -26,7 +25,7 @@ export function checkSchemaFields(
     }
     checkSelection(field, value, field.id, idToType, report);
     if (field.type === "data_table") {
-      for (const row of listOrNone(value).filter(isPlainRecord)) {
+      for (const row of listOrNone(value).filter(isMapping)) {
         for (const column of field.columns) {
           checkSelection(column, ownValue(row, column.id), field.id, idToType, report);
         }

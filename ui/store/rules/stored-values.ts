@@ -1,9 +1,7 @@
 /** Small questions about values that come from a user's file and may be anything. */
-import { isPlainRecord } from "./plain-record.ts";
+import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 
-export function isFiniteNumber(value: unknown): value is number {
-  return typeof value === "number" && Number.isFinite(value);
-}
+export { isFiniteNumber, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 
 /** The word for a value's kind in a sentence about a wrong one. */
 export function kindOf(value: unknown): string {
@@ -24,14 +22,6 @@ export function asText(stored: unknown): string {
     : String(value as string | number | boolean | undefined);
 }
 
-export function textOrEmpty(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
-export function listOrNone(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
 /** The texts of a list; what else stands in it is left out. */
 export function textsIn(value: unknown): string[] {
   return listOrNone(value).filter((item) => typeof item === "string");
@@ -44,7 +34,7 @@ export function wordsIn(value: unknown): string[] {
 
 /** The mappings of a list; what else stands in it is left out. */
 export function recordsIn(value: unknown): Record<string, unknown>[] {
-  return listOrNone(value).filter(isPlainRecord);
+  return listOrNone(value).filter(isMapping);
 }
 
 /** Whether a field has nothing in it. */

@@ -6,7 +6,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
 import { checkDateField } from "./calendar.ts";
@@ -17,7 +17,6 @@ import { dateFieldsOf } from "./dated-items.ts";
 import type { EntryWarning, ReportFinding, WarningSeverity } from "./entry-warning.ts";
 import type { DeclaredVariable } from "./graphs/expression-checks.ts";
 import { checkGraphExpressions, checkGraphStructure } from "./graphs/graph-entry-rules.ts";
-import { isPlainRecord } from "./plain-record.ts";
 import { checkPlanner } from "./graphs/planner-rules.ts";
 import { checkQuest, checkQuestExpressions } from "./graphs/quest-rules.ts";
 import { checkPickListFields, checkSchemaFields } from "./schema-field-rules.ts";
@@ -171,7 +170,7 @@ function checkFiles(
   }
   if (entry["entry_type"] === "asset") checkFile("file_path", entry["file_path"]);
   listOrNone(entry["images"]).forEach((image, index) => {
-    if (isPlainRecord(image)) checkFile(`images[${index}].path`, image["path"]);
+    if (isMapping(image)) checkFile(`images[${index}].path`, image["path"]);
   });
 }
 

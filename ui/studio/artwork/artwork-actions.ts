@@ -1,4 +1,5 @@
 /** Brings pictures to their entries and approves them. Each action answers the line that says what it did. */
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import {
   approvalKey,
@@ -23,7 +24,6 @@ import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { fileExtension, fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";

@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo, useRef, useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { counted } from "../../../common/display-words.ts";
 import {
   approvalKey,
   type ArtworkImportPatch,
@@ -12,7 +13,6 @@ import type { PackSummary } from "../../../common/studio/registry.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useFileDrop } from "../../editing/assets/file-drop.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { waitsForApproval } from "../../../common/studio/artwork.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

@@ -1,4 +1,5 @@
 /** Duplicating, archiving and deleting a pack. Each answers the line that says what happened, and what did not. */
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { collectWikiLinkIdsDeep } from "../../../common/packs/manifest-validator.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
@@ -8,7 +9,6 @@ import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";

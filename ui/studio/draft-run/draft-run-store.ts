@@ -1,6 +1,7 @@
 /** The one draft run of the window. It goes on while the owner works elsewhere, and saves each entry as it is ready. */
 import { create } from "zustand";
 
+import { counted } from "../../../common/display-words.ts";
 import type { EntityProposal, UsageRecord } from "../../../common/studio/drafting.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import type { RunCost } from "../../../common/studio/writing.ts";
@@ -11,7 +12,6 @@ import { fileIdOf } from "../../store/loaded-entry.ts";
 import { readPackContext } from "../../store/pack-entries.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { appendPackRunLog, matchPlannedEntry } from "../../store/pack-run.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import {
@@ -342,7 +342,7 @@ function summaryOf(run: Run): string {
     !goesOn(run) && "Stopped.",
     `${counted(countAt("written"), "entry", "entries")} drafted and saved.`,
     reused > 0 && `${reused} taken from your world as ${reused === 1 ? "it is" : "they are"}.`,
-    queued > 0 && `${queued} ${queued === 1 ? "waits" : "wait"} in the review queue.`,
+    queued > 0 && `${counted(queued, "waits", "wait")} in the review queue.`,
   ]
     .filter(Boolean)
     .join(" ");

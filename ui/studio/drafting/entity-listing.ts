@@ -1,12 +1,12 @@
 /** Asks which entries a pack should hold, and sets the answer against what the world has already. */
 import { decodeObject, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import type { LibraryDigestEntry } from "../../../common/ai/proposals/studio-calls.ts";
+import { counted } from "../../../common/display-words.ts";
 import { ENTITY_TIERS, type EntityTier } from "../../../common/studio/drafting.ts";
 import { hasText, isMapping, isOneOf } from "../../../common/unknown-values.ts";
 import { nameKey, uniqueBy } from "../../ai/extraction/name-keys.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { idMaker, type IdMaker, nameOfRow } from "../shared/studio-entries.ts";
 import { fillTemplate, LISTING_SYSTEM_TEXT, PROMPT_LIBRARY } from "./prompt-library.ts";

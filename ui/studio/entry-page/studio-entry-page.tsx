@@ -1,11 +1,11 @@
 import { useMemo, useState } from "react";
 import { Link, useParams } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { WRITING_STATUSES } from "../../../common/studio/entry-facts.ts";
 import type { PackEntryRef, PackSummary } from "../../../common/studio/registry.ts";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

@@ -1,13 +1,13 @@
 /** One entry being written in the studio: its unsaved edits, and the AI's suggestions for it. */
 import { useRef, useState } from "react";
 
+import { inWords } from "../../../common/display-words.ts";
 import { factFor, type WritingStatus } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
 import type { RunCost, WritingProposal, WritingProposalStatus } from "../../../common/studio/writing.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { inWords } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";

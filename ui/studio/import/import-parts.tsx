@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";

@@ -1,17 +1,17 @@
 /** Which entries an import would make, and what it would leave out. */
+import { counted } from "../../../common/display-words.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText, isText, shown } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
-import { canFillField, coerceCsvCell } from "../../editing/file-offers/csv-to-stubs.ts";
+import { canFillField, coerceCsvCell, partsBetweenCommas } from "../../editing/file-offers/csv-to-stubs.ts";
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { isFiniteNumber, withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { addEntriesToPack } from "../shared/pack-saves.ts";
 import { idMaker, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
-import { holdsList, wordsBetweenCommas } from "../shared/typed-values.ts";
+import { holdsList } from "../shared/typed-values.ts";
 import type { ImportRead, ImportRecord } from "./import-readers.ts";
 
 const keysOf = (...names: string[]) => new Set(names.map(nameKey));
@@ -75,7 +75,7 @@ export function importedValue(field: SchemaFieldDef, given: unknown): { value?: 
   const items: readonly unknown[] = Array.isArray(value)
     ? value
     : isText(value)
-      ? wordsBetweenCommas(value)
+      ? partsBetweenCommas(value)
       : [value];
   const itemField: SchemaFieldDef =
     field.type === "choice"

@@ -1,5 +1,5 @@
 import { useMemo, useState } from "react";
-import { useNavigate } from "react-router";
+import { Link, useNavigate } from "react-router";
 
 import { packAudience } from "../../../common/packs/manifest.ts";
 import { PACK_ARCHETYPES, PACK_AUDIENCES } from "../../../common/packs/vocabulary.ts";
@@ -70,7 +70,10 @@ export function NewPackScreen() {
     );
   return (
     <Page narrow className="studio" data-testid="cs-new-pack">
-      <RouteHero eyebrow="Roviviz Arezor" title="New pack" />
+      <Link className="hvk-note" to={STUDIO_ROUTE}>
+        All packs
+      </Link>
+      <RouteHero title="New pack" />
       <div className="studio-stack">
         <div className="hvk-fields">
           <TextField

@@ -1,12 +1,12 @@
 import { useCallback } from "react";
 import { Link } from "react-router";
 
+import { counted, inWords } from "../../../common/display-words.ts";
 import { supportFor } from "../../../common/packs/game-systems.ts";
 import type { PublishCheckResult } from "../../../common/studio/publishing.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { SupportLines } from "../../packs/pack/game-system-notes.tsx";
-import { counted, inWords } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";

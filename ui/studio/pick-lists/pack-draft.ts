@@ -1,6 +1,6 @@
 /** The packs that a picked zip or folder describes: a `pack.yaml` for each, and its lists in `_enums` beside it. */
 import type { PickedFile } from "../../../common/studio/pick-list-import.ts";
-import { isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isOneOf, isText, listOrNone } from "../../../common/unknown-values.ts";
 import { WORLD_GENRES } from "../../../common/world-settings.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 
@@ -37,7 +37,6 @@ const YAML_ENDING = /\.ya?ml$/i;
 
 const textOf = (value: unknown): string =>
   isText(value) ? value.trim() : typeof value === "number" ? String(value) : "";
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const byKey = (a: DraftItem, b: DraftItem) => a.key.localeCompare(b.key);
 
 export function buildPacksDraft(files: readonly PickedFile[]): PacksDraft {
@@ -61,7 +60,7 @@ export function buildPacksDraft(files: readonly PickedFile[]): PacksDraft {
       const fileName = file.path.startsWith(folder) ? file.path.slice(folder.length) : "";
       const list = YAML_ENDING.test(fileName) && !fileName.includes("/") && read(file);
       if (!list) return [];
-      const values = listOf(list["values"]).map((value) =>
+      const values = listOrNone(list["values"]).map((value) =>
         isMapping(value)
           ? { id: textOf(value["id"]), value: textOf(value["value"]) }
           : { id: "", value: textOf(value) },
@@ -81,7 +80,7 @@ export function buildPacksDraft(files: readonly PickedFile[]): PacksDraft {
       const folder = file.path.replace(PACK_FILE, "");
       const pack = read(file) ?? {};
       const lists = listsIn(folder === "" ? "_enums/" : `${folder}/_enums/`).toSorted(byKey);
-      const genres = listOf(pack["genres"]).map(textOf);
+      const genres = listOrNone(pack["genres"]).map(textOf);
       const unknown = genres.filter((genre) => !isOneOf(WORLD_GENRES, genre)).map((genre) => `"${genre}"`);
       if (unknown.length > 0)
         unread.push(`${file.path}: genre ${unknown.join(", ")} is not one Tavro knows, so it was left out.`);

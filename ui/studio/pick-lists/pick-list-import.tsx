@@ -1,5 +1,5 @@
+import { counted } from "../../../common/display-words.ts";
 import "./pick-lists.css";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";

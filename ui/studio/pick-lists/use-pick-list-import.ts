@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { STUDIO_ROUTE } from "../studio-routes.ts";
 import { buildPacksDraft, kept, type PacksDraft, withRemoved } from "./pack-draft.ts";

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/display-words.ts";
 import "./preview.css";
 import { useEffect, useMemo, useState } from "react";
 
@@ -7,7 +8,6 @@ import type { InstalledArchivePreview } from "../../../common/studio/publishing.
 import { entryFactsKey } from "../../../common/studio/registry.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { ENTRY_TYPE_ICON_NAMES, entryTypeIconPath } from "../../widgets/brand-art.ts";
 import { Button } from "../../widgets/button.tsx";

@@ -1,12 +1,12 @@
 /** Sends a checked pack to the Marketplace. A release of unsure outcome is looked up, never sent again. */
 import { useCallback } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { PackRelease } from "../../../common/owner/answers.ts";
 import type { PublishCheckResult, ReadyRelease } from "../../../common/studio/publishing.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import type { ListingForm } from "../shared/listing-drafts.ts";
 import { changeManifest } from "../shared/pack-saves.ts";
 import { type Answer, useAnswer } from "../shared/use-answer.ts";

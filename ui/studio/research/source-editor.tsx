@@ -1,8 +1,8 @@
 import { PEDIGREE_TYPES } from "../../../common/ai/proposals/studio-calls.ts";
+import { inWords } from "../../../common/display-words.ts";
 import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { isOneOf } from "../../../common/unknown-values.ts";
 import { askToDiscard } from "../../ai/import-review/use-leave-question.ts";
-import { inWords } from "../../packs/pack-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";

@@ -1,8 +1,8 @@
 import type { UsageStats } from "../../../common/ai/ai-call.ts";
 import { calculateCost } from "../../../common/ai/call-pricing.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { RunCost, WritingState } from "../../../common/studio/writing.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 
 export interface PaidAnswer {

@@ -1,7 +1,7 @@
 /** How the studio sorts an entry's fields, and writes edits back into it. */
 import { SYSTEM_STATS_KEY, type SystemStatFields } from "../../../common/packs/game-systems.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
+import { isText, mappingOrEmpty, ownValue } from "../../../common/unknown-values.ts";
 import { canFillField } from "../../editing/file-offers/csv-to-stubs.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -77,12 +77,13 @@ export const mayBeSuggested = ({ key, def }: EntryFieldRow): boolean =>
 /** The edit key of a statistic that belongs to another game system than the world's. No field id has a colon. */
 export const statisticKey = (system: string, field: string): string => `${system}:${field}`;
 
-const mappingOr = (value: unknown): Record<string, unknown> => (isMapping(value) ? value : {});
-
 export function valueAtKey(entry: EntryContent, key: string): unknown {
   const [system = "", field] = key.split(":");
   if (field === undefined) return fieldValueOf(entry, key);
-  return ownValue(mappingOr(ownValue(mappingOr(entry.frontmatter[SYSTEM_STATS_KEY]), system)), field);
+  return ownValue(
+    mappingOrEmpty(ownValue(mappingOrEmpty(entry.frontmatter[SYSTEM_STATS_KEY]), system)),
+    field,
+  );
 }
 
 function withKey(record: Record<string, unknown>, key: string, value: unknown): Record<string, unknown> {
@@ -103,8 +104,8 @@ export function applyFieldEdits(
     if (key === BODY) body = isText(value) ? value : "";
     else if (field === undefined) frontmatter = withKey(frontmatter, key, value);
     else {
-      const systems = mappingOr(frontmatter[SYSTEM_STATS_KEY]);
-      const section = withKey(mappingOr(ownValue(systems, system)), field, value);
+      const systems = mappingOrEmpty(frontmatter[SYSTEM_STATS_KEY]);
+      const section = withKey(mappingOrEmpty(ownValue(systems, system)), field, value);
       frontmatter = withKey(
         frontmatter,
         SYSTEM_STATS_KEY,

@@ -1,5 +1,5 @@
+import { counted } from "../../../common/display-words.ts";
 import type { PackStatus, PackSummary } from "../../../common/studio/registry.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { ARCHETYPE_OFFERS } from "./archetypes.ts";
 
 export const PACK_STATUS_WORDS: Readonly<Record<PackStatus, string>> = {

@@ -2,10 +2,10 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { Link } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { WritingStatus } from "../../../common/studio/entry-facts.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";

@@ -2,6 +2,7 @@
 import { decodeJson } from "../../../common/ai/proposals/model-json.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping, isText, shown } from "../../../common/unknown-values.ts";
+import { partsBetweenCommas } from "../../editing/file-offers/csv-to-stubs.ts";
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
 import type { EntryFieldRow } from "./field-groups.ts";
@@ -49,16 +50,10 @@ export function readCellText(field: SchemaFieldDef, text: string): TypedValue {
   if (word === "") return { value: undefined };
   if (field.type === "number") return typedNumber(field.name, word);
   if (holdsList(field)) {
-    const parts = wordsBetweenCommas(word);
+    const parts = partsBetweenCommas(word);
     return { value: parts.length > 0 ? parts : undefined };
   }
   if (field.type !== "boolean") return { value: field.type === "long_text" ? text : word };
   if (/^(yes|true)$/i.test(word)) return { value: true };
   return /^(no|false)$/i.test(word) ? { value: false } : { problem: `${field.name} must be yes or no.` };
 }
-
-export const wordsBetweenCommas = (text: string): string[] =>
-  text
-    .split(",")
-    .map((part) => part.trim())
-    .filter((part) => part !== "");

@@ -1,9 +1,9 @@
 import { useEffect, useState, type ReactNode } from "react";
 import { useNavigate, useParams } from "react-router";
 
+import { counted } from "../../../common/display-words.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useCalendarsStore } from "../../store/calendars-store.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { useReadAnew } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";

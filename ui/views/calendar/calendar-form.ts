@@ -1,6 +1,7 @@
 /** The calendar editor's working copy: from a calendar to what its form holds, and back to the calendar to save. */
 
 import type { CalendarDefinition, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
+import { canonicalLeapRule } from "../../../common/calendars.ts";
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { slugify } from "../../store/entry-paths.ts";
 
@@ -62,13 +63,6 @@ export function formOfCalendar(calendar: CalendarDefinition): CalendarForm {
       ...(moon.phase_symbols && { phase_symbols: moon.phase_symbols }),
     })),
   };
-}
-
-/** Only the keys of its kind: a rule of another kind would carry numbers that mean nothing. */
-function canonicalLeapRule(rule: LeapRule): LeapRule {
-  if (rule.kind !== "every_n_years") return { kind: rule.kind };
-  const { kind, n, leap_month_index, leap_days } = rule;
-  return { kind, n, leap_month_index, leap_days };
 }
 
 /** Sets the months; a leap month that is gone with them moves to the last one, which `notice` tells. */

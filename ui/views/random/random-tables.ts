@@ -1,4 +1,5 @@
 /** What the random tables screen rolls on. */
+import { counted } from "../../../common/display-words.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { RandomFilterSet } from "../../../common/random-filter-sets.ts";
 import { applyBrowserFilters } from "../../entries/apply-filters.ts";
@@ -62,7 +63,7 @@ export function chooseRollList(
 export function rollListLabel(list: EnumList): string {
   const count = list.values.length;
   const weighted = hasWeights(list) ? " · weighted" : "";
-  return `${list.name} · ${count} ${count === 1 ? "value" : "values"}${weighted}`;
+  return `${list.name} · ${counted(count, "value")}${weighted}`;
 }
 
 const lastListKey = (): string | null => {

@@ -1,9 +1,9 @@
 /** The kinds of connection that the web of a world can show. */
 
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionVisual } from "../../store/rules/connection-types.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, listOrNone } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
@@ -72,7 +72,7 @@ const kinship: GraphLayer = {
     for (const { type: entryType, entry } of entries) {
       if (entryType !== "character" || !nodeIds.has(entry.id)) continue;
       for (const row of listOrNone(entry["relationships"])) {
-        if (!isPlainRecord(row) || connectionVisual(row["type"]) !== "family") continue;
+        if (!isMapping(row) || connectionVisual(row["type"]) !== "family") continue;
         const target = wikiLinkTarget(row["person"]);
         if (target === null || target === entry.id || !nodeIds.has(target)) continue;
         const kinType = asText(row["type"]);

@@ -1,6 +1,6 @@
 /** A simulation preset while it is being edited: its starting values are one text of JSON. */
+import { isMapping } from "../../../common/unknown-values.ts";
 import type { SimPreset } from "../../../common/world-settings.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { messageOf } from "../../store/world-data.ts";
 
@@ -47,11 +47,11 @@ export function parsePresetPayload(
       error: `The starting values could not be read. Check for a missing bracket, comma or quotation mark. (${messageOf(error)})`,
     };
   }
-  if (!isPlainRecord(payload)) {
+  if (!isMapping(payload)) {
     return { ok: false, error: "The starting values must begin with { and end with }." };
   }
   for (const section of ["values", "relationships"]) {
-    if (!isPlainRecord(payload[section])) {
+    if (!isMapping(payload[section])) {
       return { ok: false, error: `The starting values need a "${section}" section in curly brackets.` };
     }
   }
@@ -62,11 +62,11 @@ export function parsePresetPayload(
 
 function missingPart(values: object, relationships: object): string | undefined {
   const section = Object.keys(emptyPresetPayload.values).find(
-    (one) => !isPlainRecord((values as Record<string, unknown>)[one]),
+    (one) => !isMapping((values as Record<string, unknown>)[one]),
   );
   if (section) return `The "values" section needs a "${section}" section in curly brackets. It may be empty.`;
   const isComplete = (row: unknown) =>
-    isPlainRecord(row) && typeof row["type"] === "string" && isFiniteNumber(row["score"]);
+    isMapping(row) && typeof row["type"] === "string" && isFiniteNumber(row["score"]);
   const [ends] = Object.entries(relationships).find(([, row]) => !isComplete(row)) ?? [];
   return (
     ends && `The relationship "${ends}" needs a "type" in quotation marks and a "score" that is a number.`

@@ -2,10 +2,11 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import {
   addDays,
   addMonths,
+  type CalendarDate,
   calendarDateOfDay,
   calendarDayNumber,
   daysInMonth,
-  type CalendarDate,
+  yearWithEra,
 } from "../../store/rules/calendar.ts";
 
 export interface AxisTick {
@@ -72,7 +73,7 @@ function monthTicks(
     const { year, monthIndex } = date;
     if (monthIndex % step !== 0 || monthIndex + step > months.length) continue;
     const isStrong = monthIndex === 0;
-    const label = isStrong ? yearText(year, calendar) : (months[monthIndex]?.name.slice(0, letters) ?? "");
+    const label = isStrong ? yearWithEra(year, calendar) : (months[monthIndex]?.name.slice(0, letters) ?? "");
     ticks.push({ day, label, isStrong });
   }
 }
@@ -90,7 +91,7 @@ function yearTicks(first: CalendarDate, to: number, scale: number, calendar: Cal
     const day = calendarDayNumber({ year, monthIndex: 0, day: 1 }, calendar);
     if (day > to) return ticks;
     if (step > 1 || round !== 0 || calendar.year_zero) {
-      ticks.push({ day, label: yearText(year, calendar), isStrong: false });
+      ticks.push({ day, label: yearWithEra(year, calendar), isStrong: false });
     }
   }
 }
@@ -101,14 +102,10 @@ function roundStep(least: number): number {
   return [1, 2, 5, 10].map((digit) => digit * power).find((step) => step >= least) ?? 10 * power;
 }
 
-export function yearText(year: number, { era_markers }: CalendarDefinition): string {
-  return year < 0 ? `${-year} ${era_markers.negative}` : `${year} ${era_markers.positive}`;
-}
-
 /** What the marks at this place belong to; nothing where they are years themselves. */
 export function axisPlaceText(day: number, unit: Axis["unit"], calendar: CalendarDefinition): string | null {
   if (unit === "year") return null;
   const { year, monthIndex } = calendarDateOfDay(day, calendar);
   const month = unit === "day" ? calendar.months[monthIndex]?.name : undefined;
-  return [yearText(year, calendar), month].filter(Boolean).join(", ");
+  return [yearWithEra(year, calendar), month].filter(Boolean).join(", ");
 }

@@ -1,6 +1,8 @@
 /** What the entries say about a faction's organisation, and the offices as they stand on one day. */
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
@@ -16,7 +18,6 @@ import {
   type UnresolvedOrganisationDate,
 } from "../../store/rules/faction-timeline.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 // ---- How the faction is authored -------------------------------------------------------------------------------
@@ -105,7 +106,7 @@ export function factionOrganisationState(
 /** A membership is usually written down twice, by the faction and by the character, and is still one member. */
 function memberCount(faction: FrontMatter, characters: readonly LoadedEntry[]): number {
   const listed = listOrNone(faction["members"]).map(
-    (row, position) => (isPlainRecord(row) ? wikiLinkTarget(row["character"]) : null) ?? position,
+    (row, position) => (isMapping(row) ? wikiLinkTarget(row["character"]) : null) ?? position,
   );
   const claiming = characters.filter(({ entry }) => membershipsIn(faction, entry).length > 0);
   return new Set([...listed, ...claiming.map(({ entry }) => entry.id)]).size;
@@ -125,8 +126,6 @@ export function factionOverview(faction: FrontMatter, characters: readonly Loade
     summary: `${counted(roles, "role")} · ${counted(tenures, "tenure record")}`,
   };
 }
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 export interface FactionRelation {
   key: string;

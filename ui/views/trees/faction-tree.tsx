@@ -140,7 +140,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
   const characters = useEntriesOfType("character");
   const math = useCalendarMath();
   const arrangement = useTreeLayout("faction", id);
-  const { layout, isReady, change, moveNode } = arrangement;
+  const { layout, isReady, change, moveNode, resetNodes } = arrangement;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [collapsedIds, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const [filter, setFilter] = useState<OfficeFilter>(NO_OFFICE_FILTER);
@@ -237,13 +237,12 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
       (core, ...tree) => core.treeLayoutUpdateRolePosition(...tree, node.id, position),
     );
   };
-  const slot = isOfMembers ? "nodePositions" : "rolePositions";
-  const reset = () =>
+  const resetOffices = () =>
     change(
-      () => ({ [slot]: {} }),
-      (core, ...tree) =>
-        isOfMembers ? core.treeLayoutClearNodePositions(...tree) : core.treeLayoutClearRolePositions(...tree),
+      () => ({ rolePositions: {} }),
+      (core, ...tree) => core.treeLayoutClearRolePositions(...tree),
     );
+  const hasMovedOffices = Object.keys(layout.rolePositions).length > 0;
 
   const crest = useCrest(faction);
   const { state, editable: isEditable } = useMemo(
@@ -306,7 +305,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
                 entryType="faction"
                 selectedId={id}
                 onFind={onShow}
-                onReset={Object.keys(layout[slot]).length > 0 ? reset : undefined}
+                onReset={isOfMembers ? resetNodes : hasMovedOffices ? resetOffices : undefined}
               />
             }
           >

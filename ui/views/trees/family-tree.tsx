@@ -48,7 +48,7 @@ export function FamilyTreeScreen() {
   const focusId = route.mode === "focused" ? route.focusedId : null;
   const [generations, setGenerations] = useState(DEFAULT_GENERATIONS);
   const arrangement = useTreeLayout("family", useLayoutFocus(focusId));
-  const { layout, isReady, change, moveNode } = arrangement;
+  const { layout, isReady, change, moveNode, resetNodes } = arrangement;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [joined, setJoined] = useState<{ from: string; to: string } | null>(null);
   const canvas = useRef<TreeCanvasHandle>(null);
@@ -209,7 +209,6 @@ export function FamilyTreeScreen() {
   const selected = selectedId === null ? undefined : byId.get(selectedId);
   const junction = layout.junctions.find(({ id }) => id === selectedId);
   const isEverythingShown = focusId === null;
-  const hasArranged = Object.keys(layout.nodePositions).length > 0;
   return (
     <>
       <TreeCanvas
@@ -233,15 +232,7 @@ export function FamilyTreeScreen() {
                 entryType="character"
                 selectedId={selected ? selectedId : null}
                 onFind={find}
-                onReset={
-                  hasArranged
-                    ? () =>
-                        change(
-                          () => ({ nodePositions: {} }),
-                          (core, ...tree) => core.treeLayoutClearNodePositions(...tree),
-                        )
-                    : undefined
-                }
+                onReset={resetNodes}
               />
             }
           >

@@ -102,7 +102,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
   const focusId = route.mode === "focused" ? route.focusedId : null;
   const [generations, setGenerations] = useState(DEFAULT_GENERATIONS);
   const arrangement = useTreeLayout(type, useLayoutFocus(focusId));
-  const { layout, isReady, change, moveNode } = arrangement;
+  const { layout, isReady, change, moveNode, resetNodes } = arrangement;
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const canvas = useRef<TreeCanvasHandle>(null);
 
@@ -233,22 +233,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
       bar={
         <TreeCanvasBar
           start={<TreeSwitcher type={type} />}
-          end={
-            <TreeTools
-              entryType={type}
-              selectedId={selectedId}
-              onFind={find}
-              onReset={
-                Object.keys(layout.nodePositions).length > 0
-                  ? () =>
-                      change(
-                        () => ({ nodePositions: {} }),
-                        (core, ...at) => core.treeLayoutClearNodePositions(...at),
-                      )
-                  : undefined
-              }
-            />
-          }
+          end={<TreeTools entryType={type} selectedId={selectedId} onFind={find} onReset={resetNodes} />}
         >
           <TreeRange {...{ route, generations, isEverythingShown }} onGenerations={setGenerations} />
           {layout.propagation_enabled && (

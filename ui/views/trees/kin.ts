@@ -1,7 +1,7 @@
 /** How characters record whom they are related to, and what that means for a drawing. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { isMapping } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
@@ -115,7 +115,7 @@ export interface KinEdge {
 
 /** What one record of a character says; null when it names no other character. */
 export function kinEdgeOf(recorderId: string, record: unknown): KinEdge | null {
-  if (!isPlainRecord(record)) return null;
+  if (!isMapping(record)) return null;
   const person = wikiLinkTarget(record["person"]);
   if (person === null || person === recorderId) return null;
   const type = textOrEmpty(record["type"]);

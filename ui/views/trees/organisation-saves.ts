@@ -3,14 +3,13 @@ import { dequal } from "dequal";
 
 import { mintTenureId } from "../../../common/organisation-ids.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import {
   readFactionRoles,
   readFactionTenures,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import {
@@ -65,8 +64,8 @@ export function editedOrganisation(faction: FrontMatter, edit: OrganisationEdit)
     };
   };
   return {
-    ...list("roles", (row) => isPlainRecord(row) && isFilledText(row["id"])),
-    ...list("tenures", isPlainRecord),
+    ...list("roles", (row) => isMapping(row) && isFilledText(row["id"])),
+    ...list("tenures", isMapping),
   };
 }
 

@@ -2,7 +2,6 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { FIELD_SPOILERS_KEY, fieldSpoilerLevel, isHiddenLevel } from "../../store/rules/spoilers.ts";
-import { isPlainRecord } from "../../store/rules/plain-record.ts";
 import { asText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -125,7 +124,7 @@ function isSameValue(one: unknown, other: unknown): boolean {
 export function valueInWords(value: unknown, nameOf: (id: string) => string): string {
   if (isEmptyValue(value)) return "(empty)";
   if (Array.isArray(value)) return value.map((item) => valueInWords(item, nameOf)).join(", ");
-  if (isPlainRecord(value)) {
+  if (isMapping(value)) {
     const parts = Object.entries(value).map(
       ([key, part]) => `${humanizeLabel(key)}: ${valueInWords(part, nameOf)}`,
     );

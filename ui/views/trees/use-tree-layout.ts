@@ -20,6 +20,8 @@ export interface ShownTreeLayout {
     save: (core: Devadidov, treeType: TreeType, focusId: string) => Promise<TreeLayout>,
   ) => void;
   moveNode: (id: string, position: TreePosition) => void;
+  /** Puts every card back where the tree itself has it; undefined while none was moved. */
+  resetNodes: (() => void) | undefined;
 }
 
 interface Shown {
@@ -78,8 +80,16 @@ export function useTreeLayout(treeType: TreeType, focusId: string): ShownTreeLay
     [change],
   );
 
+  const resetNodes = () =>
+    change(
+      () => ({ nodePositions: {} }),
+      (core, ...tree) => core.treeLayoutClearNodePositions(...tree),
+    );
+
   const isReady = shown?.of === key;
-  return { layout: isReady ? shown.layout : NOTHING, isReady, change, moveNode };
+  const layout = isReady ? shown.layout : NOTHING;
+  const hasMoved = Object.keys(layout.nodePositions).length > 0;
+  return { layout, isReady, change, moveNode, resetNodes: hasMoved ? resetNodes : undefined };
 }
 
 const NOTHING = emptyTreeLayout();

@@ -1,4 +1,5 @@
 /** A variable while it is being edited: what may be saved, and what then goes into the file. */
+import { counted } from "../../../common/display-words.ts";
 import {
   defaultMatchesType,
   type Variable,
@@ -82,7 +83,7 @@ export function variableRecordFromDraft(draft: VariableDraft): Variable {
 /** What the list of variables says of a default. */
 export function defaultText(value: unknown): string {
   if (!isSet(value)) return "(no default)";
-  if (Array.isArray(value)) return `[${value.length} ${value.length === 1 ? "item" : "items"}]`;
+  if (Array.isArray(value)) return `[${counted(value.length, "item")}]`;
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 

@@ -1,6 +1,6 @@
 /** What is sent when the AI is asked for questions. It is only ever what the reader chose to see. */
 import type { AiRequest } from "../../../common/ai/ai-call.ts";
-import { counted } from "../../store/rules/display-words.ts";
+import { counted } from "../../../common/display-words.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { AI_SUGGESTION_KINDS, type EntryAddress, type NamedEntry } from "../session/session.ts";
 import { byName, type SnapshotEntry, type WorldBuilderSnapshot } from "../snapshot.ts";

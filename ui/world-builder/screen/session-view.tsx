@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
-import { counted } from "../../store/rules/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";

@@ -1,4 +1,5 @@
-import { counted, countdownOf } from "../../words.ts";
+import { counted } from "../../../../common/display-words.ts";
+import { countdownOf } from "../../words.ts";
 import type { Closing } from "../client/table-client.ts";
 
 export type ClosingNotice =

@@ -1,7 +1,7 @@
 /** Who is at the table, or is to be. Every step ends in a note that says what happened and what did not. */
 import type { ParticipantStateDto, SeatRole } from "../../../../common/campaign/hosted/wire-types.ts";
 import { isHandle } from "../../../../common/campaign/hosted/wire-values.ts";
-import { counted } from "../../words.ts";
+import { counted } from "../../../../common/display-words.ts";
 import type { CampaignCallReading } from "../answer-reading.ts";
 import type { TableNote } from "../table-messages.ts";
 import { accountLabel, admissionFailure, removalFailure } from "./chair-notes.ts";

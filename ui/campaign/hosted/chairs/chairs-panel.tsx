@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from "react";
 
 import type { SeatRole } from "../../../../common/campaign/hosted/wire-types.ts";
+import { counted } from "../../../../common/display-words.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { RadioList } from "../../../widgets/radio-list.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
@@ -8,7 +9,6 @@ import { TextField } from "../../../widgets/text-field.tsx";
 import { playerName } from "../../audience/audience-choices.ts";
 import { useCampaign } from "../../held-campaign.ts";
 import { CampaignSection } from "../../section-card.tsx";
-import { counted } from "../../words.ts";
 import { TableNotice } from "../table-notice.tsx";
 import type { Seat } from "./chair-list.ts";
 import { rosterFailure } from "./chair-notes.ts";

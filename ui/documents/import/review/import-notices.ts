@@ -1,5 +1,5 @@
+import { counted } from "../../../../common/display-words.ts";
 import { MIGRATION_TOOL_LABELS, type SkipReason } from "../../../../common/documents/migration.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import type { ImportParse, LeftOut } from "../import-parse.ts";
 import type { ImportPlan } from "./plan-import.ts";
 

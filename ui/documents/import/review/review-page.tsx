@@ -1,7 +1,7 @@
 import { useState } from "react";
 
+import { counted } from "../../../../common/display-words.ts";
 import { MIGRATION_TOOL_LABELS } from "../../../../common/documents/migration.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../../store/use-visible-entries.ts";
 import { Button } from "../../../widgets/button.tsx";

@@ -1,7 +1,7 @@
+import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../../common/yaml.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import {
   collectTags,
   decodeUriSafely,

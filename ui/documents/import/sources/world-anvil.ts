@@ -1,6 +1,6 @@
+import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { migrationItemToken, migrationNameToken, rewriteLinks } from "../../../store/rules/migration-text.ts";
 import { asText, recordsIn, textOrEmpty } from "../../../store/rules/stored-values.ts";
 import { humanizeLabel } from "../../../widgets/labels.ts";

@@ -7,6 +7,7 @@ import { IconButton } from "../../../widgets/icon-button.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
 import { TextInput } from "../../../widgets/text-input.tsx";
 import { TickBox } from "../../../widgets/tick.tsx";
+import { pastedLines } from "../pasted-lines.ts";
 import type { FieldPatch } from "../schema-draft.ts";
 import { SelectionLimits } from "./limits.tsx";
 
@@ -78,13 +79,8 @@ function OptionList({
     }
   };
   const onPaste = (event: ClipboardEvent, index: number) => {
-    const lines = event.clipboardData
-      .getData("text")
-      .split(/\r?\n/)
-      .map((line) => line.trim())
-      .filter((line) => line !== "");
-    if (lines.length < 2) return;
-    event.preventDefault();
+    const lines = pastedLines(event);
+    if (!lines) return;
     const isEmpty = options[index]?.trim() === "";
     const fresh = [...new Set(lines)].filter((line) => !options.includes(line));
     onChange(options.toSpliced(isEmpty ? index : index + 1, isEmpty ? 1 : 0, ...fresh));

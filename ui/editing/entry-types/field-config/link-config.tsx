@@ -6,8 +6,8 @@ import { useLinkTargets } from "../../../widgets/link-targets.ts";
 import { Segments } from "../../../widgets/segments.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
 import { Tag } from "../../../widgets/tag.tsx";
-import { TickBox } from "../../../widgets/tick.tsx";
 import type { FieldPatch } from "../schema-draft.ts";
+import { TypeTicks } from "../type-ticks.tsx";
 
 export interface TargetTypeSelectProps {
   value: string | undefined;
@@ -88,26 +88,6 @@ export function LinkConfig({
 function offerOf(mode: ReferenceMode | undefined): Offer {
   if (mode === "types") return "some-types";
   return mode === "entries" ? "entries" : "one-type";
-}
-
-function TypeTicks({ chosen, onChange }: { chosen: readonly string[]; onChange: (types: string[]) => void }) {
-  const schemas = useSchemasStore((state) => state.schemas);
-  return (
-    <fieldset className="hvk-field hvk-wide entry-types__ticks">
-      <legend className="hvk-field__label">Entry types</legend>
-      {schemas.map(({ id, name }) => (
-        <TickBox
-          key={id}
-          checked={chosen.includes(id)}
-          onChange={(isChosen) =>
-            onChange(isChosen ? [...chosen, id] : chosen.filter((other) => other !== id))
-          }
-        >
-          {name}
-        </TickBox>
-      ))}
-    </fieldset>
-  );
 }
 
 function AllowedEntries({ ids, onChange }: { ids: readonly string[]; onChange: (ids: string[]) => void }) {

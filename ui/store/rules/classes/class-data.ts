@@ -5,8 +5,8 @@
 
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { EnumList } from "../../../../common/one-file.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../stored-values.ts";
 
 const CLASS_STAT_TYPES = [
@@ -180,7 +180,7 @@ export function readStat(raw: Record<string, unknown>): ClassStatDef[] {
 
 // A level that cannot be read still counts: levels are numbered by position.
 function readLevel(raw: unknown): ClassLevel {
-  if (!isPlainRecord(raw)) return { features: [] };
+  if (!isMapping(raw)) return { features: [] };
   const level: ClassLevel = { features: recordsIn(raw["features"]).flatMap(readFeature) };
   if (typeof raw["id"] === "string") level.id = raw["id"];
   if (textOrEmpty(raw["title"]) !== "") level.title = textOrEmpty(raw["title"]);
@@ -270,7 +270,7 @@ export interface ClassRow {
 export function readClassRows(character: FrontMatter): ClassRow[] {
   const used = new Set<string>();
   return listOrNone(character["classes"]).map((raw, index) => {
-    if (!isPlainRecord(raw) || entryIdOf(raw["class"]) === "") return { stored: raw, assignment: null };
+    if (!isMapping(raw) || entryIdOf(raw["class"]) === "") return { stored: raw, assignment: null };
     let id = textOrEmpty(raw["id"]);
     for (let n = index + 1; id === "" || used.has(id); n += 1) id = `class_${n}`;
     used.add(id);
@@ -293,9 +293,9 @@ function readAssignment(id: string, raw: Record<string, unknown>): ClassAssignme
   if (textOrEmpty(raw["via_feature"]) !== "") assignment.via_feature = textOrEmpty(raw["via_feature"]);
   if (textOrEmpty(raw["via_assignment"]) !== "")
     assignment.via_assignment = textOrEmpty(raw["via_assignment"]);
-  if (isPlainRecord(raw["choices"])) {
+  if (isMapping(raw["choices"])) {
     const answers = Object.entries(raw["choices"]).flatMap(([featureId, answer]) =>
-      isPlainRecord(answer) ? [[featureId, readAnswer(answer)] as const] : [],
+      isMapping(answer) ? [[featureId, readAnswer(answer)] as const] : [],
     );
     if (answers.length > 0) assignment.choices = Object.fromEntries(answers);
   }

@@ -6,7 +6,9 @@
  * takes the place of that start. Effects that add or subtract come on top, so a level gained later still counts.
  */
 
+import { counted } from "../../../../common/display-words.ts";
 import type { FrontMatter } from "../../../../common/entries.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
 import {
   choiceAnswerOf,
   classIdOf,
@@ -28,7 +30,6 @@ import type {
   ClassStatDef,
 } from "./class-data.ts";
 import { enumValueKey } from "../pick-lists.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { textsIn } from "../stored-values.ts";
 import {
   checkStatFormula,
@@ -182,7 +183,7 @@ function evaluateStats(
   assignments: readonly EvaluatedAssignment[],
   totalLevel: number,
 ): EvaluatedStat[] {
-  const own = isPlainRecord(character["class_stats"]) ? character["class_stats"] : {};
+  const own = isMapping(character["class_stats"]) ? character["class_stats"] : {};
   const effects = effectsByStat(assignments);
   const stats = new Map<string, EvaluatedStat>();
   for (const { assignment, classId, className, level } of assignments) {
@@ -348,7 +349,7 @@ export function describeStatSource(
   ).size;
   if (levels > 0) {
     const sum = roundStatValue(addedByEffects(stat));
-    parts.push(`${signedNumber(sum)} over ${levels} level${levels === 1 ? "" : "s"}`);
+    parts.push(`${signedNumber(sum)} over ${counted(levels, "level")}`);
   }
 
   const superseded = stat.ops.find((effect) => effect.superseded);
@@ -375,9 +376,9 @@ function gatherHeldValues(
       for (const { listId, value } of grantedValues(item, ctx)) hold(listId, value, true);
     }
   }
-  const byHand = isPlainRecord(character["class_values"]) ? character["class_values"] : {};
+  const byHand = isMapping(character["class_values"]) ? character["class_values"] : {};
   for (const [listId, edits] of Object.entries(byHand)) {
-    if (!isPlainRecord(edits)) continue;
+    if (!isMapping(edits)) continue;
     for (const value of textsIn(edits["removed"])) held.get(listId)?.delete(enumValueKey(value));
     for (const value of textsIn(edits["added"])) hold(listId, value, false);
   }

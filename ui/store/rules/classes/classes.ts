@@ -3,6 +3,7 @@
  * matter and answers a new one, or the same one when there is nothing to change; saving it is the caller's.
  */
 
+import { counted, displayWords } from "../../../../common/display-words.ts";
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { EnumList } from "../../../../common/one-file.ts";
 import type { Schema } from "../../../../common/schemas.ts";
@@ -36,10 +37,8 @@ import {
 } from "./class-evaluation.ts";
 import type { ClassEvaluation } from "./class-evaluation.ts";
 import { mintHexId } from "../../../../common/hex-ids.ts";
-import { ownValue } from "../../../../common/unknown-values.ts";
-import { displayWords } from "../display-words.ts";
+import { isMapping, ownValue } from "../../../../common/unknown-values.ts";
 import { enumValueKey, sameEnumValue } from "../pick-lists.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { listOrNone, textsIn } from "../stored-values.ts";
 
 export interface AssignClassOptions {
@@ -143,7 +142,7 @@ export function removeClassAssignment(
   );
   const changed = withRows(character, kept);
   const own = character["class_stats"];
-  if (!isPlainRecord(own)) return changed;
+  if (!isMapping(own)) return changed;
   return withKey(
     changed,
     "class_stats",
@@ -246,8 +245,8 @@ export function editClassValue(
   action: "add" | "remove",
   granted: boolean,
 ): FrontMatter {
-  const stored = isPlainRecord(character["class_values"]) ? character["class_values"] : {};
-  const edits = Object.hasOwn(stored, listId) && isPlainRecord(stored[listId]) ? stored[listId] : {};
+  const stored = isMapping(character["class_values"]) ? character["class_values"] : {};
+  const edits = Object.hasOwn(stored, listId) && isMapping(stored[listId]) ? stored[listId] : {};
   const before = { added: textsIn(edits["added"]), removed: textsIn(edits["removed"]) };
   const without = (texts: string[]) => texts.filter((text) => !sameEnumValue(text, value));
   const including = (texts: string[], text: string) =>
@@ -322,7 +321,7 @@ export function setTotalLevelShown(character: FrontMatter, shown: boolean): Fron
 
 /** Enters the value a stat starts from; null or undefined goes back to what the classes give. */
 export function setOwnStatValue(character: FrontMatter, key: string, value: unknown): FrontMatter {
-  const own = isPlainRecord(character["class_stats"]) ? character["class_stats"] : {};
+  const own = isMapping(character["class_stats"]) ? character["class_stats"] : {};
   if (ownValue(own, key) === (value ?? undefined)) return character;
   return withKey(
     character,
@@ -428,7 +427,7 @@ export function enumListUsages(
 }
 
 function whatFeatureReads(feature: Extract<ClassFeature, { list: string }>): string {
-  const values = (count: number) => `${count} value${count === 1 ? "" : "s"}`;
+  const values = (count: number) => counted(count, "value");
   if (feature.type === "add_enum_values") return `adds ${values(feature.values.length)}`;
   if (feature.type === "choose_from_list") return `choose ${values(feature.count)} from the list`;
   return `choose ${feature.count} of ${values(feature.offered.length)}`;
@@ -437,7 +436,7 @@ function whatFeatureReads(feature: Extract<ClassFeature, { list: string }>): str
 /** The characters that carry class data of any kind. */
 export function entriesWithClassData<Row extends EntryRow>(entries: Iterable<Row>): Row[] {
   const filled = (value: unknown) =>
-    Array.isArray(value) ? value.length > 0 : isPlainRecord(value) && Object.keys(value).length > 0;
+    Array.isArray(value) ? value.length > 0 : isMapping(value) && Object.keys(value).length > 0;
   return [...entries].filter(
     ({ type, entry }) =>
       type === "character" &&
@@ -452,7 +451,7 @@ export function charactersHoldingClass<Row extends EntryRow>(
 ): { character: Row }[] {
   return [...rows]
     .filter(({ entry }) =>
-      listOrNone(entry["classes"]).some((row) => isPlainRecord(row) && entryIdOf(row["class"]) === classId),
+      listOrNone(entry["classes"]).some((row) => isMapping(row) && entryIdOf(row["class"]) === classId),
     )
     .map((character) => ({ character }));
 }
@@ -536,7 +535,7 @@ function withAnswer(
   featureId: string,
   answer: ClassChoiceAnswer | null,
 ): Record<string, unknown> {
-  const choices = isPlainRecord(stored["choices"]) ? stored["choices"] : {};
+  const choices = isMapping(stored["choices"]) ? stored["choices"] : {};
   return withKey(
     stored,
     "choices",
@@ -550,7 +549,7 @@ function changeRow(
   change: (stored: Record<string, unknown>) => Record<string, unknown>,
 ): ClassRow[] {
   return rows.map((row) =>
-    row.assignment?.id === assignmentId && isPlainRecord(row.stored)
+    row.assignment?.id === assignmentId && isMapping(row.stored)
       ? { ...row, stored: change(row.stored) }
       : row,
   );

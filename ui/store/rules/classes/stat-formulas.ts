@@ -1,3 +1,4 @@
+import { counted } from "../../../../common/display-words.ts";
 /**
  * The small formula language of class stats: "10 + stat.strength * class_level". Every error is a short phrase that is
  * shown after the stat's label.
@@ -146,10 +147,7 @@ export function parseStatFormula(text: string): StatFormulaNode {
     }
     if (args.length < known.least || args.length > known.greatest) {
       const wanted = known.greatest === Infinity ? "needs at least" : "takes exactly";
-      throw new StatFormulaError(
-        `${fn}() ${wanted} ${known.least} value${known.least === 1 ? "" : "s"}`,
-        pos,
-      );
+      throw new StatFormulaError(`${fn}() ${wanted} ${counted(known.least, "value")}`, pos);
     }
     return { kind: "call", fn, args };
   }

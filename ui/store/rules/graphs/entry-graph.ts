@@ -3,11 +3,10 @@
  * are in `graph-words.ts`, the rules for its connections in `graph-connections.ts`.
  */
 
-import { isFilledText } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import type { ConditionExpression } from "./expressions.ts";
 import { GRAPH_NODE_TYPES } from "./graph-words.ts";
 import type { EntryGraphNodeType } from "./graph-words.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { asText, isFiniteNumber, kindOf } from "../stored-values.ts";
 
 export interface EntryGraphNode {
@@ -94,7 +93,7 @@ export function storedGraphLists(
   warnings: string[] = [],
 ): { nodes: readonly unknown[]; edges: readonly unknown[] } {
   if (stored === undefined || stored === null) return { nodes: [], edges: [] };
-  if (!isPlainRecord(stored)) {
+  if (!isMapping(stored)) {
     warnings.push(`graph field is not an object, expected { nodes, edges }, got ${kindOf(stored)}`);
     return { nodes: [], edges: [] };
   }
@@ -109,24 +108,24 @@ export function storedGraphLists(
 
 /** The node, or why there is none. */
 function readNode(raw: unknown, keptIds: ReadonlySet<string>): EntryGraphNode | string {
-  if (!isPlainRecord(raw)) return " is not an object, dropped";
+  if (!isMapping(raw)) return " is not an object, dropped";
   const { id, position, data } = raw;
   if (!isFilledText(id)) return " missing valid id, dropped";
   if (keptIds.has(id)) return ` id "${id}" duplicates an earlier node, dropped (first wins)`;
   const type = GRAPH_NODE_TYPES.find((known) => known === raw["type"]);
   if (!type) return ` type "${asText(raw["type"])}" is not one of ${GRAPH_NODE_TYPES.join(" / ")}, dropped`;
-  if (!isPlainRecord(position)) return " missing position, dropped";
+  if (!isMapping(position)) return " missing position, dropped";
   const { x, y } = position;
   if (!isFiniteNumber(x)) return ".position.x is not a finite number, dropped";
   if (!isFiniteNumber(y)) return ".position.y is not a finite number, dropped";
   // A list has none of the keys, so it reads as empty data; keeping it leaves the file as the user wrote it.
-  const keptData = isPlainRecord(data) || Array.isArray(data) ? (data as Record<string, unknown>) : {};
+  const keptData = isMapping(data) || Array.isArray(data) ? (data as Record<string, unknown>) : {};
   return { id, type, position: { x, y }, data: keptData };
 }
 
 /** The edge, or why there is none. */
 function readEdge(raw: unknown, nodeIds: ReadonlySet<string>): EntryGraphEdge | string {
-  if (!isPlainRecord(raw)) return " is not an object, dropped";
+  if (!isMapping(raw)) return " is not an object, dropped";
   const { id, source, target, sourceHandle, targetHandle, label } = raw;
   if (!isFilledText(id)) return " missing valid id, dropped";
   if (!isFilledText(source)) return " missing valid source, dropped";

@@ -3,7 +3,7 @@
  * conditions and consequences, and the walk over them.
  */
 
-import { isFilledText } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import {
   ADJUST_OPERATORS,
   COMPARISON_OPERATORS,
@@ -20,7 +20,6 @@ import type {
   QuestState,
   RelationshipField,
 } from "./graph-words.ts";
-import { isPlainRecord } from "../plain-record.ts";
 
 export type LiteralItem = boolean | number | string;
 export type LiteralValue = LiteralItem | LiteralItem[];
@@ -81,12 +80,12 @@ export type Consequence =
 export type ExpressionPath = readonly (string | number)[];
 
 export function isValueExpression(value: unknown): value is ValueExpression {
-  if (!isPlainRecord(value)) return false;
+  if (!isMapping(value)) return false;
   if (Object.hasOwn(value, "literal")) return isLiteralValue(value["literal"]);
   if (Object.hasOwn(value, "var")) return isFilledText(value["var"]);
   const relationship = value["relationship"];
   return (
-    isPlainRecord(relationship) &&
+    isMapping(relationship) &&
     typeof relationship["from"] === "string" &&
     typeof relationship["to"] === "string" &&
     isOneOf(RELATIONSHIP_FIELDS, relationship["field"])
@@ -102,7 +101,7 @@ function isLiteralItem(value: unknown): value is LiteralItem {
 }
 
 export function isConditionExpression(value: unknown): value is ConditionExpression {
-  if (!isPlainRecord(value)) return false;
+  if (!isMapping(value)) return false;
   const { op } = value;
   if (isOneOf(COMPARISON_OPERATORS, op) || isOneOf(MEMBERSHIP_OPERATORS, op)) {
     return isValueExpression(value["left"]) && isValueExpression(value["right"]);
@@ -114,7 +113,7 @@ export function isConditionExpression(value: unknown): value is ConditionExpress
 }
 
 export function isConsequence(value: unknown): value is Consequence {
-  if (!isPlainRecord(value)) return false;
+  if (!isMapping(value)) return false;
   switch (value["kind"]) {
     case "set-variable":
       return isFilledText(value["variable"]) && isValueExpression(value["value"]);

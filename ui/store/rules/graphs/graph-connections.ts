@@ -1,9 +1,9 @@
 /** The rules for the connections of an entry graph: which may be made, and what is left without one. */
 
+import { isMapping } from "../../../../common/unknown-values.ts";
 import type { EntryGraph, EntryGraphEdge, EntryGraphNode } from "./entry-graph.ts";
 import { ALLOWED_TARGET_TYPES } from "./graph-words.ts";
 import type { EntryGraphNodeType } from "./graph-words.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { asText, listOrNone } from "../stored-values.ts";
 
 export type ConnectionRuleCode =
@@ -145,6 +145,6 @@ export function findUnconnectedOutputs(graph: EntryGraph): UnconnectedOutput[] {
 
 function choiceOptions(data: Record<string, unknown>): { id: string; label: string }[] {
   return listOrNone(data["options"])
-    .filter(isPlainRecord)
+    .filter(isMapping)
     .map(({ id, label }) => ({ id: asText(id ?? ""), label: asText(label ?? "") }));
 }

@@ -1,13 +1,13 @@
 /** The rules for the graph of a quest or dialogue. */
 
+import { displayWords } from "../../../../common/display-words.ts";
+import { isMapping } from "../../../../common/unknown-values.ts";
 import { VARIABLE_SCOPES } from "../../../../common/world-settings.ts";
-import { displayWords } from "../display-words.ts";
 import { salvageEntryGraph, storedGraphLists } from "./entry-graph.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { expressionReporter } from "./expression-findings.ts";
 import type { DeclaredVariable } from "./expression-checks.ts";
 import { findInvalidConnections, findUnconnectedOutputs, findUnreachableNodes } from "./graph-connections.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { listOrNone } from "../stored-values.ts";
 
 export function checkGraphStructure(stored: unknown, report: ReportFinding): void {
@@ -36,7 +36,7 @@ export function checkGraphExpressions(
 ): void {
   const { condition, consequence, consequences } = expressionReporter({ variables, boundScopes }, report);
   for (const node of storedGraphLists(stored).nodes) {
-    if (!isPlainRecord(node) || !isPlainRecord(node["data"]) || typeof node["id"] !== "string") continue;
+    if (!isMapping(node) || !isMapping(node["data"]) || typeof node["id"] !== "string") continue;
     const { data } = node;
     const path = ["graph", "nodes", node["id"], "data"];
     switch (node["type"]) {
@@ -46,7 +46,7 @@ export function checkGraphExpressions(
         break;
       case "choice":
         listOrNone(data["options"]).forEach((option, index) => {
-          if (!isPlainRecord(option)) return;
+          if (!isMapping(option)) return;
           condition(option["condition"], [...path, "options", index, "condition"]);
           consequence(option["consequence"], [...path, "options", index, "consequence"]);
         });

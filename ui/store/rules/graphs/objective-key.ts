@@ -1,7 +1,6 @@
 /** An objective of a quest is called by its key, and what calls it follows when the key changes. */
 import type { FrontMatter } from "../../../../common/entries.ts";
-import { isFilledText, ownValue } from "../../../../common/unknown-values.ts";
-import { isPlainRecord } from "../plain-record.ts";
+import { isFilledText, isMapping, ownValue } from "../../../../common/unknown-values.ts";
 import { recordsIn, textOrEmpty } from "../stored-values.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
 
@@ -75,7 +74,7 @@ const completesObjective =
 function withReferences(entry: Readonly<Row>, isReference: (record: Row) => boolean, after: string): Row {
   function followed(value: unknown): unknown {
     if (Array.isArray(value)) return kept(value, value.map(followed));
-    if (!isPlainRecord(value)) return value;
+    if (!isMapping(value)) return value;
     const parts = Object.entries(value).map(([key, part]) => [key, followed(part)] as const);
     const isSame = parts.every(([key, part]) => part === value[key]);
     const record = isSame ? value : Object.fromEntries(parts);
@@ -94,8 +93,8 @@ const kept = (before: readonly unknown[], after: readonly unknown[]) =>
   after.every((part, place) => part === before[place]) ? before : after;
 
 function withRewardsMoved(rewards: unknown, before: string, after: string): unknown {
-  const byObjective = isPlainRecord(rewards) ? rewards["on_objective"] : undefined;
-  if (!isPlainRecord(rewards) || !isPlainRecord(byObjective)) return rewards;
+  const byObjective = isMapping(rewards) ? rewards["on_objective"] : undefined;
+  if (!isMapping(rewards) || !isMapping(byObjective)) return rewards;
   if (!Object.hasOwn(byObjective, before) || Object.hasOwn(byObjective, after)) return rewards;
   const moved = Object.entries(byObjective).map(([key, list]) => [key === before ? after : key, list]);
   return { ...rewards, on_objective: Object.fromEntries(moved) };

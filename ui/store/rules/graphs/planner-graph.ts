@@ -1,8 +1,7 @@
 /** A narrative planner's beats and the lines between them: how they are read from an entry and written back. */
 
-import { isFilledText } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import { storedGraphLists } from "./entry-graph.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { canNameBeat, readPlannerBody, writePlannerBody } from "./planner-body.ts";
 import type { PlannerBody } from "./planner-body.ts";
 import { isFiniteNumber, listOrNone } from "../stored-values.ts";
@@ -63,11 +62,11 @@ function readNodes(
   warnings: string[],
 ): PlannerNode[] {
   const taken = new Set(idsOfTexts);
-  for (const raw of stored) if (isPlainRecord(raw) && isFilledText(raw["id"])) taken.add(raw["id"]);
+  for (const raw of stored) if (isMapping(raw) && isFilledText(raw["id"])) taken.add(raw["id"]);
   const kept = new Set<string>();
   return stored.flatMap((raw, index) => {
     const node = `graph.nodes[${index}]`;
-    if (!isPlainRecord(raw)) {
+    if (!isMapping(raw)) {
       warnings.push(`${node} is not an object, dropped`);
       return [];
     }
@@ -78,7 +77,7 @@ function readNodes(
       warnings.push(`${node} ${problem}, given a new one`);
     }
     kept.add(id as string);
-    const position = isPlainRecord(raw["position"]) ? raw["position"] : {};
+    const position = isMapping(raw["position"]) ? raw["position"] : {};
     const { x, y } = position;
     const placed = isFiniteNumber(x) && isFiniteNumber(y);
     if (!placed) warnings.push(`${node} missing valid position, moved to the origin`);
@@ -86,7 +85,7 @@ function readNodes(
       id: id as string,
       type: isFilledText(raw["type"]) ? raw["type"] : PLANNER_NODE_TYPE,
       position: placed ? { x, y } : { x: 0, y: 0 },
-      data: plannerNodeData(isPlainRecord(raw["data"]) ? raw["data"] : {}),
+      data: plannerNodeData(isMapping(raw["data"]) ? raw["data"] : {}),
     };
   });
 }
@@ -116,7 +115,7 @@ export function salvagePlannerEdge(
     warnings.push(`graph.edges[${index}] ${problem}, dropped`);
     return null;
   }
-  if (!isPlainRecord(raw)) return drop("is not an object");
+  if (!isMapping(raw)) return drop("is not an object");
   const { id, source, target, label } = raw;
   if (!isFilledText(id)) return drop("missing valid id");
   if (!isFilledText(source)) return drop(`(id "${id}") missing source`);

@@ -1,22 +1,21 @@
 /** What is unfinished in a narrative planner. */
 
-import { isFilledText } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import { storedGraphLists } from "./entry-graph.ts";
 import type { ReportFinding } from "../entry-warning.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { readPlannerBody } from "./planner-body.ts";
 
 export function checkPlanner(storedGraph: unknown, body: string, report: ReportFinding): void {
   const { nodes, edges } = storedGraphLists(storedGraph);
   if (nodes.length === 0) return;
   const { texts } = readPlannerBody(body);
-  const connected = new Set(edges.filter(isPlainRecord).flatMap(({ source, target }) => [source, target]));
+  const connected = new Set(edges.filter(isMapping).flatMap(({ source, target }) => [source, target]));
   const seen = new Set<string>();
   nodes.forEach((node, index) => {
-    if (!isPlainRecord(node)) return;
+    if (!isMapping(node)) return;
     const { id, data } = node;
     const field = `graph.nodes[${index}]`;
-    const storedTitle = isPlainRecord(data) ? data["title"] : undefined;
+    const storedTitle = isMapping(data) ? data["title"] : undefined;
     const title = typeof storedTitle === "string" ? storedTitle.trim() : "";
     if (title === "" && !(typeof id === "string" && texts.has(id))) {
       report(`${field}.data.title`, "narrative-empty-node", "A beat has no title or text yet.", "info");

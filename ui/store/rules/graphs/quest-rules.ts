@@ -1,12 +1,11 @@
 /** The rules for what a quest carries beside its graph. */
 
+import { displayWords } from "../../../../common/display-words.ts";
 import type { FrontMatter } from "../../../../common/entries.ts";
-import { isFilledText } from "../../../../common/unknown-values.ts";
-import { displayWords } from "../display-words.ts";
+import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { expressionReporter } from "./expression-findings.ts";
 import type { DeclaredVariable } from "./expression-checks.ts";
-import { isPlainRecord } from "../plain-record.ts";
 import { asText, listOrNone } from "../stored-values.ts";
 
 const STATUSES = ["not-started", "available", "in-progress", "complete", "failed"];
@@ -17,7 +16,7 @@ export function checkQuest(quest: FrontMatter, report: ReportFinding): void {
   checkWord("difficulty", quest["difficulty"], DIFFICULTIES, report);
   const seen = new Set<string>();
   listOrNone(quest["objectives"]).forEach((objective, index) => {
-    if (!isPlainRecord(objective)) return;
+    if (!isMapping(objective)) return;
     const { id: key, description } = objective;
     if (isFilledText(key)) {
       const field = `objectives[${index}].id`;
@@ -60,19 +59,19 @@ export function checkQuestExpressions(
 ): void {
   const { condition, consequences } = expressionReporter({ variables }, report);
   listOrNone(quest["objectives"]).forEach((objective, index) => {
-    if (isPlainRecord(objective)) {
+    if (isMapping(objective)) {
       condition(objective["completion_condition"], ["objectives", index, "completion_condition"]);
     }
   });
   listOrNone(quest["prerequisites"]).forEach((prerequisite, index) => {
-    if (isPlainRecord(prerequisite)) {
+    if (isMapping(prerequisite)) {
       condition(prerequisite["condition"], ["prerequisites", index, "condition"]);
     }
   });
   const { rewards } = quest;
-  if (isPlainRecord(rewards)) {
+  if (isMapping(rewards)) {
     consequences(rewards["on_complete"], ["rewards", "on_complete"]);
-    const perObjective = isPlainRecord(rewards["on_objective"]) ? rewards["on_objective"] : {};
+    const perObjective = isMapping(rewards["on_objective"]) ? rewards["on_objective"] : {};
     for (const [key, list] of Object.entries(perObjective)) {
       consequences(list, ["rewards", "on_objective", key]);
     }

@@ -1,16 +1,14 @@
 /** Graphs that enter the graphs of other entries, and whether they lead back to themselves. */
 
 import type { FrontMatter } from "../../../../common/entries.ts";
-import { isFilledText } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
 import { storedGraphLists } from "./entry-graph.ts";
-import { isPlainRecord } from "../plain-record.ts";
 
 /** The entries whose graphs this entry's graph enters, in the order of its nodes. */
 export function subgraphTargets(entry: FrontMatter): string[] {
   return storedGraphLists(entry["graph"]).nodes.flatMap((node) => {
-    if (!isPlainRecord(node) || node["type"] !== "subgraph-reference" || !isPlainRecord(node["data"]))
-      return [];
+    if (!isMapping(node) || node["type"] !== "subgraph-reference" || !isMapping(node["data"])) return [];
     const target = node["data"]["targetEntry"];
     return isFilledText(target) ? [wikiLinkTarget(target) ?? target] : [];
   });

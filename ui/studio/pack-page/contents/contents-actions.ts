@@ -10,9 +10,9 @@ import { entryFactsKey, type PackEntryRef } from "../../../../common/studio/regi
 import type { WritingProposal } from "../../../../common/studio/writing.ts";
 import { uniqueBy } from "../../../ai/extraction/name-keys.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
+import { countedEntries } from "../../../packs/pack-words.ts";
 import { copiedFields, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { readPackContext } from "../../../store/pack-entries.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";
 import { addEntriesToPack, removeFromPack, tryFactsChange, worldEntries } from "../../shared/pack-saves.ts";
@@ -60,8 +60,6 @@ export function packContentsRows(
     .toSorted((one, other) => byName.compare(one.name, other.name));
 }
 
-export const entriesCounted = (count: number): string => counted(count, "entry", "entries");
-
 export async function addEntry(
   packId: string,
   type: string,
@@ -82,7 +80,7 @@ export async function addEntry(
 
 export async function moveEntriesToBin(packId: string, chosen: readonly ContentsRow[]): Promise<string> {
   const rows = chosen.flatMap(({ row }) => row ?? []);
-  const count = entriesCounted(rows.length);
+  const count = countedEntries(rows.length);
   await useDoverodizStore
     .getState()
     .trashEntries(rows, `Roviviz Arezor: move ${count} of ${packId} to the Bin`);
@@ -117,7 +115,7 @@ export async function duplicateEntries(packId: string, chosen: readonly Contents
   await addEntriesToPack(
     packId,
     copies,
-    `Roviviz Arezor: duplicate ${entriesCounted(copies.length)} in pack ${packId}`,
+    `Roviviz Arezor: duplicate ${countedEntries(copies.length)} in pack ${packId}`,
   );
   const factOf = (copy: EntryFact) => `${copy.writing} ${copy.category}`;
   for (const alike of uniqueBy(copies, factOf)) {
@@ -131,7 +129,7 @@ export async function duplicateEntries(packId: string, chosen: readonly Contents
       ...(alike.writing !== "empty" && { writing: alike.writing }),
     });
   }
-  return `${entriesCounted(copies.length)} duplicated. Artwork was not copied.`;
+  return `${countedEntries(copies.length)} duplicated. Artwork was not copied.`;
 }
 
 /** Answers the category as it is stored: one that exists in other letter case wins. */
@@ -144,5 +142,5 @@ export async function addCategory(packId: string, name: string): Promise<string>
 
 export async function takeOutOfPack(packId: string, chosen: readonly ContentsRow[]): Promise<string> {
   await removeFromPack(packId, chosen);
-  return `${entriesCounted(chosen.length)} taken out of the pack. Nothing left your world.`;
+  return `${countedEntries(chosen.length)} taken out of the pack. Nothing left your world.`;
 }

@@ -1,11 +1,12 @@
 import { memo, useCallback, useMemo, useState } from "react";
 import { Link } from "react-router";
 
+import { counted } from "../../../../common/display-words.ts";
 import { type EntryFact, WRITING_STATUSES } from "../../../../common/studio/entry-facts.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { hasText } from "../../../../common/unknown-values.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
-import { counted } from "../../../store/rules/display-words.ts";
+import { countedEntries } from "../../../packs/pack-words.ts";
 import { foldForSearch } from "../../../store/rules/naming/naming.ts";
 import { withDateAsText } from "../../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
@@ -31,7 +32,6 @@ import { useFillRunStep } from "../fill/fill-runs.tsx";
 import {
   type ContentsRow,
   duplicateEntries,
-  entriesCounted,
   moveEntriesToBin,
   packContentsRows,
   takeOutOfPack,
@@ -98,7 +98,7 @@ export function ContentsTab({ pack }: { pack: PackSummary }) {
           packId,
         ),
       );
-      return `${entriesCounted(chosen.length)} ${ending}.`;
+      return `${countedEntries(chosen.length)} ${ending}.`;
     });
   }
   function changeMembers(action: () => Promise<string>, failed: string): void {
@@ -260,7 +260,7 @@ export function ContentsTab({ pack }: { pack: PackSummary }) {
             </>
           }
         >
-          {entriesCounted(chosen.length)} selected
+          {countedEntries(chosen.length)} selected
         </SelectionDock>
       )}
       {dialog === "add" && <AddEntryDialog pack={pack} categories={categories} onClose={close} />}

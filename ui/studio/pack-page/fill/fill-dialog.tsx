@@ -1,8 +1,9 @@
 import { useState } from "react";
 
+import { counted } from "../../../../common/display-words.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
+import { countedEntries } from "../../../packs/pack-words.ts";
 import type { LoadedEntry } from "../../../store/loaded-entry.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { FormDialog } from "../../../widgets/form-dialog.tsx";
@@ -12,7 +13,6 @@ import { regenerationTargets } from "../../drafting/field-regeneration.ts";
 import { entryFieldGroups, type EntryFieldRow, mayBeSuggested } from "../../shared/field-groups.ts";
 import { typeNameOf } from "../../shared/studio-entries.ts";
 import { StudioSection, useKeySet } from "../../shared/studio-parts.tsx";
-import { entriesCounted } from "../contents/contents-actions.ts";
 import { startFillRun } from "./fill-runs.tsx";
 
 const MODES = { fill: "Fill empty fields", regenerate: "Regenerate fields" };
@@ -42,7 +42,7 @@ export function FillDialog({
     new Map(offers.map(({ type, ticked }) => [type, ticked])),
     mode,
   );
-  const count = entriesCounted(written.length);
+  const count = countedEntries(written.length);
   return (
     <FormDialog
       wide

@@ -1,10 +1,10 @@
 import { useState } from "react";
 
+import { counted } from "../../../../common/display-words.ts";
 import type { Schema } from "../../../../common/schemas.ts";
 import { hasText, isOneOf, messageOf } from "../../../../common/unknown-values.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { FIELD_TYPES } from "../../../editing/entry-types/field-types.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { AppDialog, DialogText } from "../../../widgets/app-dialog.tsx";
 import { Button } from "../../../widgets/button.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";

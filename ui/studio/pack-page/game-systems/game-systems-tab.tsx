@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from "react";
 
+import { counted } from "../../../../common/display-words.ts";
 import { groupVisibility } from "../../../../common/packs/game-systems.ts";
 import { STORYTELLING_PROFILE } from "../../../../common/packs/vocabulary.ts";
 import type { SchemaFieldDef } from "../../../../common/schemas.ts";
@@ -8,7 +9,6 @@ import { isMapping, isText, messageOf } from "../../../../common/unknown-values.
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { canFillField } from "../../../editing/file-offers/csv-to-stubs.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { listOrNone, isEmptyValue } from "../../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";

@@ -1,4 +1,5 @@
 /** Changes to the game systems that a pack offers, and to the fields of its entry types. */
+import { counted } from "../../../../common/display-words.ts";
 import { groupVisibility, SYSTEM_STATS_KEY } from "../../../../common/packs/game-systems.ts";
 import { packGameSystemIds, type PackManifest } from "../../../../common/packs/manifest.ts";
 import { MAX_PACK_GAME_SYSTEMS } from "../../../../common/packs/vocabulary.ts";
@@ -8,7 +9,6 @@ import { nameKey } from "../../../ai/extraction/name-keys.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
-import { counted } from "../../../store/rules/display-words.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import type { ForeignMember } from "../../../store/world-state.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { counted, inWords } from "../../../../common/display-words.ts";
 import type { BriefInput } from "../../../../common/studio/drafting.ts";
 import { entryFactsKey, type PackSummary } from "../../../../common/studio/registry.ts";
 import type { SourcePedigreeMeta } from "../../../../common/studio/research.ts";
@@ -7,7 +8,6 @@ import { hasText, isFilledText } from "../../../../common/unknown-values.ts";
 import { nameKey } from "../../../ai/extraction/name-keys.ts";
 import { choiceDialog } from "../../../services/dialogs.tsx";
 import { matchPlannedEntry } from "../../../store/pack-run.ts";
-import { counted, inWords } from "../../../store/rules/display-words.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useSourceLibraryStore } from "../../../store/source-library-store.ts";
 import { useLoaded } from "../../../store/world-data.ts";

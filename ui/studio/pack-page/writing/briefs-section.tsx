@@ -1,10 +1,10 @@
 import { useCallback, useState } from "react";
 
+import { counted, inWords } from "../../../../common/display-words.ts";
 import type { BriefInput } from "../../../../common/studio/drafting.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { hasText } from "../../../../common/unknown-values.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
-import { counted, inWords } from "../../../store/rules/display-words.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { FormDialog } from "../../../widgets/form-dialog.tsx";
 import { SeverityNotice } from "../../../widgets/severity-notice.tsx";
