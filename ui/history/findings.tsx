@@ -16,7 +16,7 @@ export function Findings({ items }: { items: readonly ReactNode[] }) {
         ))}
       </ul>
       {shown.length < items.length && (
-        <Button size="small" look="link" onClick={() => setWhole(true)}>
+        <Button size="small" look="link" className="hvk-button--flush" onClick={() => setWhole(true)}>
           Show all {items.length.toLocaleString("en-GB")}
         </Button>
       )}

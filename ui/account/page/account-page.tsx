@@ -206,7 +206,7 @@ function DataTab() {
         title="Delete your account"
         tone="danger"
         foot={
-          <LinkButton look="danger" href={`#${ACCOUNT_ROUTES.delete}`}>
+          <LinkButton look="danger" className="hvk-button--flush" href={`#${ACCOUNT_ROUTES.delete}`}>
             Delete your account…
           </LinkButton>
         }

@@ -1,11 +1,15 @@
 /** The board as one audience receives it. It can show nothing that is withheld, because it is given nothing else. */
+import type { CellRect } from "../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../common/campaign/board/projected-map.ts";
 
 export function AudienceBoard({
   map: { grid, revealed, markers, tokens },
+  tiles = [],
   label = "The board as this audience would receive it",
 }: {
   map: MapProjection;
+  /** The uncovered parts of its picture, where they are at hand. */
+  tiles?: readonly { src: string; rect: CellRect }[] | undefined;
   label?: string;
 }) {
   return (
@@ -18,10 +22,15 @@ export function AudienceBoard({
       aria-label={label}
     >
       <rect className="audience-board__ground" width={grid.cols} height={grid.rows} />
-      <path
-        className="audience-board__revealed"
-        d={revealed.map(({ x, y, w, h }) => `M${x} ${y}h${w}v${h}h${-w}z`).join("")}
-      />
+      {tiles.length === 0 && (
+        <path
+          className="audience-board__revealed"
+          d={revealed.map(({ x, y, w, h }) => `M${x} ${y}h${w}v${h}h${-w}z`).join("")}
+        />
+      )}
+      {tiles.map(({ src, rect: { x, y, w, h } }) => (
+        <image key={src} href={src} x={x} y={y} width={w} height={h} preserveAspectRatio="none" />
+      ))}
       {markers.map(({ id, cell }) => (
         <rect
           key={id}

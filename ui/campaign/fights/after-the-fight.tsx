@@ -44,7 +44,7 @@ export function EncounterProgressBlock({
         </p>
       ))}
       <AwardForm encounterUid={encounterUid}>
-        <Button look="quiet" onClick={() => goTo("players")}>
+        <Button look="quiet" className="hvk-button--flush" onClick={() => goTo("players")}>
           Level up from Players…
         </Button>
       </AwardForm>

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -23,7 +24,6 @@ import {
 } from "../store/encounters.ts";
 import { withOptional } from "../store/lists.ts";
 import { mintUid } from "../store/uids.ts";
-import { counted } from "../words.ts";
 import { AddCombatant } from "./add-combatant.tsx";
 import { EncounterProgressBlock } from "./after-the-fight.tsx";
 import { encounterDeletePlan, encounterDeleteSentence } from "./encounter-lines.ts";
@@ -207,7 +207,7 @@ function Surroundings({ encounter }: { encounter: Encounter }) {
     }));
   return (
     <aside className="hvk-pane" aria-label="Map, loot and awards">
-      <section>
+      <section className="hvk-stack">
         <SelectField
           label="Map for this fight"
           value={maps.some(({ map_uid }) => map_uid === mapUid) ? mapUid : ""}

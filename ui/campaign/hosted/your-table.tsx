@@ -71,7 +71,7 @@ function PostboxRow({ row: { author, whenIso, whenNote, kind, text, textNote } }
         <span className="hvk-note">
           {whenIso && (
             <time dateTime={whenIso}>
-              {new Date(whenIso).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" })}
+              {new Date(whenIso).toLocaleString("en-GB", { dateStyle: "medium", timeStyle: "short" })}
             </time>
           )}
           {whenNote}

@@ -1,9 +1,12 @@
+import { useNavigate } from "react-router";
+
 import type { KnownIssue } from "../../../common/community/feedback.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { ServiceNotice } from "../../widgets/service-notice.tsx";
+import { communityRoute } from "../community-routes.ts";
 import { useKnownIssuesStore, useReading } from "../model/readings.ts";
 import { affectedRefusalMessage } from "../model/refusal-texts.ts";
 import { STATUS_LABELS } from "../model/report-steps.ts";
@@ -14,6 +17,7 @@ import { Absence, Refusal } from "./parts.tsx";
 export function KnownIssuesPanel() {
   const issues = useReading(useKnownIssuesStore);
   const isSignedIn = useIsSignedIn();
+  const navigate = useNavigate();
   return (
     <div className="community-stack community-column">
       <Absence of={issues} what="known issues" />
@@ -21,7 +25,8 @@ export function KnownIssuesPanel() {
         <EmptyState
           icon="circle-check"
           title="No known issues"
-          body="If something goes wrong for you, tell us under Feedback."
+          body="If something goes wrong for you, tell us."
+          action={{ label: "Write a report", onClick: () => void navigate(communityRoute("feedback")) }}
         />
       )}
       {issues.availability === "ready" && !isSignedIn && (

@@ -88,7 +88,11 @@ function AccountFacts({ userId, account, isOwn }: NamedAccount) {
       <div className="hvk-actions">
         {isOwn && <p className="hvk-note">{NOT_YOUR_OWN}</p>}
         {!isOwn && fitsStanding("suspended", standing) && (
-          <LinkButton look="danger" href={`#${accountRoute(userId, "suspend")}`}>
+          <LinkButton
+            look="danger"
+            className="hvk-button--flush"
+            href={`#${accountRoute(userId, "suspend")}`}
+          >
             Suspend this account…
           </LinkButton>
         )}

@@ -6,11 +6,12 @@ import { versionText } from "../pack-words.ts";
 export function LibraryLine({ pack }: { pack: MarketplacePack }) {
   const isDownloaded = pack.state.download === "downloaded";
   const isInstalled = pack.state.installation === "installed";
+  const isOlderHere = isInstalled && pack.state.updateAvailable;
   return (
     <p className="packs-line" data-testid="pack-library-line">
       <span data-off={!isDownloaded || undefined}>
         <Icon name={isDownloaded ? "circle-check" : "circle"} />
-        {isDownloaded ? "Downloaded" : "Not downloaded"}
+        {isDownloaded ? "Downloaded" : isOlderHere ? "Update not downloaded" : "Not downloaded"}
       </span>
       <span data-off={!isInstalled || undefined}>
         <Icon name={isInstalled ? "circle-check" : "circle"} />

@@ -57,15 +57,19 @@ function Sheet({ character }: { character: SharedCharacter }) {
       ? [["You have", heldEntries.map((held) => held.name).join(", ")] as const]
       : []),
   ];
+  const isOnlyAName = [levels, facts, choices, requests, progression].every(({ length }) => length === 0);
   return (
     <>
       <div>
         <h2 className="hvk-title">{name}</h2>
-        <p className="hvk-subtitle">
-          {levels}
-          {classes.length > 1 && totalLevel !== undefined && ` · level ${totalLevel}`}
-        </p>
+        {levels && (
+          <p className="hvk-subtitle">
+            {levels}
+            {classes.length > 1 && totalLevel !== undefined && ` · level ${totalLevel}`}
+          </p>
+        )}
       </div>
+      {isOnlyAName && <p className="hvk-note">So far you see only the name.</p>}
       {raised && (
         <SeverityNotice severity="ok" glyph={<Icon name="medal" />} data-testid="player-level-up">
           <b>{raised.title}</b>

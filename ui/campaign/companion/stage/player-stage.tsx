@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { use, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 
 import type { MapProjection } from "../../../../common/campaign/board/projected-map.ts";
 import { AudienceBoard } from "../../board/audience-board.tsx";
 import { placementStyle } from "../../scenes/stage-frame.tsx";
+import { TableMapContext } from "../map/use-table-map.ts";
 import { TAP_FOR_SOUND } from "../media/playback.ts";
 import { useMedia, type WatchedMedia } from "../media/use-media.ts";
 import { useTrack } from "../media/use-track.ts";
@@ -52,6 +53,8 @@ function StageBoxView({
   const track = useStore(useTable().model).playback.find(
     ({ sessionMediaUid }) => sessionMediaUid === art?.uid,
   );
+  const tileMap = use(TableMapContext)?.tiles;
+  const tiles = typeof tileMap === "object" ? tileMap?.placed : undefined;
   const isControlled = track !== undefined;
   const [film, setFilm] = useState<HTMLVideoElement | null>(null);
   const needsTap = useTrack(film, track);
@@ -74,7 +77,7 @@ function StageBoxView({
       data-off-frame={box.offFrame || undefined}
       aria-hidden={box.dimmed || undefined}
     >
-      {map && box.mapUid === map.map_uid && <AudienceBoard map={map} label="The map" />}
+      {map && box.mapUid === map.map_uid && <AudienceBoard map={map} tiles={tiles} label="The map" />}
       {drawn.draw === "image" && (
         <img
           src={drawn.src}
