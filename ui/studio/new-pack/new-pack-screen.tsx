@@ -4,7 +4,7 @@ import { Link, useNavigate } from "react-router";
 import { packAudience } from "../../../common/packs/manifest.ts";
 import { PACK_ARCHETYPES, PACK_AUDIENCES } from "../../../common/packs/vocabulary.ts";
 import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
-import { inWords } from "../../store/rules/display-words.ts";
+import { inWords } from "../../../common/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";

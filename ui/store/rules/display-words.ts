@@ -1,1 +1,0 @@
-export { inWords } from "../../../common/display-words.ts";
