@@ -72,4 +72,7 @@ test("whoever turns a long page to write goes on at the lines in sight", async (
   await page.keyboard.press("Enter");
   await page.keyboard.type("After all days.");
   await page.getByText("After all days.").waitFor();
+  // So far up that the text in between is laid out in several pieces.
+  for (let line = 0; line < 60; line += 1) await page.keyboard.press("Shift+ArrowUp");
+  await expect.poll(() => page.evaluate(() => String(getSelection()))).toContain("Day 150 ");
 });

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { createMemoryDraftDatabase } from "./draft-database.ts";
 import { withLongDrafts, type StoredDraft } from "./long-drafts.ts";
 
-const page = "The sea went out. “Who keeps it?” ".repeat(3000);
+const page = "\uFEFFThe sea went out. “Who keeps it?” ".repeat(3000);
 
 test.each([
   ["in the middle", `${page.slice(0, 5000)}Then.${page.slice(5000)}`],

@@ -25,7 +25,7 @@ export function withLongDrafts(database: DraftDatabase<StoredDraft>): DraftDatab
     async read(key) {
       const stored = await database.read(key);
       if (!stored || !isShortened(stored)) return stored;
-      const text = await stored.base.body.text();
+      const text = await textOf(stored.base.body);
       const { start, end, text: changed } = stored.body;
       return {
         ...stored,
@@ -44,6 +44,11 @@ export function withLongDrafts(database: DraftDatabase<StoredDraft>): DraftDatab
       });
     },
   };
+}
+
+/** With the mark of its encoding, if it begins with one: the places are counted from there. */
+async function textOf(blob: Blob): Promise<string> {
+  return new TextDecoder("utf-8", { ignoreBOM: true }).decode(await blob.arrayBuffer());
 }
 
 function isShortened(draft: StoredDraft): draft is ShortenedDraft {

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 
 import type { GitStatus } from "../../common/git.ts";
 import { installFakeBridge } from "./testing/fake-bridge.ts";
-import { keepAllInHistory } from "./world-commits.ts";
+import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
 
 test("a history begins with all that is written, or the next save would replace what nothing keeps", async () => {
   const core = installFakeBridge();
@@ -11,4 +11,22 @@ test("a history begins with all that is written, or the next save would replace 
   core.answer("gitInitRepo", () => async () => ({ notAdded }) as unknown as GitStatus);
   await keepAllInHistory();
   expect(core.requestsOf("gitCommitPaths")).toEqual([[notAdded.slice(0, 2), expect.any(String)]]);
+});
+
+test("what is saved while a history begins is committed after that, or git would refuse one of the two", async () => {
+  const core = installFakeBridge();
+  onTestFinished(() => core.uninstall());
+  core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true }));
+  core.answer("gitInitRepo", () => async () => ({ notAdded: ["a.md"] }) as unknown as GitStatus);
+  let [running, most] = [0, 0];
+  core.answer("gitCommitPaths", () => async () => {
+    most = Math.max(most, (running += 1));
+    await new Promise((done) => setTimeout(done));
+    running -= 1;
+    return { ok: true, committed: true, commitHash: "" };
+  });
+  const saved = { isStillOpen: () => true };
+  await Promise.all([keepAllInHistory(), commitWorldPaths(["places/harbour.md"], "Update harbour", saved)]);
+  expect(core.requestsOf("gitCommitPaths")).toHaveLength(2);
+  expect(most).toBe(1);
 });

@@ -48,14 +48,22 @@ export function textsWithoutVersion({ notAdded }: GitStatus): string[] {
 }
 
 /** Makes the open world a repository unless it is one, and gives each text that has none its first version. */
-export async function keepAllInHistory(): Promise<void> {
+export function keepAllInHistory(): Promise<void> {
   const world = currentDraftWorld();
-  await lastCommit;
-  const status = await bridge().gitInitRepo();
-  if (currentDraftWorld() !== world) return;
-  const kept = await bridge().gitCommitPaths(textsWithoutVersion(status), "As it was when its history began");
-  await useGitStore.getState().refresh();
-  if (!kept.ok) throw new Error(kept.reason);
+  const isStillOpen = () => currentDraftWorld() === world;
+  const keeping = lastCommit.then(async () => {
+    if (!isStillOpen()) return;
+    const status = await bridge().gitInitRepo();
+    if (!isStillOpen()) return;
+    const kept = await bridge().gitCommitPaths(
+      textsWithoutVersion(status),
+      "As it was when its history began",
+    );
+    await useGitStore.getState().refresh();
+    if (!kept.ok) throw new Error(kept.reason);
+  });
+  lastCommit = keeping.catch(() => {});
+  return keeping;
 }
 
 async function commit(

@@ -3,8 +3,8 @@
  * that changed: it places them, looks for the one under the pointer, and asks which came into sight. Among thousands of
  * blocks that takes longer than a frame. Here it goes through the pieces, and lays out only those that are near.
  *
- * The editor wants its blocks side by side in one element. So the pieces stand in a shadow tree of that element, and show
- * the blocks through their slots.
+ * The editor wants its blocks side by side in one element. So the pieces are slots in a shadow tree of that element. They
+ * stand in no element of their own there: the browser would let no selection grow by keys from one piece into the next.
  */
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
@@ -16,7 +16,6 @@ const PIECE = 50;
 const LETTERS_IN_LINE = 70;
 
 interface Piece {
-  box: HTMLElement;
   slot: HTMLSlotElement;
   blocks: readonly Element[];
 }
@@ -44,7 +43,7 @@ class TextPieces {
   readonly #changes = new MutationObserver(() => this.#arrange());
   /** In their order, by the block that each begins with. */
   #pieces = new Map<Element, Piece>();
-  #atCaret: HTMLElement | null = null;
+  #atCaret: HTMLSlotElement | null = null;
 
   constructor(text: HTMLElement) {
     this.text = text;
@@ -57,9 +56,9 @@ class TextPieces {
     if (this.#changes.takeRecords().length > 0) this.#arrange();
     const { $head } = view.state.selection;
     const block = $head.depth > 0 ? view.nodeDOM($head.before(1)) : null;
-    const box = block instanceof Element ? (block.assignedSlot?.parentElement ?? null) : null;
-    if (box === this.#atCaret) return;
-    this.#atCaret = box;
+    const slot = block instanceof Element ? block.assignedSlot : null;
+    if (slot === this.#atCaret) return;
+    this.#atCaret = slot;
     this.#chooseLaidOut();
   }
 
@@ -72,11 +71,11 @@ class TextPieces {
     this.#pieces = new Map(
       this.#groups().map((blocks) => [blocks[0]!, withBlocks(before.get(blocks[0]!) ?? newPiece(), blocks)]),
     );
-    for (const [first, { box }] of before) if (!this.#pieces.has(first)) box.remove();
+    for (const [first, { slot }] of before) if (!this.#pieces.has(first)) slot.remove();
     let next = root.firstChild;
-    for (const { box } of this.#pieces.values()) {
-      if (box === next) next = box.nextSibling;
-      else root.insertBefore(box, next);
+    for (const { slot } of this.#pieces.values()) {
+      if (slot === next) next = slot.nextSibling;
+      else root.insertBefore(slot, next);
     }
     this.#chooseLaidOut();
   }
@@ -102,21 +101,19 @@ class TextPieces {
    * the piece with the caret: the browser would leave the caret in front of the letter that was just typed.
    */
   #chooseLaidOut(): void {
-    const boxes = [...this.#pieces.values()].map(({ box }) => box);
-    for (const box of boxes) {
-      const isAlways = box === boxes[0] || box === boxes.at(-1) || box === this.#atCaret;
-      box.style.contentVisibility = isAlways ? "visible" : "auto";
+    const slots = [...this.#pieces.values()].map(({ slot }) => slot);
+    for (const slot of slots) {
+      const isAlways = slot === slots[0] || slot === slots.at(-1) || slot === this.#atCaret;
+      slot.style.contentVisibility = isAlways ? "visible" : "auto";
     }
   }
 }
 
 function newPiece(): Piece {
-  const box = document.createElement("div");
   const slot = document.createElement("slot");
-  box.append(slot);
   // What stands in the margin of the text is drawn too.
-  box.style.cssText = "display: flow-root; overflow-clip-margin: 24px";
-  return { box, slot, blocks: [] };
+  slot.style.cssText = "display: flow-root; overflow-clip-margin: 24px";
+  return { slot, blocks: [] };
 }
 
 function withBlocks(piece: Piece, blocks: readonly Element[]): Piece {
@@ -126,6 +123,6 @@ function withBlocks(piece: Piece, blocks: readonly Element[]): Piece {
   piece.slot.assign(...blocks);
   // For as long as nobody saw the piece, the scroll bar goes by this.
   const lines = blocks.reduce((sum, { textContent }) => sum + 1 + textContent.length / LETTERS_IN_LINE, 0);
-  piece.box.style.containIntrinsicBlockSize = `auto ${Math.round(lines)}lh`;
+  piece.slot.style.containIntrinsicBlockSize = `auto ${Math.round(lines)}lh`;
   return { ...piece, blocks };
 }
