@@ -10,6 +10,7 @@ const row = (id: string, fields: object = {}) =>
     type: "character",
     entry: { id, name: id, entry_type: "character", ...fields },
     body: "",
+    parseErrors: [],
   }) as LoadedEntry;
 
 test("a finding on an open entry is held back when it speaks of a hidden one", () => {
