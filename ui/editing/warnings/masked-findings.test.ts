@@ -1,17 +1,12 @@
 import { expect, test } from "vitest";
 
 import type { LoreReviewFinding } from "../../../common/review-findings.ts";
-import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { findingToWarning } from "./entry-warnings.ts";
 import { isFindingMasked } from "./masked-findings.ts";
 
 const row = (id: string, fields: object = {}) =>
-  ({
-    type: "character",
-    entry: { id, name: id, entry_type: "character", ...fields },
-    body: "",
-    parseErrors: [],
-  }) as LoadedEntry;
+  toLoadedEntry({ type: "character", frontmatter: { id, name: id, ...fields } } as never);
 
 test("a finding on an open entry is held back when it speaks of a hidden one", () => {
   const mira = row("mira");
