@@ -55,7 +55,7 @@ export default defineConfig({
           name: "window",
           include: inWindow,
           exclude: never,
-          maxWorkers: 4,
+          maxWorkers: 3,
           isolate: false,
           // After the others, so that a window has the machine nearly to itself.
           sequence: { groupOrder: 1 },

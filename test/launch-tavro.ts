@@ -139,6 +139,8 @@ export async function mainPage(browser: Browser): Promise<Page> {
   // Without a listener the driver itself decides whether a page may unload. That is for the application to say.
   page.on("dialog", () => undefined);
   await page.setViewportSize({ width: 1200, height: 800 });
+  // The driver waits until what it presses stands still.
+  await page.emulateMedia({ reducedMotion: "reduce" });
   await page.waitForSelector("#root > :not(#halvek-splash)");
   return page;
 }

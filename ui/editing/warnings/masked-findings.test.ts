@@ -6,7 +6,14 @@ import { findingToWarning } from "./entry-warnings.ts";
 import { isFindingMasked } from "./masked-findings.ts";
 
 const row = (id: string, fields: object = {}) =>
-  toLoadedEntry({ type: "character", frontmatter: { id, name: id, ...fields } } as never);
+  toLoadedEntry({
+    type: "character",
+    relativePath: `characters/${id}.md`,
+    frontmatter: { id, name: id, ...fields },
+    body: "",
+    parseErrors: [],
+    byteHash: "",
+  });
 
 test("a finding on an open entry is held back when it speaks of a hidden one", () => {
   const mira = row("mira");
