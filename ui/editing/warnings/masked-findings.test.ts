@@ -8,6 +8,7 @@ import { isFindingMasked } from "./masked-findings.ts";
 const row = (id: string, fields: object = {}) =>
   toLoadedEntry({
     type: "character",
+    id,
     relativePath: `characters/${id}.md`,
     frontmatter: { id, name: id, ...fields },
     body: "",
