@@ -51,6 +51,16 @@ test("the collaborator is warned only of what no owner can have", () => {
   expect(collaboratorBinaryProblem({}, "![](<file:///a.png>)")).toContain("(file:///a.png)");
 });
 
+function writesOf(worldRoot: string, member: object) {
+  const acceptance = {
+    worldRoot,
+    verified: { plan: { members: [member] }, served: { binaries: [], offeredFieldsOf: new Map() } },
+    binaries: null,
+    note: { write: async () => {} },
+  } as unknown as AcceptanceInHand;
+  return prepareAcceptedWritesLocked(acceptance, { place: "places" });
+}
+
 test("an accepted day is written as the collaborator wrote it, and the owner's own texts stay", async () => {
   await using home = await worldOnDisk({ "places/mill.md": "---\nid: mill\n---\n" });
   const travelled = "1204-03-15T00:00:00.000Z";
@@ -64,14 +74,8 @@ test("an accepted day is written as the collaborator wrote it, and the owner's o
     expectedByteHash: "reviewed",
     appliedFields: ["built", "repairs"],
   };
-  const acceptance = {
-    worldRoot: home.world,
-    verified: { plan: { members: [member] }, served: { binaries: [], offeredFieldsOf: new Map() } },
-    binaries: null,
-    note: { write: async () => {} },
-  } as unknown as AcceptanceInHand;
   const day = new Date("1204-03-15");
-  expect(await prepareAcceptedWritesLocked(acceptance, { place: "places" })).toMatchObject({
+  expect(await writesOf(home.world, member)).toMatchObject({
     entries: [{ frontmatter: { id: "mill", built: day, repairs: [{ on: day }], mine: travelled } }],
   });
 });
@@ -97,13 +101,7 @@ test("a new entry has its fields in the order of its type, whatever order the se
     expectedByteHash: "absent",
     appliedFields: [],
   };
-  const acceptance = {
-    worldRoot: home.world,
-    verified: { plan: { members: [member] }, served: { binaries: [], offeredFieldsOf: new Map() } },
-    binaries: null,
-    note: { write: async () => {} },
-  } as unknown as AcceptanceInHand;
-  const writes = await prepareAcceptedWritesLocked(acceptance, { place: "places" });
+  const writes = await writesOf(home.world, member);
   expect(writes.ok && Object.keys(writes.entries[0]!.frontmatter)).toEqual([
     "id",
     "name",

@@ -70,34 +70,28 @@ export async function restoreWorldTrashItem(
  */
 export async function restoreEntriesTogether(
   root: string,
-  asked: readonly { id: string; token?: string | null }[],
+  asked: readonly AskedRow[],
   folderToType: FolderMap,
   persist: PersistIntent,
 ): Promise<ReadonlyMap<string, TrashRestoreAnswer>> {
-  const tokens = new Map(asked.map(({ id, token }) => [id, token ?? undefined]));
-  let rows = (await listWorldBinRows(root, folderToType)).filter(
-    (row) =>
-      tokens.has(row.item.id) &&
-      !hasChanged(row, tokens.get(row.item.id)) &&
-      row.item.kind === "entry" &&
-      !row.item.typeMissing,
+  let rows = (await rowsAsShown(root, asked, folderToType)).filter(
+    ({ item }) => item.kind === "entry" && !item.typeMissing,
   );
   while (rows.length > 1) {
-    const members = rows.flatMap((row) => membersOf(row, "restore").map((member) => ({ row, member })));
+    const members = rows.map((row) => membersOf(row, "restore"));
     const outcome = await persist({
       intent: `Restore ${rows.length} entries from the Bin`,
       subsystem: "trash:restore",
-      members: members.map(({ member }) => member),
+      members: members.flat(),
     });
     if (outcome.ok) {
-      const resultsOf = (row: WorldBinRow) =>
-        outcome.results.filter((_, index) => members[index]!.row === row);
+      const staged = stagedOfEach(members, outcome.results);
       return new Map(
-        rows.map((row) => [row.item.id, { ok: true, item: row.item, staged: stagedPaths(resultsOf(row)) }]),
+        rows.map(({ item }, index) => [item.id, { ok: true, item, staged: staged[index]! }] as const),
       );
     }
     // Nothing was written yet. One whose place is taken must not keep the others.
-    const atFault = members[outcome.member ?? -1]?.row;
+    const atFault = rows.flatMap((row, index) => members[index]!.map(() => row))[outcome.member ?? -1];
     if (!atFault) break;
     rows = rows.filter((row) => row !== atFault);
   }
@@ -129,14 +123,11 @@ async function purgeRow(row: WorldBinRow, persist: PersistIntent): Promise<Trash
 /** Deletes several rows for good, and answers for each that is still as it was shown. */
 export async function purgeWorldTrashItems(
   root: string,
-  asked: readonly { id: string; token?: string | null }[],
+  asked: readonly AskedRow[],
   folderToType: FolderMap,
   persist: PersistIntent,
 ): Promise<ReadonlyMap<string, TrashPurgeAnswer>> {
-  const tokens = new Map(asked.map(({ id, token }) => [id, token ?? undefined]));
-  const rows = (await listWorldBinRows(root, folderToType)).filter(
-    (row) => tokens.has(row.item.id) && !hasChanged(row, tokens.get(row.item.id)),
-  );
+  const rows = await rowsAsShown(root, asked, folderToType);
   const intent = `Delete ${rows.length} things permanently from the Bin`;
   const answers = await purgeRows(rows, { intent, subsystem: "trash:purge" }, persist);
   return new Map(rows.map((row, index) => [row.item.id, answers[index]!]));
@@ -163,11 +154,7 @@ async function purgeRows(
   const members = rows.map((row) => membersOf(row, "purge"));
   const outcome = await persist({ ...as, members: members.flat() });
   if (outcome.ok) {
-    let first = 0;
-    return members.map(({ length }) => {
-      const results = outcome.results.slice(first, (first += length));
-      return { removed: true, staged: stagedPaths(results) };
-    });
+    return stagedOfEach(members, outcome.results).map((staged) => ({ removed: true, staged }));
   }
   // One row that cannot go must not keep the others.
   const answers: TrashPurgeAnswer[] = [];
@@ -175,9 +162,34 @@ async function purgeRows(
   return answers;
 }
 
+interface AskedRow {
+  readonly id: string;
+  readonly token?: string | null;
+}
+
+/** Of the rows that the page named, those that are still as it showed them. */
+async function rowsAsShown(
+  root: string,
+  asked: readonly AskedRow[],
+  folderToType: FolderMap,
+): Promise<WorldBinRow[]> {
+  const tokens = new Map(asked.map(({ id, token }) => [id, token ?? undefined]));
+  const rows = await listWorldBinRows(root, folderToType);
+  return rows.filter((row) => tokens.has(row.item.id) && !hasChanged(row, tokens.get(row.item.id)));
+}
+
 /** Without a token, an action is meant for the row as it is. */
 function hasChanged({ item }: WorldBinRow, token: string | undefined): boolean {
   return token !== undefined && token !== item.token;
+}
+
+/** The results of one save stand in the order of its members. */
+function stagedOfEach(
+  members: readonly (readonly CrossFamilyMember[])[],
+  results: readonly LandedMember[],
+): string[][] {
+  let first = 0;
+  return members.map(({ length }) => stagedPaths(results.slice(first, (first += length))));
 }
 
 function stagedPaths(results: readonly LandedMember[]): string[] {
