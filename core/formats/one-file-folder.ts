@@ -36,3 +36,19 @@ export async function readObjectFiles(
   );
   return files.filter((file) => file !== null);
 }
+
+/**
+ * Drives that are shared leave copies such as "place (conflicted copy).yaml" beside a file. Shown as a second object, such a
+ * copy would be edited in the place of the first, and saved over it.
+ */
+export function withoutCopies<Item extends { id: string }>(
+  read: readonly { name: string; object: Item | null }[],
+): Item[] {
+  const byId = new Map<string, Item>();
+  for (const { name, object } of read) {
+    if (!object) continue;
+    const isNamedForIt = name === `${object.id}.yaml`;
+    if (isNamedForIt || !byId.has(object.id)) byId.set(object.id, object);
+  }
+  return [...byId.values()];
+}

@@ -9,7 +9,7 @@ import { CREATE_CLAIMED_CODE, publishExclusively } from "../disk/landing.ts";
 import { stagedTempPathFor } from "../disk/staged-temp-names.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
-import { readObjectFiles } from "../formats/one-file-folder.ts";
+import { readObjectFiles, withoutCopies } from "../formats/one-file-folder.ts";
 import type { ObjectFileText } from "../formats/one-file-folder.ts";
 import { saveOneFileObject } from "../saving/one-file-intent.ts";
 import { BUNDLED_CALENDARS } from "../../common/built-in-calendars.ts";
@@ -18,31 +18,18 @@ import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "../formats/ca
 import { installOnFirstRun } from "./first-run-install.ts";
 import { diskIo } from "./migration-io.ts";
 
-/**
- * Installs the built-in calendars first where that has not happened, except in a world that may only be read: there the
- * page counts by a calendar of its own. Never call it while holding the world lock.
- */
+/** Installs the built-in calendars first where that has not happened. Never call it while holding the world lock. */
 export async function listCalendars(root: string): Promise<CalendarDefinition[]> {
-  try {
-    await runFirstFireMigrationIfNeeded(root);
-  } catch (error) {
-    if (!isWriteForbidden(error)) throw error;
-    console.warn("[calendars] nothing was installed, as nothing may be written there:", error);
-  }
+  await runFirstFireMigrationIfNeeded(root);
   return readCalendars(root);
 }
-
-function isWriteForbidden(error: unknown): boolean {
-  const { code, cause } = error as NodeJS.ErrnoException;
-  return code === undefined ? cause !== undefined && isWriteForbidden(cause) : FORBIDDEN.has(code);
-}
-const FORBIDDEN: ReadonlySet<string> = new Set(["EROFS", "EACCES", "EPERM"]);
 
 /** Every valid calendar, by name. Never fails: a bad file is logged and passed over. */
 async function readCalendars(root: string): Promise<CalendarDefinition[]> {
   const files = await readObjectFiles(path.join(root, CALENDARS_DIRNAME), "calendars");
   const { compare } = new Intl.Collator();
-  return files.flatMap((file) => calendarIn(file) ?? []).sort((a, b) => compare(a.name, b.name));
+  const read = files.map((file) => ({ name: file.name, object: calendarIn(file) }));
+  return withoutCopies(read).sort((a, b) => compare(a.name, b.name));
 }
 
 function calendarIn({ name, text }: ObjectFileText): CalendarDefinition | null {

@@ -9,7 +9,7 @@ import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import type { SystemWriterId } from "../disk/system-writers.ts";
 import { singleFlightPerWorld } from "../base/single-flight.ts";
-import { diskIo } from "./migration-io.ts";
+import { diskIo, isWriteForbidden } from "./migration-io.ts";
 import { isWorldFolderThere, linkProblem } from "../disk/world-file-access.ts";
 
 export interface FirstRunInstall {
@@ -44,7 +44,14 @@ export function installOnFirstRun<Result>(
         console.warn(`${logTag} ${decision.reason}`);
         return null;
       }
-      return install();
+      try {
+        return await install();
+      } catch (error) {
+        // Whoever reads such a world does with what the application knows itself.
+        if (!isWriteForbidden(error)) throw error;
+        console.warn(`${logTag} nothing was installed, as nothing may be written there:`, error);
+        return null;
+      }
     }),
   );
 }

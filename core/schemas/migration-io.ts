@@ -59,6 +59,13 @@ async function requireWritable(folder: string): Promise<void> {
   }
 }
 
+/** A world on such a disk can still be read. */
+export function isWriteForbidden(error: unknown): boolean {
+  const { code, cause } = error as NodeJS.ErrnoException;
+  return code === undefined ? cause !== undefined && isWriteForbidden(cause) : FORBIDDEN.has(code);
+}
+const FORBIDDEN: ReadonlySet<string> = new Set(["EROFS", "EACCES", "EPERM"]);
+
 export function createOverlayIo(): OverlayIo {
   const written = new Map<string, string>();
   const folders = new Set<string>();

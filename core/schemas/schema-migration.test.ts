@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { Schema } from "../../common/schemas.ts";
 import { BUNDLED_SCHEMAS, MIGRATION_MARKER_FILENAME } from "../formats/entry-types/built-in-schemas.ts";
-import { selfHealedRoots } from "./migration-io.ts";
+import { diskIo, selfHealedRoots } from "./migration-io.ts";
 import { configurePersonalDefaults, writePersonalDefault } from "./personal-defaults.ts";
 import { parseSchemaYaml, serialiseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
@@ -138,6 +138,22 @@ test("a pass cut short is repeated whole, and leaves the person's own types alon
   const kept = (await readdir(inWorld("_schemas"))).filter((name) => name.endsWith(".txt"));
   expect(await Promise.all(kept.map((name) => readWorld(`_schemas/${name}`)))).toEqual([edited]);
 });
+
+test.each(["rule.yaml", MIGRATION_MARKER_FILENAME])(
+  "a world that may only be read and lacks %s is shown with the types it has",
+  async (missing) => {
+    const refusing = () =>
+      vi.spyOn(diskIo, "writeFile").mockRejectedValue(Object.assign(new Error("no"), { code: "EROFS" }));
+    const withoutTypes = refusing();
+    await expect(ensureSchemasMigrated(world)).rejects.toThrow("no");
+    withoutTypes.mockRestore();
+
+    await ensureSchemasMigrated(world);
+    await rm(inWorld(`_schemas/${missing}`));
+    refusing();
+    expect(await ensureSchemasMigrated(world)).toMatchObject({ applied: false });
+  },
+);
 
 test("the dry run tells what a pass would write and touches nothing", async () => {
   const plan = await planSchemaMigration(world);

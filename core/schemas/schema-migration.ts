@@ -25,7 +25,7 @@ import {
   resolveActiveTemplate,
   serialiseGameSystemConfig,
 } from "../formats/entry-types/game-system-config.ts";
-import { createOverlayIo, diskIo, selfHealedRoots } from "./migration-io.ts";
+import { createOverlayIo, diskIo, isWriteForbidden, selfHealedRoots } from "./migration-io.ts";
 import type { MigrationIo } from "./migration-io.ts";
 import { getPersonalDefault, listPersonalDefaults } from "./personal-defaults.ts";
 import { canonicalSchemaText } from "../formats/entry-types/retired-shipped-versions.ts";
@@ -42,8 +42,8 @@ import {
   freeEntryFolder,
   holdsEntriesOfOptionalType,
   isSchemaFileName,
+  listSchemaFiles,
   serialiseAsNewWorldSchema,
-  withoutCopies,
 } from "../formats/entry-types/schema-store.ts";
 import {
   loadOfferedTemplate,
@@ -51,6 +51,7 @@ import {
   TEMPLATE_ATTRIBUTION_FILENAME,
 } from "../formats/entry-types/system-templates.ts";
 import type { GameSystemTemplate, TemplateSchemaSet } from "../formats/entry-types/system-templates.ts";
+import { withoutCopies } from "../formats/one-file-folder.ts";
 import { isWorldFolderThere, noteInhabitedWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 
 export interface TemplateRefusal {
@@ -90,7 +91,18 @@ const inFlightMigrations = new Map<string, Promise<SchemaMigrationResult>>();
 
 /** Joins the pass that runs for this world, or starts one. Never call it while holding the world lock. */
 export function ensureSchemasMigrated(root: string): Promise<SchemaMigrationResult> {
-  return inFlightMigrations.get(path.resolve(root)) ?? startPass(root);
+  return inFlightMigrations.get(path.resolve(root)) ?? startPass(root, () => migrateWhereAllowed(root));
+}
+
+/** A world that may only be read is shown with the types that it has; without any it would seem to have no entries. */
+async function migrateWhereAllowed(root: string): Promise<SchemaMigrationResult> {
+  try {
+    return await migrateOnce(root, diskIo);
+  } catch (error) {
+    if (!isWriteForbidden(error) || (await listSchemaFiles(root)).length === 0) throw error;
+    warnOfPass(`the entry types stay as they are, as nothing may be written there: ${messageOf(error)}`);
+    return notApplied();
+  }
 }
 
 /** How many changes of its template each world is in the middle of. */
@@ -129,10 +141,10 @@ export async function planSchemaMigration(root: string): Promise<SchemaMigration
   const staged = writes
     .filter((file) => path.dirname(file) === schemasDir)
     .map((file) => path.basename(file));
-  const read: { file: string; schema: Schema }[] = [];
+  const read: { name: string; object: Schema }[] = [];
   for (const name of [...new Set([...(onDisk ?? []), ...staged])].toSorted()) {
     if (!isSchemaFileName(name)) continue;
-    read.push({ file: name, schema: parseSchemaYaml(await overlay.readFile(path.join(schemasDir, name))) });
+    read.push({ name, object: parseSchemaYaml(await overlay.readFile(path.join(schemasDir, name))) });
   }
   return {
     schemas: withoutCopies(read).sort((a, b) => a.sort_order - b.sort_order),
@@ -179,7 +191,7 @@ export async function applyTemplateToFreshWorld(
 
   const key = path.resolve(root);
   while (inFlightMigrations.has(key)) await inFlightMigrations.get(key)?.catch(() => undefined);
-  const result = await startPass(root, { template, applied });
+  const result = await startPass(root, () => migrateOnce(root, diskIo, { template, applied }));
 
   if (result.applyRefusal) return { status: "refused", ...result.applyRefusal };
   return {
@@ -193,9 +205,12 @@ export async function applyTemplateToFreshWorld(
 }
 
 /** Starts a pass and registers it in one step, so that no other can slip in between. */
-function startPass(root: string, apply?: TemplateApply): Promise<SchemaMigrationResult> {
+function startPass(
+  root: string,
+  migrate: () => Promise<SchemaMigrationResult>,
+): Promise<SchemaMigrationResult> {
   const key = path.resolve(root);
-  const pass = migrateOnce(root, diskIo, apply);
+  const pass = migrate();
   inFlightMigrations.set(key, pass);
   const unregister = (): void => {
     inFlightMigrations.delete(key);

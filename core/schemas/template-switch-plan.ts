@@ -210,8 +210,8 @@ function compareTypes(world: {
     };
     if (isEdited) changes.edited.push({ ...change, yourChanges: describeYourChanges(old, mine) });
     else changes.changed.push(change);
-    // The entries lie in the world's folder, and would vanish from the world with another one.
-    writes.push(held.length > 0 ? { ...theirs, folder: mine.folder } : theirs);
+    // The entries lie in the world's folder, and the template's may be that of another type.
+    writes.push({ ...theirs, folder: mine.folder });
 
     const theirFields = new Map(theirs.fields.map((field) => [field.id, field]));
     const reread = mine.fields.flatMap((field) => {

@@ -133,6 +133,19 @@ test("values that would lose their field or their meaning are named first, and s
   });
 });
 
+test("a type does not move into the folder of another", async () => {
+  await write("world", {
+    "_schemas/place.yaml": serialiseSchemaYaml({ ...PLACE, folder: "harbours" }),
+    "_schemas/dock.yaml": serialiseSchemaYaml({ ...SHIP, id: "dock", folder: PLACE.folder }),
+  });
+  await switchTemplate(world, "sea", { place: "theirs" }, (await previewOf("sea")).token);
+  expect(parseSchemaYaml(await read("_schemas/place.yaml"))).toEqual({
+    ...SEA_PLACE,
+    folder: "harbours",
+    object_uid: undefined,
+  });
+});
+
 test("leaving a template takes its empty types to the Bin, keeps those with entries, and git knows both states", async () => {
   const git = (...args: string[]): string =>
     execFileSync("git", args, { cwd: world, encoding: "utf8" }).trim();

@@ -13,6 +13,7 @@ import {
   resolveObjectUidForWrite,
 } from "../../disk/object-uid.ts";
 import { isNotFound } from "../../base/state-files.ts";
+import { withoutCopies } from "../one-file-folder.ts";
 import { preserveUnknownContent, SCHEMA_ANCHORS } from "../preserve-unknown-content.ts";
 import { BUNDLED_SCHEMAS, SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
 import type { BundledSchema } from "./built-in-schemas.ts";
@@ -71,23 +72,10 @@ async function readSchemas(root: string): Promise<Schema[]> {
     } catch (error) {
       failIn(file, error);
     }
-    return { file, schema: parses.get(text)! };
+    return { name: path.basename(file), object: parses.get(text)! };
   });
   lastParses = parses;
   return withoutCopies(read).sort((a, b) => a.sort_order - b.sort_order);
-}
-
-/**
- * Drives that are shared leave copies such as "place (conflicted copy).yaml" beside a file. Shown as a second type, such a
- * copy would be edited in the place of the first, and saved over it.
- */
-export function withoutCopies(read: readonly { file: string; schema: Schema }[]): Schema[] {
-  const byId = new Map<string, Schema>();
-  for (const { file, schema } of read) {
-    const isNamedForIt = path.basename(file) === `${schema.id}.yaml`;
-    if (isNamedForIt || !byId.has(schema.id)) byId.set(schema.id, schema);
-  }
-  return [...byId.values()];
 }
 
 /** The same error, naming the file: it keeps the world shut until the person has found it. */

@@ -3,10 +3,12 @@ import { join } from "node:path";
 
 import { expect, test, vi } from "vitest";
 
+import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import type { ChangeSetHeader, JournalOperationRecord } from "../change-set-contract.ts";
 import { temporaryWorld, trackedWorld } from "../history-testing.ts";
 import { activityCsv, activityCsvFileName, saveWorldActivityCsv } from "./activity-csv.ts";
 import { rowOf } from "./activity-words.ts";
+import { readWorldActivity } from "./world-activity.ts";
 
 const entry = (type: string, paths: string[], more: object = {}) =>
   ({
@@ -70,6 +72,26 @@ test("the export lies outside the world, and holds what can be trusted of a torn
   expect(await readFile(join(folder, "Mühle.csv"), "utf8")).toMatch(
     /\r\n\d{4}-\d\d-\d\d \d\d:\d\d,You,Changed,The mill\r\n$/,
   );
+});
+
+test("an entry is not told by the name of another that has taken its place", async () => {
+  const { root, save, writing, tokenOf } = await trackedWorld();
+  await save(await writing("mill", "New."));
+  await save({
+    family: "entry-rename",
+    type: "place",
+    fromId: "mill",
+    toId: "old-mill",
+    frontmatter: { id: "old-mill", name: "The mill" },
+    body: "New.",
+    expected: await tokenOf("places/mill.md"),
+    derivation: "authored",
+  });
+  const vault = await writing("mill", "");
+  await save({ ...vault, frontmatter: { id: "mill", name: "The vault", spoiler_level: "hidden" } });
+  expect(await readWorldActivity(root, "public")).toMatchObject({
+    rows: [{ objects: [HIDDEN_ENTRY] }, { action: "Renamed" }, { objects: ["Mill"] }],
+  });
 });
 
 test("a world without history asks for no file", async () => {

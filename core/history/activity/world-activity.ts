@@ -7,8 +7,10 @@ import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { hasText, isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { inPortions } from "../../base/in-portions.ts";
+import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { readEntryFile } from "../../disk/world-file-access.ts";
 import { readCommittedWorldHistory } from "../../saving/persistence-dispatcher.ts";
+import type { JournalOperationRecord } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
 import { currentPath, rowOf } from "./activity-words.ts";
 
@@ -37,12 +39,31 @@ export async function readWorldActivity(
   const records = new Map(
     await inPortions(paths, async (path) => [path, await recordInFile(root, path)] as const),
   );
-  const names = new Map([...records].map(([path, record]) => [path, record && nameIn(record)]));
   const hidden = hiddenEntries(newest, records, threshold);
-  return { outcome: "ok", rows: newest.map((set) => rowOf(set, names, hidden)), total: sets.length };
+  const rows = newest.map((set) => rowOf(set, namesToday(set, records), hidden));
+  return { outcome: "ok", rows, total: sets.length };
 }
 
 type Fields = Readonly<Record<string, unknown>>;
+type RecordsByPath = ReadonlyMap<string, Fields | null>;
+
+/** Null also when another object has come to lie where this one lay: what it says is not said of this one. */
+function recordOf(operation: JournalOperationRecord, records: RecordsByPath): Fields | null {
+  const { target } = operation;
+  const record = records.get(currentPath(operation));
+  const isItself = target.target_class === "object" && record?.[OBJECT_UID_FIELD] === target.object_uid;
+  return isItself ? record : null;
+}
+
+/** By path. */
+function namesToday({ operations }: JournalSet, records: RecordsByPath): Map<string, string | null> {
+  return new Map(
+    operations.map((operation) => {
+      const record = recordOf(operation, records);
+      return [currentPath(operation), record && nameIn(record)];
+    }),
+  );
+}
 
 /**
  * By uid, judged where each entry lies now, in the Bin too, so that its earlier names go with it. Of one that is gone
@@ -50,7 +71,7 @@ type Fields = Readonly<Record<string, unknown>>;
  */
 function hiddenEntries(
   newestFirst: readonly JournalSet[],
-  records: ReadonlyMap<string, Fields | null>,
+  records: RecordsByPath,
   threshold: SpoilerThreshold,
 ): Set<string> {
   const hidden = new Set<string>();
@@ -61,7 +82,7 @@ function hiddenEntries(
     if (target.target_class !== "object" || target.object_kind !== "entry") continue;
     if (judged.has(target.object_uid)) continue;
     judged.add(target.object_uid);
-    const record = records.get(currentPath(operation));
+    const record = recordOf(operation, records);
     if (!record || !spoilerVisible(record["spoiler_level"], threshold)) hidden.add(target.object_uid);
   }
   return hidden;
