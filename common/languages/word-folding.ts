@@ -32,3 +32,17 @@ export function foldedTokens(text: string): string[] {
     .map(normaliseToken)
     .filter((token) => token !== "");
 }
+
+/** Finds a word as it is written now. Its id may tell otherwise: a word keeps its file when its headword is changed. */
+export function byHeadword<Word extends { id: string; headword: string }>(
+  words: readonly Word[],
+): (headword: string) => Word | undefined {
+  const written = (headword: string) => headword.trim().normalize("NFC").toLowerCase();
+  const found = new Map<string, Word>();
+  for (const word of words) {
+    const key = written(word.headword);
+    // Of several that are written alike, the one whose file says so.
+    if (!found.has(key) || word.id === slugify(word.headword)) found.set(key, word);
+  }
+  return (headword) => found.get(written(headword));
+}

@@ -33,6 +33,11 @@ export function splitRelativePath(relativePath: string): { folder: string; id: s
   return { folder, id: fileName.slice(0, -".md".length) };
 }
 
+/** An entry's own id may differ from its file's name, by which registers and reviews know it. */
+export function fileIdOf({ id, relativePath }: Pick<ParsedEntry, "id" | "relativePath">): string {
+  return splitRelativePath(relativePath)?.id ?? id;
+}
+
 export function buildRelativePath(
   type: string,
   id: string,

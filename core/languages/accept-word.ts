@@ -4,10 +4,11 @@ import type {
   AcceptWordRequest,
   AcceptWordResult,
   ProposedWord,
+  TranslatorError,
   TranslatorFailure,
 } from "../../common/languages/translator.ts";
-import type { VocabularyEntry } from "../../common/languages/vocabulary.ts";
-import { slugify } from "../../common/languages/word-folding.ts";
+import type { VocabularyEntry, VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
+import { byHeadword, slugify } from "../../common/languages/word-folding.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { isMapping, isText, messageOf, trimmedText } from "../../common/unknown-values.ts";
 import { readProposedWord } from "./translator-answer.ts";
@@ -17,7 +18,7 @@ const QUOTED_SOURCE_CHARS = 160;
 
 export async function acceptWord(options: OperationOptions<AcceptWordRequest>): Promise<AcceptWordResult> {
   const { doverodizRoot: root, languageId } = options;
-  const { loadVocabulary, saveVocabulary, now } = collaboratorsOf(options);
+  const { listVocabulary, loadVocabulary, saveVocabulary, now } = collaboratorsOf(options);
   const word = readProposedWord(options.word);
   if (!word) return failure("invalid", "A word needs both a headword and an English meaning.");
   const { id, headword } = word;
@@ -28,9 +29,12 @@ export async function acceptWord(options: OperationOptions<AcceptWordRequest>): 
     );
   }
   const existing = await loadVocabulary(root, languageId, id).catch(() => null);
-  if (existing) return collision(word, existing);
+  if (existing) return collision(headword, storedWord(id, existing));
+  const findWord = byHeadword(await listVocabulary(root, languageId).catch(() => []));
+  const namesake = findWord(headword);
+  if (namesake) return collision(headword, { ...namesake, meaning: namesake.primaryMeaning });
 
-  const frontmatter = frontMatterOf(word, options, now().toISOString());
+  const frontmatter = frontMatterOf(word, options, now().toISOString(), findWord);
   try {
     // The save looks again under the world's lock, so of two acceptances only one creates the file.
     const notes = trimmedText(options.word.notes);
@@ -48,21 +52,32 @@ export async function acceptWord(options: OperationOptions<AcceptWordRequest>): 
   }
 }
 
-function collision({ id, headword }: ProposedWord, { frontmatter }: VocabularyEntry): TranslatorFailure {
-  const { headword: stored, meanings } = frontmatter;
+type ExistingWord = NonNullable<TranslatorError["existing"]>;
+
+function storedWord(id: string, { frontmatter }: VocabularyEntry): ExistingWord {
+  const { headword, meanings } = frontmatter;
   const first: unknown = Array.isArray(meanings) ? meanings[0] : undefined;
   const meaning = isMapping(first) && isText(first["english"]) ? first["english"] : null;
+  return { id, headword: isText(headword) ? headword : id, meaning };
+}
+
+function collision(proposed: string, { id, headword, meaning }: ExistingWord): TranslatorFailure {
   return {
     ok: false,
     error: {
       kind: "collision",
-      message: `"${headword}" is already a word in this language. Keep the existing entry, or edit this proposal to a different form before accepting it.`,
-      existing: { id, headword: isText(stored) ? stored : id, meaning },
+      message: `"${proposed}" is already a word in this language. Keep the existing entry, or edit this proposal to a different form before accepting it.`,
+      existing: { id, headword, meaning },
     },
   };
 }
 
-function frontMatterOf(word: ProposedWord, request: AcceptWordRequest, time: string): FrontMatter {
+function frontMatterOf(
+  word: ProposedWord,
+  request: AcceptWordRequest,
+  time: string,
+  findWord: (headword: string) => VocabularyIndexEntry | undefined,
+): FrontMatter {
   const { id, headword, english, context, register, part_of_speech, compounds_of } = word;
   return {
     id,
@@ -74,7 +89,9 @@ function frontMatterOf(word: ProposedWord, request: AcceptWordRequest, time: str
     first_used: time.slice(0, "YYYY-MM-DD".length),
     part_of_speech,
     pronunciation: trimmedText(request.word.pronunciation) || undefined,
-    compounds_of: compounds_of?.map((root) => (root.includes("[[") ? root : `[[${slugify(root) || root}]]`)),
+    compounds_of: compounds_of?.map((root) =>
+      root.includes("[[") ? root : `[[${findWord(root)?.id ?? (slugify(root) || root)}]]`,
+    ),
   };
 }
 

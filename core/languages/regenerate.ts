@@ -5,6 +5,7 @@ import type {
   RegenerateWordRequest,
   WordRegenerationResult,
 } from "../../common/languages/translator.ts";
+import { byHeadword } from "../../common/languages/word-folding.ts";
 import { hasText, trimmedText } from "../../common/unknown-values.ts";
 import { canonicalTermsInText } from "./established-words.ts";
 import { type LanguageContext, loadLanguageContext } from "./language-context.ts";
@@ -35,7 +36,7 @@ export async function regenerateWord(
   const gate = await loadLanguageContext(loadLanguage, root, languageId, options.register, options.mode);
   if (!gate.ok) return failure(gate.kind, gate.message);
 
-  const { entries, usage } = await retrieveVocabulary(listVocabulary, root, languageId, {
+  const { entries, usage, all } = await retrieveVocabulary(listVocabulary, root, languageId, {
     passage: lines(options.english, options.translationContext, options.sourceInput),
     direction: "to-language",
     register: options.register,
@@ -69,7 +70,7 @@ export async function regenerateWord(
       `The model suggested "${headword}" again, which you already turned down. Try Regenerate once more.`,
     );
   }
-  if (await loadVocabulary(root, languageId, id).catch(() => null)) {
+  if (byHeadword(all)(headword) || (await loadVocabulary(root, languageId, id).catch(() => null))) {
     return failure(
       "no-alternative",
       `"${headword}" is already a word in this language. Use the existing word, or click Regenerate for a different form.`,

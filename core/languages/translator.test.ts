@@ -181,6 +181,23 @@ test("an accepted word says where it came from", async () => {
   ]);
 });
 
+test("a word is found by its present headword, although its file keeps the old one", async () => {
+  const renamed = { [`${WORDS}/karn.md`]: wordFile("Łarn", "stone") };
+  await using home = await worldOnDisk({ ...FILES, ...renamed });
+  const here = { doverodizRoot: home.world, languageId: "wall" };
+  const accept = (headword: string) =>
+    acceptWord({ ...here, word: { headword, english: "wall", compounds_of: ["łarn"] } });
+  expect(await accept("łarn")).toMatchObject({
+    error: { kind: "collision", existing: { id: "karn", headword: "Łarn", meaning: "stone" } },
+  });
+  await accept("veth");
+  expect(await home.read(`${WORDS}/veth.md`)).toContain("[[karn]]");
+  const model = scriptedModel({ headword: "łarn", english: "wall" });
+  expect(await regenerateWord({ ...here, ...model, english: "wall", rejectionList: [] })).toMatchObject({
+    error: { kind: "no-alternative" },
+  });
+});
+
 test("accepting never replaces a word, even when two are accepted at once", async () => {
   await using home = await worldOnDisk(FILES);
   const accept = (headword: string, english = "x") =>

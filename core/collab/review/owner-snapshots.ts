@@ -4,7 +4,7 @@ import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
-import { splitRelativePath } from "../../formats/entry-file-format.ts";
+import { fileIdOf } from "../../formats/entry-file-format.ts";
 import type { OwnerSnapshot } from "./served-proposals.ts";
 
 /** What a proposal calls the entry. One that has no identity yet goes by its id. */
@@ -21,10 +21,10 @@ export function snapshotsOf(
   const named = new Set(sets.flatMap(({ objects }) => objects.map(({ objectUid }) => objectUid)));
   const snapshots = new Map<string, OwnerSnapshot>();
   for (const entry of entries.filter((each) => named.has(identityOfEntry(each)))) {
-    const { type, id, relativePath, frontmatter, body, byteHash, parseErrors } = entry;
+    const { type, frontmatter, body, byteHash, parseErrors } = entry;
     snapshots.set(identityOfEntry(entry), {
       entryType: type,
-      entryId: splitRelativePath(relativePath)?.id ?? id,
+      entryId: fileIdOf(entry),
       state: { frontmatter, body },
       byteHash,
       ...(parseErrors.length > 0 && { problem: parseErrors.join("; ") }),

@@ -48,7 +48,7 @@ test.each([
     "factions/guild.md",
     `---\n${identified}\nmembers: [{character: '[[a]]', role: Cook}]\n---\n`,
   ],
-  ["pack-registry:membership-migration", "_packs/registry.yaml", "packs: [{pack_id: rivers, entry_ids: []}]"],
+  ["pack-registry:membership-migration", "_packs/registry.yaml", "version: 1\npacks: [{pack_id: rivers}]"],
   ["pack-registry:membership-migration", "_config/pack-author.yaml", "pack_id: rivers"],
 ])("an update that is still owed keeps history off (%s)", async (id, path, text) => {
   const { root, put } = await readyWorld();
@@ -60,11 +60,15 @@ test.each([
   expect(await lineageActivationStatus(root)).toEqual({ state: "off" });
 });
 
-test("updates that need no consent are made on the way, and a pack that lists its entries is none", async () => {
+test.each([
+  ["lists its entries", "version: 1\npacks: [{pack_id: rivers, entry_ids: [{type: place, id: mill}]}]"],
+  ["is in a list that nobody can read", "version: 7\npacks: [{pack_id: rivers, entry_ids: []}]"],
+])("updates that need no consent are made on the way, and a pack that %s owes none", async (_name, packs) => {
+  vi.spyOn(console, "warn").mockReturnValue();
   const { root, put } = await readyWorld();
   await rm(join(root, "relationships"), { recursive: true, force: true });
   await rm(join(root, "_schemas/.do-not-delete-item-labels-applied"));
-  await put("_packs/registry.yaml", "packs: [{pack_id: rivers, entry_ids: [{type: place, id: mill}]}]");
+  await put("_packs/registry.yaml", packs);
   expect(await activateWorldLineage(root, OWN_WORLD)).toMatchObject({ status: "activated" });
 });
 

@@ -1,8 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { type FileHandle, mkdir, open, readFile, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import type { ChangeSetHeader, Operation } from "../change-set-contract.ts";
 import { toJournalOperationRecord } from "../change-set-contract.ts";
@@ -210,6 +210,24 @@ test("the writer refuses what the reader would stop at, and writes none of it", 
   expect(await readJournal(root, WORLD)).toMatchObject({
     problems: [],
     sets: [{ abandon_reason: "given up", operations: [] }],
+  });
+});
+
+test("a record that a full disk cuts short is taken back, and the world goes on saving", async () => {
+  const root = await worldWithJournal(first);
+  const handle = await open(journalFilePath(root, WORLD));
+  onTestFinished(() => handle.close());
+  const fullDisk = vi.spyOn(Object.getPrototypeOf(handle) as FileHandle, "appendFile");
+  onTestFinished(() => fullDisk.mockRestore());
+  fullDisk.mockImplementationOnce(async function (this: FileHandle, frame) {
+    await this.write(frame as Buffer, 0, 100);
+    throw new Error("no space left on device");
+  });
+  await expect(openChangeSet(root, header())).rejects.toThrow("no space left");
+  await commit(root, [operation()]);
+  expect(await readJournal(root, WORLD)).toMatchObject({
+    corrupt_tail: null,
+    sets: [{ state: "committed" }],
   });
 });
 

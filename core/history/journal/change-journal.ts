@@ -1,13 +1,14 @@
 /*
  * `.halvek/<world uid>/change-journal.log`: every change set of a world that keeps a history. It only grows. Nothing
- * repairs, trims or rewrites it: a damaged journal stays readable up to its damage, and takes no further record.
+ * repairs, trims or rewrites it: a damaged journal stays readable up to its damage, and takes no further record. Only a
+ * record that could not be written whole is taken back at once by its own writer.
  *
  * Each operation reads the file anew, so the disk is the only truth, and answers once its records are flushed. A new
  * journal appears whole, with its header: a file of no bytes would count as lost history and close the world for good.
  *
  * The journal's queue is the innermost of all locks.
  */
-import { open, readFile, rm } from "node:fs/promises";
+import { open, readFile, rm, truncate } from "node:fs/promises";
 import { join, resolve } from "node:path";
 
 import { isFilledText } from "../../../common/unknown-values.ts";
@@ -311,11 +312,19 @@ async function appendRecords(
   records: readonly JournalRecord[],
 ): Promise<void> {
   const frames = records.map(writableFrame);
-  const file = await open(journalFilePath(worldRoot, worldUid), "a");
+  const path = journalFilePath(worldRoot, worldUid);
+  const file = await open(path, "a");
   try {
     for (const frame of frames) {
-      await file.appendFile(frame);
-      await file.sync();
+      const { size } = await file.stat();
+      try {
+        await file.appendFile(frame);
+        await file.sync();
+      } catch (error) {
+        // A full disk cuts a frame short. Left there, its beginning would close the world for good.
+        await truncate(path, size).catch(() => {});
+        throw error;
+      }
     }
   } finally {
     await file.close();

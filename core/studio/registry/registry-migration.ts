@@ -12,7 +12,7 @@ import { writeFileAtomically } from "../../base/state-files.ts";
 import { withSystemWriteSlot } from "../../disk/system-write-quiesce.ts";
 import { systemWriteAllowed, type SystemWriterId } from "../../disk/system-writers.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
-import { loadAllEntries, splitRelativePath } from "../../formats/entry-file-format.ts";
+import { fileIdOf, loadAllEntries } from "../../formats/entry-file-format.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import {
   backfillMembershipRows,
@@ -110,7 +110,7 @@ export function ensurePackMembershipMigrated(root: string): Promise<void> {
     const { folderToType } = await buildSchemaFolderMaps(root);
     const entries = (await loadAllEntries(root, folderToType)).map((entry) => ({
       ...entry,
-      id: splitRelativePath(entry.relativePath)?.id ?? entry.id,
+      id: fileIdOf(entry),
     }));
     if (backfillMembershipRows(rows, entries) > 0) {
       if ((await landRegistryAction(root, { kind: "backfill-membership", entries }, BACKFILLER)) === "fenced")

@@ -2,7 +2,10 @@
 import { slugify } from "../../../common/languages/word-folding.ts";
 
 export interface GuideToken {
-  /** The id that the word would have in the vocabulary; for one without Latin letters, the word in small letters. */
+  /**
+   * The word's id in the vocabulary, or the one that it would have there; for one without Latin letters, the word in
+   * small letters.
+   */
   slug: string;
   text: string;
   isPunctuation: boolean;
@@ -15,9 +18,13 @@ export type Pronounced =
 /** An apostrophe or a hyphen inside a word belongs to it. */
 const WORD_OR_PUNCTUATION = /([\p{L}\p{N}][\p{L}\p{M}\p{N}]*(?:['’-][\p{L}\p{M}\p{N}]+)*)|[^\s\p{L}\p{N}]+/gu;
 
-export function guideTokens(translation: string): GuideToken[] {
+/** `findWord` finds the language's words by their headwords. */
+export function guideTokens(
+  translation: string,
+  findWord: (headword: string) => { id: string } | undefined,
+): GuideToken[] {
   return [...translation.matchAll(WORD_OR_PUNCTUATION)].map(([text, word]) => ({
-    slug: slugify(text) || text.toLowerCase(),
+    slug: findWord(text)?.id ?? (slugify(text) || text.toLowerCase()),
     text,
     isPunctuation: word === undefined,
   }));

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { byHeadword } from "../../../common/languages/word-folding.ts";
 import { guideAsText, guideTokens } from "./pronunciation-guide.ts";
 import {
   proposalRow,
@@ -56,12 +57,13 @@ test("a part is redone only where it still stands, keeps its spaces, and propose
   expect(withRedoneSpan(resultOf("o vel karn tesh", "vel").result, span, answer)).toBeNull();
 });
 
-test("the guide is copied in columns, five words a line", () => {
+test("the guide is copied in columns, five words a line, and knows a word by its present headword", () => {
   const said = new Map([
-    ["vel-ra", { source: "ad-hoc", pronunciation: "VEL-rə-ə" }],
+    ["velara", { source: "vocab-cached", pronunciation: "VEL-rə-ə" }],
     ["a", { source: "error", message: "No." }],
   ] as const);
-  expect(guideAsText(guideTokens("“Vel'ra, a b — c d vel'ra!”"), said)).toBe(
+  const findWord = byHeadword([{ id: "velara", headword: "vel'ra" }]);
+  expect(guideAsText(guideTokens("“Vel'ra, a b — c d vel'ra!”", findWord), said)).toBe(
     "Vel'ra    a  b  c  d\nVEL-rə-ə  ?  ?  ?  ?\n\nvel'ra\nVEL-rə-ə",
   );
 });

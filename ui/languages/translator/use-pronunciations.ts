@@ -3,16 +3,19 @@ import { useDeferredValue, useEffect, useMemo, useRef, useState } from "react";
 
 import { VOCABULARY_ID_RE } from "../../../common/languages/vocabulary.ts";
 import type { StoredPronunciation } from "../../../common/languages/translator.ts";
+import { byHeadword } from "../../../common/languages/word-folding.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { currentDraftWorld } from "../../store/edit-drafts.ts";
-import { useVocabularyStore } from "../../store/vocabulary-store.ts";
+import { useVocabulary, useVocabularyStore } from "../../store/vocabulary-store.ts";
 import { wordsWereSaved } from "../word-changes.ts";
 import { type GuideToken, guideTokens, type Pronounced } from "./pronunciation-guide.ts";
 
 export function usePronunciations(languageId: string, translation: string) {
   const text = useDeferredValue(translation);
-  const tokens = useMemo(() => guideTokens(text), [text]);
+  const listing = useVocabulary(languageId);
+  const findWord = useMemo(() => byHeadword(listing.kind === "ready" ? listing.words : []), [listing]);
+  const tokens = useMemo(() => guideTokens(text, findWord), [text, findWord]);
   const words = useMemo(
     () => [
       ...new Map(tokens.filter((token) => !token.isPunctuation).map((token) => [token.slug, token])).values(),
