@@ -85,6 +85,10 @@ export type WorldTrashKind = (typeof WORLD_TRASH_KINDS)[number];
 /** How long the JSON text of a Bin item's extra data may be. */
 export const MAX_TOMBSTONE_EXTRA_BYTES = 512 * 1024;
 
+/** Of an item of the Bin. */
+export const MAX_TRASH_KEY_LENGTH = 200;
+export const MAX_TRASH_LABEL_LENGTH = 500;
+
 /** All removals of an intent that name the same key become one item of the Bin. */
 export interface TrashItemHint {
   key: string;

@@ -71,7 +71,10 @@ export function worldDeletionContext(services: WorldDeletionServices): WorldDele
   const { computer, settings, moveToTrash, readLocalAccountId, listRecentFolders } = services;
   const hasTrash = testSwitch("DEVADIDOV_TEST_OS_TRASH") !== "unavailable";
   return {
-    currentWorld: activeWorldRoot(),
+    // Asked each time: a deletion waits for running saves, and meanwhile another world may be opened.
+    get currentWorld() {
+      return activeWorldRoot();
+    },
     protectedPaths: worldDeleteProtectedPaths(computer),
     ...(hasTrash && { trashItem: moveToTrash }),
     deletion: {

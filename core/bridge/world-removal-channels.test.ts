@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { worldMembers } from "../../common/bridge/world.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { createRecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import { createTestBridge } from "./registry-testing.ts";
@@ -17,7 +18,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test("whatever a page sends, the open world is closed and goes to the trash, and nothing is erased", async () => {
+async function openWorldToDelete() {
   const world = join(folder, "world");
   await mkdir(join(world, "_world"), { recursive: true });
   const recentFolders = createRecentFolders({ dataFolder: join(folder, "data") });
@@ -41,9 +42,13 @@ test("whatever a page sends, the open world is closed and goes to the trash, and
     showInFolder: () => undefined,
     readLocalAccountId: async () => null,
   });
-
   const policy = await ask(worldMembers.worldsDeletionPolicy, world);
   const token = policy.status === "allowed" ? policy.token : undefined;
+  return { world, token, ask, moveToTrash, settings };
+}
+
+test("whatever a page sends, the open world is closed and goes to the trash, and nothing is erased", async () => {
+  const { world, token, ask, moveToTrash, settings } = await openWorldToDelete();
   expect(await ask(worldMembers.worldsDelete, world, "yes")).toMatchObject({
     reason: "deletion-state-changed",
   });
@@ -56,4 +61,17 @@ test("whatever a page sends, the open world is closed and goes to the trash, and
   expect(moveToTrash).toHaveBeenCalledExactlyOnceWith(world);
   expect(activeWorldRoot()).toBeNull();
   expect(settings.save).toHaveBeenCalledOnce();
+});
+
+test("a world that is opened while another one's deletion waits for a save stays open", async () => {
+  const { world, token, ask } = await openWorldToDelete();
+  let finishSave = () => {};
+  const save = new Promise<void>((resolve) => (finishSave = resolve));
+  void withWorldTransaction(world, () => save);
+  const deletion = ask(worldMembers.worldsDelete, world, { token });
+  const next = join(folder, "next");
+  setActiveWorld(next);
+  finishSave();
+  expect(await deletion).toMatchObject({ status: "deleted", closedCurrent: false });
+  expect(activeWorldRoot()).toBe(next);
 });

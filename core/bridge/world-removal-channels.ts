@@ -24,10 +24,11 @@ export function registerWorldRemovalChannels(
   registry: BridgeRegistry,
   { recentFolders: worldList, showInFolder: reveal, ...services }: WorldRemovalChannelServices,
 ): void {
-  const removalContext = (): WorldRemovalContext => ({
-    ...worldDeletionContext({ ...services, listRecentFolders: () => worldList.listRecentFolders() }),
-    worldList,
-  });
+  const removalContext = (): WorldRemovalContext =>
+    Object.assign(
+      worldDeletionContext({ ...services, listRecentFolders: () => worldList.listRecentFolders() }),
+      { worldList },
+    );
   const shownContext = () => ({ currentWorld: activeWorldRoot(), worldList, reveal });
 
   registry.handle(worldMembers.worldsRemoveFromList, (folder) => removeWorldFromList(folder, shownContext()));

@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -36,6 +36,11 @@ async function adopted(): Promise<string> {
   const adoption = await adoptWorld(root, locations);
   if (!adoption.ok || adoption.status.state !== "identified") throw new Error("not adopted");
   return adoption.status.manifest.world_uid;
+}
+
+async function writeWorldFile(file: string, text: string): Promise<void> {
+  await mkdir(path.dirname(path.join(root, file)), { recursive: true });
+  await writeFile(path.join(root, file), text);
 }
 
 async function copyOfWorld(): Promise<string> {
@@ -89,15 +94,38 @@ test("a copy changes nothing until the user says which folder keeps the identity
   });
 });
 
-test("a copy made a new world leaves its source alone", async () => {
+test("a copy made a new world leaves its source alone, and keeps the campaigns that were played in it", async () => {
   const uid = await adopted();
+  const campaign = { world_uid: uid, campaign: { name: "Der Blüten Fall" } };
+  await writeWorldFile(`.halvek/${uid}/campaigns/c.json`, JSON.stringify(campaign));
+  await writeWorldFile(`.halvek/${uid}/session-captures/s.jsonl`, "said");
+  await writeWorldFile(`.halvek/${uid}/collab-pending-verdicts.json`, "owed by the source");
   const copy = await copyOfWorld();
-  expect(await cloneAsNewWorld(copy, locations)).toMatchObject({ ok: true, status: { state: "identified" } });
+  const change = await cloneAsNewWorld(copy, locations);
+  if (!change.ok || change.status.state !== "identified") throw new Error("not cloned");
+  const { world_uid } = change.status.manifest;
+  const own = path.join(copy, ".halvek", world_uid);
+  expect(JSON.parse(await readFile(path.join(own, "campaigns/c.json"), "utf8"))).toEqual({
+    ...campaign,
+    world_uid,
+  });
+  expect(await readFile(path.join(own, "session-captures/s.jsonl"), "utf8")).toBe("said");
+  expect(await readdir(path.join(copy, ".halvek", uid))).toEqual(["collab-pending-verdicts.json"]);
+  expect(await readdir(path.join(root, ".halvek", uid))).toHaveLength(3);
   expect(await resolveWorldIdentity(root, locations)).toMatchObject({
     state: "identified",
     manifest: { world_uid: uid },
   });
   expect(await locations.listWorldLocations()).toHaveLength(2);
+});
+
+test("a world that lost its identity file keeps its campaigns when it gets a new identity", async () => {
+  const lost = await adopted();
+  await writeWorldFile(`.halvek/${lost}/campaigns/c.json`, `{"world_uid":"${lost}"}`);
+  await rm(manifestPath(root));
+  const uid = await adopted();
+  const campaign = path.join(root, ".halvek", uid, "campaigns/c.json");
+  expect(await readFile(campaign, "utf8")).toBe(`{"world_uid":"${uid}"}`);
 });
 
 test("a world with a history, or one in doubt, gets no new identity", async () => {

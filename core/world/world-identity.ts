@@ -18,9 +18,15 @@ import {
   readLineageActivation,
 } from "../disk/lineage-fence.ts";
 import { canReach } from "../base/file-presence.ts";
+import {
+  copyCampaigns,
+  leaveOldIdentity,
+  removeCopiedCampaigns,
+  takeOverCampaigns,
+} from "./copied-campaigns.ts";
 import { loadHostingRecord } from "./hosting-record.ts";
 import { normalizeWorldPath, type WorldLocations } from "./world-locations.ts";
-import { createManifest, loadManifest, reidentifyManifest } from "./world-manifest.ts";
+import { createManifest, generateWorldUid, loadManifest, reidentifyManifest } from "./world-manifest.ts";
 
 export async function resolveWorldIdentity(
   root: string,
@@ -63,6 +69,7 @@ async function adoptWorldLocked(root: string, locations: WorldLocations): Promis
         : `Could not write the world manifest: ${created.message}`;
     return { ok: false, reason };
   }
+  await takeOverCampaigns(root, created.manifest.world_uid).catch(warnOfThingsLeft);
   try {
     return { ok: true, status: await resolveWorldIdentity(root, locations) };
   } catch (error) {
@@ -132,12 +139,22 @@ async function cloneAsNewWorldLocked(root: string, locations: WorldLocations): P
     );
   }
 
-  const renamed = await reidentifyManifest(root);
+  const from = load.manifest.world_uid;
+  const to = generateWorldUid();
+  try {
+    await copyCampaigns(root, from, to);
+  } catch (error) {
+    await removeCopiedCampaigns(root, to);
+    return refused("write-failed", `Could not take this world's campaigns along: ${messageOf(error)}`);
+  }
+  const renamed = await reidentifyManifest(root, to);
   if (!renamed.ok) {
+    await removeCopiedCampaigns(root, to);
     return renamed.reason === "not-identified"
       ? notIdentified
       : refused("write-failed", `Could not write the new identity: ${renamed.message}`);
   }
+  await leaveOldIdentity(root, from, to).catch(warnOfThingsLeft);
   try {
     await locations.rememberWorldLocation(renamed.manifest.world_uid, root);
   } catch (error) {
@@ -147,6 +164,10 @@ async function cloneAsNewWorldLocked(root: string, locations: WorldLocations): P
     );
   }
   return { ok: true, status: await resolveWorldIdentity(root, locations) };
+}
+
+function warnOfThingsLeft(error: unknown): void {
+  console.warn("[devadidov] not everything left the old identity of a world:", error);
 }
 
 export function describeHostingProblem(problem: HostingRecordProblem): string {

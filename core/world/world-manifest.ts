@@ -104,12 +104,14 @@ export async function createManifest(root: string): Promise<ManifestCreation> {
   });
 }
 
-/** Makes a copy a world of its own. An object's address begins with the world's uid, so no other file changes. */
-export async function reidentifyManifest(root: string): Promise<ManifestReidentification> {
+/** Makes a copy a world of its own. An object's address begins with the world's uid, so no entry changes. */
+export async function reidentifyManifest(
+  root: string,
+  uid = generateWorldUid(),
+): Promise<ManifestReidentification> {
   const load = await loadManifest(root);
   if (load.state !== "valid") return { ok: false, reason: "not-identified", load };
   const previousWorldUid = load.manifest.world_uid;
-  let uid = generateWorldUid();
   while (uid === previousWorldUid) uid = generateWorldUid();
   const written = await writeManifest(root, { ...load.manifest, world_uid: uid });
   return written.ok ? { ...written, previousWorldUid } : written;

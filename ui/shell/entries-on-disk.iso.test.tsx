@@ -12,19 +12,20 @@ import { useDoverodizStore } from "../store/world-store.ts";
 const file = (fields: string) => `---\n${fields}\n---\n`;
 const world = () => useDoverodizStore.getState();
 
-test("a class that comes back from the Bin leaves its holder's date as it was written", async () => {
+test("a class comes back to its holder, whose date stays as it was written", async () => {
+  const ringer = "ringer-".repeat(28) + "2";
   await using tavro = await pageOnCore({
     files: {
-      "classes/ringer.md": file("name: Ringer"),
+      [`classes/${ringer}.md`]: file(`name: ${"Ringer ".repeat(80)}`),
       "characters/ann.md": file(
-        'name: Ann\nborn: 1204-03-15\nclasses: [{ id: a1, class: "[[ringer]]", level: 1 }]',
+        `id: anne\nname: Ann\nborn: 1204-03-15\nclasses: [{ id: a1, class: "[[${ringer}]]", level: 1 }]`,
       ),
     },
   });
-  await act(() => world().trashEntries([world().getEntryById("ringer")!]));
+  await act(() => world().trashEntries([world().getEntryById(ringer)!]));
   expect(await tavro.read("characters/ann.md")).not.toContain("ringer");
   fireEvent.click(await screen.findByTestId("bin-toast-undo"));
-  await expect.poll(() => tavro.read("characters/ann.md")).toContain("[[ringer]]");
+  await expect.poll(() => tavro.read("characters/ann.md")).toContain(`[[${ringer}]]`);
   expect(await tavro.read("characters/ann.md")).toContain("born: 1204-03-15\n");
 });
 

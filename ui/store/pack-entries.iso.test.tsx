@@ -43,7 +43,9 @@ test.each(["without", "with"])(
       ok: true,
     });
     expect(members()).toEqual(["old-mill", "weir", "ford"]);
-    await world().trashEntries([weir!]);
+    const [binned] = await world().trashEntries([weir!]);
     expect(members()).toEqual(["old-mill", "ford"]);
+    await world().restoreTrashItem(binned!.itemId, "world");
+    expect(members()).toEqual(["old-mill", "ford", "weir"]);
   },
 );

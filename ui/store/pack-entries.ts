@@ -44,17 +44,62 @@ export function packRegistryMember(
   };
 }
 
+/** Entries by the pack that lists them. */
+export type PackListings = Record<string, PackEntryRef[]>;
+
+export interface PackRegistryRemoval {
+  member: ForeignMember;
+  /** Where some of them were listed, for their way back. */
+  listingsOf: (refs: readonly PackEntryRef[]) => PackListings;
+}
+
 /** Takes entries that leave the world out of every pack; null when none lists them. */
-export async function packRegistryRemovalMember(
+export async function packRegistryRemoval(
   refs: readonly PackEntryRef[],
   causedByIndex: number,
-): Promise<ForeignMember | null> {
-  const leaving = new Set(refs.map(entryFactsKey));
+): Promise<PackRegistryRemoval | null> {
   const { items, token } = await readRegistry();
-  const isListed = items.some(({ entry_ids }) =>
-    entry_ids.some((member) => leaving.has(entryFactsKey(member))),
-  );
-  return isListed ? packRegistryMember({ kind: "remove-entries", refs }, token, causedByIndex) : null;
+  const leaving = new Set(refs.map(entryFactsKey));
+  const packsOf = new Map<string, string[]>();
+  for (const { pack_id, entry_ids } of items) {
+    for (const key of entry_ids.map(entryFactsKey)) {
+      if (leaving.has(key)) packsOf.set(key, [...(packsOf.get(key) ?? []), pack_id]);
+    }
+  }
+  if (packsOf.size === 0) return null;
+  return {
+    member: packRegistryMember({ kind: "remove-entries", refs }, token, causedByIndex),
+    listingsOf(some) {
+      const listings: PackListings = {};
+      for (const ref of some) {
+        for (const packId of packsOf.get(entryFactsKey(ref)) ?? []) (listings[packId] ??= []).push(ref);
+      }
+      return listings;
+    },
+  };
+}
+
+/** The change that lists entries again which came back; null when the pack has them, or is gone by now. */
+export async function packReturnMember(
+  packId: string,
+  refs: readonly PackEntryRef[],
+): Promise<ForeignMember | null> {
+  const { items, token } = await readRegistry();
+  const pack = items.find(({ pack_id }) => pack_id === packId);
+  const listed = new Set(pack?.entry_ids.map(entryFactsKey));
+  const missing = refs.filter((ref) => !listed.has(entryFactsKey(ref)));
+  if (!pack || missing.length === 0) return null;
+  const action = {
+    kind: "set-membership",
+    pack_id: packId,
+    entry_ids: [...pack.entry_ids, ...missing],
+  } as const;
+  return {
+    family: "singleton",
+    action: { family: "pack-registry", action },
+    expected: token,
+    derivation: "authored",
+  };
 }
 
 const PROSE_FIELD_TYPES: ReadonlySet<string> = new Set(["text", "long_text"]);

@@ -63,13 +63,18 @@ test("a restore takes nobody's place, and says why it did not happen", async () 
 });
 
 test("a class leaves its holders with it, and comes back to those who did not change since", async () => {
-  const holder = (id: string) => ({
+  const holder = (id: string, more = {}) => ({
     type: "character",
-    fields: { id, name: id, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] },
+    fields: { id, name: id, ...more, classes: [{ id: "a1", class: "[[bell-ringer]]", level: 1 }] },
     body: `About ${id}.`,
   });
   await open({
-    entries: [{ type: "class", fields: { id: "bell-ringer" } }, holder("hesper"), holder("iven")],
+    entries: [
+      { type: "class", fields: { id: "bell-ringer" } },
+      holder("hesper"),
+      // A level that nobody knows hides from everybody.
+      holder("iven", { spoiler_level: "utmost" }),
+    ],
   });
   await world().trashEntries([row("class", "bell-ringer")]);
   expect(row("character", "hesper").entry["classes"] ?? []).toEqual([]);
@@ -81,7 +86,7 @@ test("a class leaves its holders with it, and comes back to those who did not ch
   expect(await world().restoreTrashItem(id, scope, token)).toEqual({
     outcome: "ok",
     reattached: ["hesper"],
-    reattachSkipped: ["iven"],
+    reattachSkipped: ["Hidden entry"],
   });
   expect(row("character", "hesper").entry["classes"]).toHaveLength(1);
   expect(row("character", "iven").body).toBe("He rings no more.");

@@ -6,10 +6,14 @@ import type { TrashItem, TrashItemKind, TrashRestoreAnswer } from "../../common/
 import {
   type CrossFamilyMemberResult,
   MAX_TOMBSTONE_EXTRA_BYTES,
+  MAX_TRASH_KEY_LENGTH,
+  MAX_TRASH_LABEL_LENGTH,
+  type OneFileLifecycleMember,
   type TrashItemHint,
 } from "../../common/cross-family.ts";
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
+import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
 import { ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
@@ -25,11 +29,17 @@ import {
   type EntryRecord,
   type LoadedEntry,
 } from "./loaded-entry.ts";
-import { packRegistryRemovalMember } from "./pack-entries.ts";
+import {
+  type PackListings,
+  packRegistryRemoval,
+  type PackRegistryRemoval,
+  packReturnMember,
+} from "./pack-entries.ts";
 import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
 import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
+import { listOrNone } from "./rules/stored-values.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
@@ -62,7 +72,11 @@ export function createBinActions(store: StoreAccess): BinActions {
   /** `leading` leaves together with the entries, and its label names them all in the Bin. */
   async function moveToBin(
     rows: readonly LoadedEntry[],
-    save: { intent: string; subsystem: string; leading?: ForeignMember & { trashItem: TrashItemHint } },
+    save: {
+      intent: string;
+      subsystem: string;
+      leading?: OneFileLifecycleMember & { trashItem: TrashItemHint };
+    },
   ): Promise<CrossFamilyMemberResult[]> {
     const world = beginSave(store);
     const { intent, subsystem, leading } = save;
@@ -70,17 +84,14 @@ export function createBinActions(store: StoreAccess): BinActions {
     // A revision history has no way to record a file that leaves with its entry, so there the entry goes alone.
     const takesFiles =
       rows.some(({ type }) => type === "asset") && (await bridge().worldHistoryStatus()).state === "off";
-    const leavingPacks = await packRegistryRemovalMember(
-      rows.map((row) => ({ type: row.type, id: fileIdOf(row) })),
-      0,
-    );
+    const leavingPacks = await packRegistryRemoval(rows.map(refOf), 0);
     if (!world.isStillOpen()) throw new Error("Another world was opened, so nothing was moved to the Bin.");
     const edits = classDetachEdits(get().entries, rows);
     const first = leading ? 1 : 0;
     const stamp = updatedStamp();
     const detached = edits.map(({ row }) => stampRow(row, stamp));
     const answer = await sendCrossFamily(intent, subsystem, [
-      ...(leading ? [leading] : []),
+      ...(leading ? [{ ...leading, trashItem: withPacks(leading.trashItem, leavingPacks, rows) }] : []),
       ...rows.map((row): ForeignMember => ({
         family: "entry-lifecycle",
         action: "trash",
@@ -88,7 +99,9 @@ export function createBinActions(store: StoreAccess): BinActions {
         id: fileIdOf(row),
         expected: row.byteHash,
         derivation: "authored",
-        trashItem: trashItemHint(row, leading?.trashItem.key ?? null, edits),
+        trashItem: leading
+          ? trashItemHint(row, leading.trashItem.key, edits)
+          : withPacks(trashItemHint(row, null, edits), leavingPacks, [row]),
         // Its file has no other use; the core lets it stay when another entry shows it.
         ...(row.type === "asset" && takesFiles && { companion: true }),
       })),
@@ -100,7 +113,7 @@ export function createBinActions(store: StoreAccess): BinActions {
           causedByIndex: first + rows.indexOf(causedBy),
         }),
       ),
-      ...(leavingPacks ? [leavingPacks] : []),
+      ...(leavingPacks ? [leavingPacks.member] : []),
     ]);
     const saved = detached.map((row, index) =>
       withSaveResult(row, crossFamilyResult(answer, first + rows.length + index)),
@@ -132,6 +145,7 @@ export function createBinActions(store: StoreAccess): BinActions {
       }
       const what = back.length === 1 ? first.item.label : `${back.length} things`;
       const furtherPaths = back.flatMap(({ staged }) => staged);
+      if (world.isStillOpen()) furtherPaths.push(...(await returnToPacks(back.map(({ item }) => item))));
       applySavedRows(store, world, restored, `Restore ${what} from the Bin`, { furtherPaths });
     }
 
@@ -204,6 +218,8 @@ const entryCount = (count: number): string => `${count} ${count === 1 ? "entry" 
 
 const isClass = (row: LoadedEntry): boolean => row.type === "class";
 
+const refOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(row) });
+
 const labelOf = ({ entry }: LoadedEntry): string =>
   typeof entry.name === "string" && entry.name !== "" ? entry.name : entry.id;
 
@@ -261,7 +277,7 @@ export function trashItemHint(
   group: string | null,
   edits: readonly ClassDetachEdit[],
 ): TrashItemHint {
-  const label = labelOf(row);
+  const label = labelOf(row).slice(0, MAX_TRASH_LABEL_LENGTH);
   if (group !== null) return { key: group, kind: "entry-type", label };
   const reattach = edits
     .filter(({ causedBy }) => causedBy === row)
@@ -272,15 +288,34 @@ export function trashItemHint(
       before: { entry: character.entry, body: character.body },
       afterByteHash: null,
     }));
-  const hint = { key: `entry:${rowKey(row)}`, kind: "entry", label } as const;
+  // Of two long ids that are alike, the ends tell them apart.
+  const key = `entry:${rowKey(row)}`.slice(-MAX_TRASH_KEY_LENGTH);
+  const hint = { key, kind: "entry", label } as const;
   return reattach.length > 0 ? { ...hint, extra: { reattach: withinLimit(reattach) } } : hint;
 }
 
 /** A class with many holders could not go to the Bin at all if every one of their texts came along. */
 function withinLimit(records: readonly ReattachRecord[]): readonly ReattachRecord[] {
-  const size = new TextEncoder().encode(JSON.stringify({ reattach: records })).length;
-  if (size <= MAX_TOMBSTONE_EXTRA_BYTES) return records;
+  if (extraSize({ reattach: records }) <= MAX_TOMBSTONE_EXTRA_BYTES) return records;
   return records.map((record) => ({ ...record, before: { entry: record.before.entry } }));
+}
+
+/** Notes which packs listed the entries, unless it is too much: the Bin's record of each of them holds it all. */
+function withPacks(
+  hint: TrashItemHint,
+  leaving: PackRegistryRemoval | null,
+  rows: readonly LoadedEntry[],
+): TrashItemHint {
+  const packs = leaving?.listingsOf(rows.map(refOf)) ?? {};
+  const extra = { ...hint.extra, packs };
+  const fits = extraSize(extra) * rows.length <= MAX_TOMBSTONE_EXTRA_BYTES;
+  return fits && Object.keys(packs).length > 0 ? { ...hint, extra } : hint;
+}
+
+/** In bytes, with the token that the core adds for each character. */
+function extraSize(extra: Record<string, unknown>): number {
+  const tokens = 64 * listOrNone(extra["reattach"]).length;
+  return new TextEncoder().encode(JSON.stringify(extra)).length + tokens;
 }
 
 // ---- Coming back ---------------------------------------------------------------------------------------------
@@ -329,6 +364,34 @@ function reattachRecordsOf({ extra }: TrashItem): readonly ReattachRecord[] {
   return Array.isArray(records) ? (records as ReattachRecord[]) : [];
 }
 
+/**
+ * Lists entries again in the packs that they were taken out of, and answers the files this changed. The entries are back,
+ * whether it succeeds or not.
+ */
+async function returnToPacks(items: readonly TrashItem[]): Promise<string[]> {
+  const listings: PackListings = {};
+  for (const { extra } of items) {
+    for (const [packId, refs] of Object.entries((extra?.["packs"] ?? {}) as PackListings)) {
+      (listings[packId] ??= []).push(...refs);
+    }
+  }
+  const paths: string[] = [];
+  for (const [packId, refs] of Object.entries(listings)) {
+    try {
+      const member = await packReturnMember(packId, refs);
+      if (!member) continue;
+      const answer = await sendCrossFamily(`List what came back in pack ${packId}`, "trash:restore", [
+        member,
+      ]);
+      paths.push(...answer.results.flatMap(landedPathsOf));
+    } catch (error) {
+      console.warn(`[devadidov] pack ${packId} does not list what came back from the Bin:`, error);
+    }
+  }
+  if (paths.length > 0) await refreshPacksIfRead();
+  return paths;
+}
+
 /** Gives a restored class back to everyone who lost it and was not changed since. */
 export async function reattachClassLinks(
   { get }: StoreAccess,
@@ -336,7 +399,9 @@ export async function reattachClassLinks(
 ): Promise<Pick<RestoreAnswer, "reattached" | "reattachSkipped">> {
   const reattached: string[] = [];
   const reattachSkipped: string[] = [];
-  for (const { type, id, name, before, afterByteHash } of records) {
+  const { spoilerThreshold } = useSettingsStore.getState().view;
+  for (const { type, id, name: stored, before, afterByteHash } of records) {
+    const name = spoilerVisible(before.entry["spoiler_level"], spoilerThreshold) ? stored : HIDDEN_ENTRY;
     const row = entryIndexOf(get().entries).byKey.get(entryKey(type, id));
     if (!row || afterByteHash === null || row.byteHash !== afterByteHash) {
       reattachSkipped.push(name);

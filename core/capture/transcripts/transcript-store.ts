@@ -18,6 +18,7 @@ import { codeOrMessage } from "../../../common/unknown-values.ts";
 import { isNotFound } from "../../base/state-files.ts";
 import { resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { HALVEK_DIR_NAME } from "../../history/journal/change-journal.ts";
+import { SESSION_CAPTURES_DIR_NAME } from "../../world/bin/campaign-paths.ts";
 import { isValidWorldUid } from "../../world/world-manifest.ts";
 import {
   parseTranscriptText,
@@ -27,7 +28,6 @@ import {
 } from "./transcript-format.ts";
 import { checkTranscriptFolder, lookAt, PLAIN_FILE_ONLY, TranscriptWriter } from "./transcript-writer.ts";
 
-const SESSION_CAPTURES_DIR_NAME = "session-captures";
 const TRANSCRIPT_FILE_EXT = ".jsonl";
 const MAX_TRANSCRIPT_FILE_BYTES = 64 * 1024 * 1024;
 

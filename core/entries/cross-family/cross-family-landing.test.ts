@@ -235,9 +235,10 @@ test("removals with one key become one item of the Bin, which knows what to atta
     { type: "event", id: "battle" },
   ];
   const seen: unknown[] = [];
-  const planned = [
-    { family: "entry", relativePath: "events/feast.md", proposedByteHash: "after" },
-  ] as unknown as Parameters<typeof planRemovalsLocked>[3];
+  const feast = { mutation: { type: "event", id: "feast" }, frontmatter: {} };
+  const planned = [{ family: "entry", prepared: feast, proposedByteHash: "after" }] as unknown as Parameters<
+    typeof planRemovalsLocked
+  >[3];
   const intent = intentOf(untypedFeast, trashOf("inn", "The Inn"), trashOf("bar", "A Bar", { reattach }));
   const refusal = await planRemovalsLocked(world, intent, folders, planned, {
     planners: {

@@ -13,9 +13,10 @@ import { REMOVAL_FAMILIES } from "../../saving/cross-family-types.ts";
 import type {
   CrossFamilyIntent,
   PlannedCrossFamilyMember,
+  PlannedEntry,
   RemovalFamily,
 } from "../../saving/cross-family-types.ts";
-import { buildRelativePath, type FolderMap } from "../../formats/entry-file-format.ts";
+import type { FolderMap } from "../../formats/entry-file-format.ts";
 import type { RemovalContext, RemovalPlanner } from "../../saving/removal-planners.ts";
 
 /** The order in which families are planned, and so which of two faults is reported. */
@@ -38,7 +39,7 @@ export async function planRemovalsLocked(
   planned: (PlannedCrossFamilyMember | undefined)[],
   { planners = BIN_PLANNERS, rules = BIN_COMPLETENESS_RULES, now = new Date() } = {},
 ): Promise<CrossFamilyRefusal | null> {
-  const groups = binItemGroups(intent, planned, typeToFolder);
+  const groups = binItemGroups(intent, planned);
   // Measured again with its tokens: under a record that its reader refuses, the removal would have no row in the Bin.
   if (
     [...groups.values()].some(({ extra = {} }) => JSON.stringify(extra).length > MAX_TOMBSTONE_EXTRA_BYTES)
@@ -85,7 +86,6 @@ const NOT_PLANNED =
 function binItemGroups(
   intent: CrossFamilyIntent,
   planned: readonly (PlannedCrossFamilyMember | undefined)[],
-  typeToFolder: FolderMap,
 ): Map<string, BinItemGroup> {
   const groups = new Map<string, BinItemGroup>();
   for (const member of intent.members) {
@@ -94,7 +94,7 @@ function binItemGroups(
     const { key, kind, label, extra } = hint;
     const group = groups.get(key) ?? { uid: mintTombstoneUid(), kind, label };
     groups.set(key, group);
-    if (extra && !group.extra) group.extra = withReattachTokens(extra, planned, typeToFolder);
+    if (extra && !group.extra) group.extra = withReattachTokens(extra, planned);
   }
   return groups;
 }
@@ -106,24 +106,20 @@ function binItemGroups(
 function withReattachTokens(
   extra: Record<string, unknown>,
   planned: readonly (PlannedCrossFamilyMember | undefined)[],
-  typeToFolder: FolderMap,
 ): Record<string, unknown> {
   const copy = structuredClone(extra);
   if (!Array.isArray(copy["reattach"])) return copy;
   copy["reattach"] = copy["reattach"].map((item: unknown) => {
     if (!isMapping(item) || !isText(item["type"]) || !isText(item["id"])) return item;
-    const path = entryPath(item["type"], item["id"], typeToFolder);
-    const written = planned.find((member) => member?.family === "entry" && member.relativePath === path);
+    const { type, id } = item;
+    const written = planned.find((member) => member?.family === "entry" && isEntry(member, type, id));
     return { ...item, afterByteHash: written?.proposedByteHash ?? null };
   });
   return copy;
 }
 
-function entryPath(type: string, id: string, typeToFolder: FolderMap): string | null {
-  try {
-    return buildRelativePath(type, id, typeToFolder);
-  } catch {
-    // An entry of a type that is gone is written by nobody.
-    return null;
-  }
+/** An entry may state another id than its file's name. */
+function isEntry({ prepared }: PlannedEntry, type: unknown, id: unknown): boolean {
+  const { mutation, frontmatter } = prepared;
+  return mutation.type === type && (mutation.id === id || frontmatter["id"] === id);
 }

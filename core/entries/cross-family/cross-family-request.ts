@@ -6,6 +6,8 @@
 import {
   isListItemList,
   MAX_TOMBSTONE_EXTRA_BYTES,
+  MAX_TRASH_KEY_LENGTH,
+  MAX_TRASH_LABEL_LENGTH,
   WORLD_TRASH_KINDS,
   type OneFileMember,
   type PageCrossFamilyMember,
@@ -164,20 +166,16 @@ export function isReturn(action: unknown): action is "restore" | "purge" {
 
 // ---- Bin items ---------------------------------------------------------------------------------------------
 
-const MAX_KEY_LENGTH = 200;
-/** Of an item of the Bin. */
-export const MAX_LABEL_LENGTH = 500;
-
 /** Why this names no item of the Bin, or null when it does. */
 export function trashItemHintProblem(hint: unknown): string | null {
   if (!isMapping(hint)) return "a Bin item names its key, kind and label";
   const { key, kind, label, extra, ...others } = hint;
   if (Object.keys(others).length > 0) return "a Bin item carries only its key, kind, label and extra";
-  if (!isText(key) || key === "" || key.length > MAX_KEY_LENGTH) return "a Bin item has a key";
+  if (!isText(key) || key === "" || key.length > MAX_TRASH_KEY_LENGTH) return "a Bin item has a key";
   if (!(WORLD_TRASH_KINDS as readonly unknown[]).includes(kind)) {
     return `'${shown(kind)}' is not a Bin item kind`;
   }
-  if (!isText(label) || label.length > MAX_LABEL_LENGTH) return "a Bin item has a label";
+  if (!isText(label) || label.length > MAX_TRASH_LABEL_LENGTH) return "a Bin item has a label";
   return extra === undefined ? null : extraProblem(extra);
 }
 

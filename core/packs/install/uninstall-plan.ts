@@ -2,8 +2,7 @@
  * What may leave a world with a pack: only what is provably the pack's own and untouched. Whatever the person changed,
  * still uses, or nobody can judge, stays. Without the pack's download nothing is known of its pictures and relationships.
  */
-import { readdir } from "node:fs/promises";
-import { join, posix, sep } from "node:path";
+import { posix, sep } from "node:path";
 
 import type { AssetRecord } from "../../../common/assets.ts";
 import {
@@ -12,20 +11,19 @@ import {
   type PictureKeptReason,
   trackedEntriesOf,
 } from "../../../common/packs/installed.ts";
-import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
+import { mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { isMapping, isText, trimmedText } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { inPortions } from "../../base/in-portions.ts";
-import { giveWay } from "../../base/quick-work.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { hashFileContent, sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { listMarkdownFiles } from "../../disk/markdown-files.ts";
-import { readEntryFiles, readEntryFileStrictly } from "../../disk/world-file-access.ts";
+import { readEntryFileStrictly } from "../../disk/world-file-access.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import type { SchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
+import { findMentions, listMediaUsers, spellingsOf } from "../../world/bin/media-mentions.ts";
 import { isEdgeFile, type OpenedArchive, PICTURES_PREFIX } from "../format/archive.ts";
 import { pictureFile, recordsOfPack } from "../landing/incoming-pictures.ts";
 import { isInSafetyCopy } from "../landing/safety-copies.ts";
@@ -157,53 +155,19 @@ async function findShown(
   free: readonly PackPicture[],
 ): Promise<(picture: PackPicture) => PictureKeptReason | undefined> {
   const leaving = new Set(free.map(({ record }) => record.path));
-  let isListed = true;
-  async function filesIn(folder: string): Promise<string[]> {
-    const names = await readdir(join(root, folder)).catch((error: unknown) => {
-      isListed &&= isNothingThere(error);
-      return [];
-    });
-    return names.map((name) => `${folder}/${name}`);
-  }
-  const drawings = (await filesIn("images/maps")).filter(
-    (path) => isMapDrawingPath(path) && !leaving.has(path),
+  const users = await listMediaUsers(root);
+  const drawings = users.drawings.filter((path) => !leaving.has(path));
+  // By the whole path: the layers of all maps have the same few names.
+  const { inUse, isComplete } = await findMentions(
+    root,
+    free,
+    [...drawings, ...users.campaigns],
+    ({ record }) => spellingsOf(record.path),
   );
-  const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
-  const files = [...drawings, ...campaigns.flat().filter((path) => path.endsWith(".json"))];
-  // By the whole path: the layers of all maps have the same few names. A drawing is XML, which spells one sign otherwise.
-  const { inUse, isComplete } = await findMentions(root, free, files, ({ record: { path } }) => [
-    path,
-    path.replaceAll("&", "&amp;"),
-  ]);
   const ofMaps = new Set(drawings.flatMap(mapFilesOf));
   return (picture) => {
     const { path } = picture.record;
     if (inUse.has(picture) || ofMaps.has(path) || ofMaps.has(posix.dirname(path))) return "in-use";
-    return isListed && isComplete ? undefined : "unreadable";
+    return users.isComplete && isComplete ? undefined : "unreadable";
   };
-}
-
-const FILES_IN_A_PORTION = 64;
-
-/** Any mention in any of the texts counts. Unless every text could be read, no picture is proved unused. */
-async function findMentions(
-  root: string,
-  pictures: readonly PackPicture[],
-  files: readonly string[],
-  namesOf: (picture: PackPicture) => string[],
-) {
-  let isComplete = true;
-  const inUse = new Set<PackPicture>();
-  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
-    const texts = await readEntryFiles(root, files.slice(first, first + FILES_IN_A_PORTION)).catch(
-      () => null,
-    );
-    if (!texts) isComplete = false;
-    const text = texts?.join("\n") ?? "";
-    for (const picture of pictures) {
-      if (!inUse.has(picture) && namesOf(picture).some((name) => text.includes(name))) inUse.add(picture);
-    }
-    await giveWay();
-  }
-  return { inUse, isComplete };
 }

@@ -5,6 +5,7 @@
  */
 import { posix } from "node:path";
 
+import { MAX_TRASH_LABEL_LENGTH } from "../../../common/cross-family.ts";
 import {
   type PackUninstallOutcome,
   type PackUninstallPlan,
@@ -15,7 +16,6 @@ import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { tokenOfText } from "../../disk/byte-token.ts";
 import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
-import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { requireInstalledPacks } from "../../singletons/installed-packs.ts";
@@ -49,7 +49,7 @@ export async function uninstallPack(
   const action = { family: "installed-packs", remove: packUid } as const;
   const members: CrossFamilyMember[] = [
     { family: "singleton", action, expected: tokenOfText(registry.text), ...AUTHORED },
-    ...binMembers(plan, `Uninstalled pack: ${title}`.slice(0, MAX_LABEL_LENGTH)),
+    ...binMembers(plan, `Uninstalled pack: ${title}`.slice(0, MAX_TRASH_LABEL_LENGTH)),
   ];
   const intent = { intent: `uninstall pack ${packUid}`, subsystem: "pack:uninstall", members };
   // A history refuses a map that names more types than its world has, so only those of what leaves are added.

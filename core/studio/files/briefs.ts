@@ -1,6 +1,7 @@
 /** The instruction for writing one entry: a file for each, named after the entry. */
 import { readdir } from "node:fs/promises";
 
+import { MAX_TRASH_LABEL_LENGTH } from "../../../common/cross-family.ts";
 import { PACK_ID_RE } from "../../../common/packs/vocabulary.ts";
 import type { BriefBatchResult, BriefInput, BriefRowResult } from "../../../common/studio/drafting.ts";
 import { isFilledText, isMapping, mappingOrEmpty, messageOf } from "../../../common/unknown-values.ts";
@@ -8,7 +9,6 @@ import { yamlCompat } from "../../../common/yaml.ts";
 import { isSomethingAt } from "../../base/file-presence.ts";
 import { isNothingThere } from "../../base/state-files.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
-import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import { BRIEFS_FOLDER, fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import type { AuthorScope } from "../registry/author-base.ts";
 import {
@@ -109,7 +109,7 @@ export async function deleteBrief(base: AuthorScope, entryId: string): Promise<B
         return { ok: false, status: "unreadable-target", error };
       }
       const name = (await readAuthorFile(base, briefFile(`${entryId}.yaml`)))?.name ?? entryId;
-      const label = `Brief for ${name}`.slice(0, MAX_LABEL_LENGTH);
+      const label = `Brief for ${name}`.slice(0, MAX_TRASH_LABEL_LENGTH);
       const trashItem = { key: "brief", kind: "brief", label } as const;
       const member = {
         family: "file-lifecycle",

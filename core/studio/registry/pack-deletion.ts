@@ -1,11 +1,11 @@
 /** A pack's row and its author files go to the Bin as one change. Its entries stay in the world. */
 import { join } from "node:path";
 
+import { MAX_TRASH_LABEL_LENGTH } from "../../../common/cross-family.ts";
 import type { TrashItemHint } from "../../../common/cross-family.ts";
 import { mayBeSomethingAt } from "../../base/file-presence.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { persistBuiltCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
-import { MAX_LABEL_LENGTH } from "../../entries/cross-family/cross-family-request.ts";
 import { followedBy, isLeftUnfinished } from "../../packs/landing/refused-landing.ts";
 import type {
   AuthoringScope,
@@ -63,7 +63,7 @@ async function buildPackDeletionIntent(root: string, given: unknown): Promise<Cr
   const trashItem: TrashItemHint = {
     key: "pack",
     kind: "pack",
-    label: (manifest?.pack_title.trim() || packId).slice(0, MAX_LABEL_LENGTH),
+    label: (manifest?.pack_title.trim() || packId).slice(0, MAX_TRASH_LABEL_LENGTH),
     ...(registryRow && { extra: { registryRow } }),
   };
   const consequence = { derivation: "generated", causedByIndex: 0 } as const;

@@ -1,6 +1,9 @@
 /** Where a world's campaigns lie: one file each, below the uid of the world that they were played in. */
 import { isPathSafeCampaignUid } from "../../../common/campaign/campaign-files.ts";
 
+/** Beside the campaigns lie the transcripts of what was said at the table. */
+export const SESSION_CAPTURES_DIR_NAME = "session-captures";
+
 export class CampaignPathRefused extends Error {
   override readonly name = "CampaignPathRefused";
 

@@ -6,11 +6,12 @@ import { type FileLifecyclePlan, planFileTrashLocked } from "./bin-files.ts";
 import type { BinContext, BinRefusal } from "./bin-planning.ts";
 import type { BinItemGroup } from "../../formats/tombstone-record.ts";
 import { readConfined } from "./entry-bin-plan.ts";
+import { findMentions, listMediaUsers, spellingsOf } from "./media-mentions.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 import { type FolderMap } from "../../formats/entry-file-format.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 
-/** No plan when there is no file, or another entry needs it: then the entry goes alone. */
+/** No plan when there is no file, or something else in the world shows it: then the entry goes alone. */
 export async function planCompanionLocked(
   root: string,
   { activePath }: LifecyclePlan,
@@ -24,10 +25,17 @@ export async function planCompanionLocked(
 
   const others = await frontMattersThatMayMention(root, filePath as string, activePath, folderToType);
   const path = assetCompanionOf(filePath, others, folderToType);
-  if (path === null) return { ok: true };
+  if (path === null || (await mayBeShownElsewhere(root, path))) return { ok: true };
   const scope = { kind: "asset-file", path } as const;
   const expected = await fileTrashToken(root, scope, folderToType);
   return expected === null ? { ok: true } : planFileTrashLocked(root, { scope, expected }, context, group);
+}
+
+async function mayBeShownElsewhere(root: string, path: string): Promise<boolean> {
+  const users = await listMediaUsers(root);
+  const files = [...users.drawings, ...users.campaigns];
+  const { inUse, isComplete } = await findMentions(root, [path], files, spellingsOf);
+  return inUse.size > 0 || !isComplete || !users.isComplete;
 }
 
 /** Only entries in whose text a part of the path stands are parsed: a large world has thousands. */

@@ -127,16 +127,16 @@ test("two copies of one entry cannot go to the Bin together, where only one coul
 });
 
 test.each([
-  {
-    mention: "caption: see images\\portrait of ash.png!",
-    live: ["images/portrait of ash.png", "places/inn.md"],
-  },
-  { mention: "caption: see images/portrait.png", live: ["places/inn.md"] },
-])("an asset's picture goes with it unless another entry needs it: $mention", async ({ mention, live }) => {
+  { file: "places/inn.md", text: "---\ncaption: see images\\portrait of ash.png!\n---\n", stays: true },
+  { file: "places/inn.md", text: "---\ncaption: see images/portrait.png\n---\n", stays: false },
+  { file: `.halvek/${uid}/campaigns/a.json`, text: '{"assetRef":"images/portrait of ash.png"}', stays: true },
+  { file: "images/maps/vale.map.svg", text: '{"path":"images/portrait of ash.png"}', stays: true },
+])("an asset's picture goes with it unless something else shows it: $file $text", async (other) => {
+  const picture = "images/portrait of ash.png";
   await using world = await createBinTestWorld({
-    "assets/ash.md": "---\nfile_path: images/portrait of ash.png\n---\n",
-    "images/portrait of ash.png": Buffer.from([0x89, 0xff]),
-    "places/inn.md": `---\n${mention}\n---\n`,
+    "assets/ash.md": `---\nfile_path: ${picture}\n---\n`,
+    [picture]: Buffer.from([0x89, 0xff]),
+    [other.file]: other.text,
   });
   const answer = await world.change({
     family: "entry-lifecycle",
@@ -151,5 +151,5 @@ test.each([
     ok: true,
     results: [{ lifecycle: { trashItemId: expect.stringMatching(/^g:/) } }],
   });
-  expect(await world.live()).toEqual(live);
+  expect(await world.live()).toEqual([other.file, ...(other.stays ? [picture] : [])].sort());
 });

@@ -16,8 +16,8 @@ export async function shownBinItem(
   const { item } = row;
   if (threshold === "all") return item;
   // These are called after the entries that they joined or described.
-  if (item.kind === "relationship") return { ...item, label: "Relationship" };
-  if (item.kind === "brief") return { ...item, label: "Brief" };
+  if (item.kind === "relationship") return withoutFileNames({ ...item, label: "Relationship" });
+  if (item.kind === "brief") return withoutFileNames({ ...item, label: "Brief" });
   const files = await Promise.all(
     item.files.map(async (file) => {
       if (file.role !== "entry" || (await isShown(root, keptPathOf(row, file.path), threshold))) return file;
@@ -25,7 +25,16 @@ export async function shownBinItem(
     }),
   );
   const isHidden = files.some((file, index) => file !== item.files[index]);
-  return { ...item, files, ...(isHidden && item.kind === "entry" && { label: HIDDEN_ENTRY }) };
+  if (!isHidden) return item;
+  return withoutFileNames({ ...item, files, ...(item.kind === "entry" && { label: HIDDEN_ENTRY }) });
+}
+
+/** The Bin can be searched, and a picture or a brief is mostly called after its entry. */
+function withoutFileNames(item: TrashItem): TrashItem {
+  return {
+    ...item,
+    files: item.files.map((file) => (file.role === "file" ? { ...file, path: "" } : file)),
+  };
 }
 
 function keptPathOf(row: WorldBinRow, path: string): string | null {

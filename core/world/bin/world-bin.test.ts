@@ -169,9 +169,9 @@ test("under the spoiler filter, a brief's row does not name its entry", async ()
   const expected = (await fileTrashToken(world.root, scope, world.folderToType()))!;
   const trashItem = { key: "brief", kind: "brief", label: "Brief for Ash" } as const;
   await world.change({ family: "file-lifecycle", action: "trash", scope, expected, trashItem });
-  const labelsFor = async (threshold: "all" | "public") =>
-    (await listWorldTrash(world.root, world.folderToType(), threshold)).map(({ label }) => label);
-  expect([await labelsFor("all"), await labelsFor("public")]).toEqual([["Brief for Ash"], ["Brief"]]);
+  const [shown] = await listWorldTrash(world.root, world.folderToType(), "public");
+  expect(shown).toMatchObject({ label: "Brief", files: [{ path: "" }] });
+  expect(await list(world)).toMatchObject([{ label: "Brief for Ash" }]);
 });
 
 test("a campaign's file goes to the Bin and back as it was", async () => {

@@ -12,12 +12,13 @@ import {
 import type { MediaClass } from "../../../common/campaign/scenes/media-sniff.ts";
 import { hasText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { type AssetChoice, assetChoices } from "../../editing/assets/asset-choices.ts";
 import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
-import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
+import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -33,13 +34,15 @@ interface Chosen {
   place: { relativePath: string } | { sourcePath: string };
 }
 
-/** The world's files that look like this kind by their names. Their bytes are judged when one is chosen. */
-function useWorldMedia(kind: MediaClass): string[] {
+/** The world's files that look like this kind. Their bytes are judged when one is chosen. */
+function useWorldMedia(kind: MediaClass): AssetChoice[] {
   useLoaded(useAssetManifestStore);
   const assets = useAssetManifestStore((state) => state.assets);
-  const described = useVisibleEntriesOfType("asset").map(({ entry }) => textOrEmpty(entry["file_path"]));
-  const paths = new Set([...assets.map(({ path }) => path), ...described]);
-  return [...paths].filter((path) => assetKindOfPath(path) === kind).sort(byCodeUnits);
+  const entries = useDoverodizStore((world) => world.entries);
+  const threshold = useSpoilerThreshold();
+  return assetChoices(entries, assets, { kinds: [kind], threshold }).sort((a, b) =>
+    byCodeUnits(a.name, b.name),
+  );
 }
 
 const judged = (bytes: Uint8Array, name: string) => describeMediaAdmission(admitMedia(bytes, name), name);
@@ -60,7 +63,7 @@ interface MediaChooserProps {
 }
 
 export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
-  const paths = useWorldMedia(kind);
+  const choices = useWorldMedia(kind);
   const input = useRef<HTMLInputElement>(null);
   const asked = useRef(0);
   const [chosen, setChosen] = useState<Chosen | "reading" | null>(null);
@@ -104,12 +107,12 @@ export function MediaChooser({ kind, onChoose, onDismiss }: MediaChooserProps) {
       onDismiss={onDismiss}
       testId="media-chooser"
     >
-      {paths.length > 0 && (
+      {choices.length > 0 && (
         <SelectField
           label="From this world"
           allowEmpty
           emptyLabel="Choose one"
-          options={paths.map((value) => ({ value, label: value }))}
+          options={choices.map(({ path, name }) => ({ value: path, label: name }))}
           value={inWorld}
           onChange={(path) =>
             path

@@ -68,6 +68,9 @@ const REASONS: Readonly<Record<Exclude<RestoreAnswer["outcome"], "ok">, string>>
   refused: "The world did not take it back.",
 };
 
+/** The core's own sentence names files, which would tell what a hidden entry is called. It counts where it alone knows. */
 export function restoreProblem({ label }: TrashItem, { outcome, detail }: RestoreAnswer): string | null {
-  return outcome === "ok" ? null : `“${label}” was not restored. ${detail ?? REASONS[outcome]}`;
+  if (outcome === "ok") return null;
+  const reason = (outcome === "refused" && detail) || REASONS[outcome];
+  return `“${label}” was not restored. ${reason}`;
 }

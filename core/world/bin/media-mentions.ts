@@ -1,0 +1,58 @@
+/** Who still shows a picture or sound of the world. Besides entries, map drawings and campaigns do, by its path. */
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+
+import { isMapDrawingPath, MAPS_FOLDER } from "../../../common/maps/map-paths.ts";
+import { inPortions } from "../../base/in-portions.ts";
+import { giveWay } from "../../base/quick-work.ts";
+import { isNothingThere } from "../../base/state-files.ts";
+import { readEntryFiles } from "../../disk/world-file-access.ts";
+
+export interface MediaUsers {
+  drawings: string[];
+  campaigns: string[];
+  /** False when a folder could not be listed: then nothing is proved unused. */
+  isComplete: boolean;
+}
+
+export async function listMediaUsers(root: string): Promise<MediaUsers> {
+  let isComplete = true;
+  async function filesIn(folder: string): Promise<string[]> {
+    const names = await readdir(join(root, folder)).catch((error: unknown) => {
+      isComplete &&= isNothingThere(error);
+      return [];
+    });
+    return names.map((name) => `${folder}/${name}`);
+  }
+  const drawings = (await filesIn(MAPS_FOLDER.slice(0, -1))).filter(isMapDrawingPath);
+  const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
+  return { drawings, campaigns: campaigns.flat().filter((path) => path.endsWith(".json")), isComplete };
+}
+
+/** How a drawing or a campaign may write a path. A drawing is XML, which spells one sign otherwise. */
+export const spellingsOf = (path: string): string[] => [path, path.replaceAll("&", "&amp;")];
+
+const FILES_IN_A_PORTION = 64;
+
+/** Any mention in any of the texts counts. Unless every text could be read, nothing is proved unused. */
+export async function findMentions<Media>(
+  root: string,
+  media: readonly Media[],
+  files: readonly string[],
+  namesOf: (one: Media) => string[],
+): Promise<{ inUse: ReadonlySet<Media>; isComplete: boolean }> {
+  let isComplete = true;
+  const inUse = new Set<Media>();
+  for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
+    const texts = await readEntryFiles(root, files.slice(first, first + FILES_IN_A_PORTION)).catch(
+      () => null,
+    );
+    if (!texts) isComplete = false;
+    const text = texts?.join("\n") ?? "";
+    for (const one of media) {
+      if (!inUse.has(one) && namesOf(one).some((name) => text.includes(name))) inUse.add(one);
+    }
+    await giveWay();
+  }
+  return { inUse, isComplete };
+}
