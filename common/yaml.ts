@@ -4,6 +4,7 @@ import {
   defineMappingTag,
   dump as dumpDocument,
   DUMP_SCHEMA,
+  FAILSAFE_SCHEMA,
   intCoreTag,
   load as loadDocument,
   loadAll,
@@ -13,6 +14,7 @@ import {
   timestampTag,
 } from "js-yaml";
 import type { DumpOptions, LoadOptions, ScalarTagDefinition } from "js-yaml";
+import { isMapping } from "./unknown-values.ts";
 import { readPlainYaml } from "./yaml-plain-reader.ts";
 
 type KeysOnly = Record<string, null>;
@@ -76,6 +78,46 @@ export function load(text: string, options?: LoadOptions): unknown {
 /** As `load`, for the block at the top of an entry. */
 export function loadFrontMatter(block: string): unknown {
   return readPlainYaml(block) ?? loadFully(block, { schema: FRONT_MATTER_SCHEMA });
+}
+
+/**
+ * As `load`, for a file that a person wrote by hand: at `textKeys` stands text, whatever YAML takes it for. `name: 1984`
+ * is called "1984", and `valid_from: 1204-03-15` says just that.
+ */
+export function loadWithTexts(text: string, textKeys: ReadonlySet<string>): unknown {
+  const value = load(text);
+  if (!holdsOtherThanText(value, textKeys)) return value;
+  return textsAsWritten(value, loadFully(text, { schema: FAILSAFE_SCHEMA }), textKeys);
+}
+
+function holdsOtherThanText(value: unknown, textKeys: ReadonlySet<string>, isText = false): boolean {
+  if (Array.isArray(value)) return value.some((item) => holdsOtherThanText(item, textKeys, isText));
+  if (isMapping(value)) {
+    return Object.entries(value).some(([key, inner]) =>
+      holdsOtherThanText(inner, textKeys, textKeys.has(key)),
+    );
+  }
+  return isText && value !== null && typeof value !== "string";
+}
+
+function textsAsWritten(
+  value: unknown,
+  written: unknown,
+  textKeys: ReadonlySet<string>,
+  isText = false,
+): unknown {
+  if (Array.isArray(value) && Array.isArray(written)) {
+    return value.map((item, index) => textsAsWritten(item, written[index], textKeys, isText));
+  }
+  if (isMapping(value) && isMapping(written)) {
+    return Object.fromEntries(
+      Object.entries(value).map(([key, inner]) => [
+        key,
+        textsAsWritten(inner, written[key], textKeys, textKeys.has(key)),
+      ]),
+    );
+  }
+  return isText && value !== null && typeof written === "string" ? written : value;
 }
 
 /** Content may be 256 levels deep, and lies a few levels down in the files that carry it. */

@@ -104,6 +104,8 @@ export interface DraftEntry {
   entryId: string;
   /** Null takes a field away. */
   fields: Record<string, unknown>;
+  /** The lists on this computer over which those in `fields` were written. */
+  listsBefore?: Record<string, readonly unknown[]>;
   body?: string;
   /** The text on this computer over which `body` was written. */
   bodyBefore?: string;

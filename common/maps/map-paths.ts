@@ -33,6 +33,9 @@ function withEnding(drawingPath: string, ending: string): string | null {
 export const mapRenderPathFor = (drawingPath: string): string | null => withEnding(drawingPath, RENDER);
 export const paintFolderFor = (drawingPath: string): string | null => withEnding(drawingPath, LAYERS);
 
+export const drawingPathForPaint = (paintPath: string): string =>
+  cleanMapPath(paintPath).replace(/\.layers\/[^/]+$/, DRAWING);
+
 /** A tag may be any text, so what no file system takes is spelled out. */
 export function paintPathFor(drawingPath: string, layerTag: string): string {
   const name = layerTag.replace(/[^a-z0-9-]/g, (sign) => `_${sign.charCodeAt(0).toString(16)}`);

@@ -285,7 +285,7 @@ describe.each([
   });
 });
 
-test("with history, an entry that was moved, deleted or rewritten behind Tavro's back is not written", async () => {
+test("with history, what was moved or deleted behind Tavro's back is not written; what was rewritten is reviewed as it is now", async () => {
   const { owner, entry, load, deliver, accept, ownerEdits, told } = await inbox({ history: true });
   const file = (id: string) => join(owner.home.world, `places/${id}.md`);
   await ownerEdits("mill", { wheels: 1 });
@@ -303,11 +303,11 @@ test("with history, an entry that was moved, deleted or rewritten behind Tavro's
   expect(answers).toMatchObject([
     { status: "target-renamed" },
     { status: "target-deleted" },
-    { status: "external-disk-change" },
+    { status: "saved" },
   ]);
   expect(await readdir(join(owner.home.world, "places"))).toEqual(["mill.md", "weir.md"]);
-  expect(await owner.home.read("places/mill.md")).not.toContain("Theirs.");
-  expect(told(set)).toEqual([]);
+  expect(await owner.home.read("places/mill.md")).toMatch(/Theirs\.[^]*It creaks\./);
+  expect(told(set)).toHaveLength(1);
 });
 
 test("nobody but the owner can accept, and nothing but what was authorised, whatever the page sends", async () => {

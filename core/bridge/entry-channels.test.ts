@@ -119,6 +119,18 @@ test("a save never touches a file whose text it cannot keep", async () => {
   }
 });
 
+test("an entry whose file ends in capital letters can be saved, and replaces no other", async () => {
+  setActiveWorld(world);
+  for (const name of ["INN.MD", "mill.MD", "mill.md"])
+    await writeFile(path.join(world, "places", name), name);
+  const [entry] = (await ask("entries:loadAll")) as ParsedEntry[];
+  expect(await ask("entries:save", "place", "INN", { name: "Inn" }, "Warm.", entry!.byteHash)).toMatchObject({
+    ok: true,
+    relativePath: "places/INN.md",
+  });
+  expect((await readdir(path.join(world, "places"))).sort()).toEqual(["INN.md", "mill.MD", "mill.md"]);
+});
+
 test("a whole world is read only under the lease of the world that is open", async () => {
   setActiveWorld(world);
   await writeFile(path.join(world, "places/inn.md"), "Warm.");

@@ -5,6 +5,7 @@ import type { MessageSender } from "../../runtime/index.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { entriesInPortions, entryExists, loadEntry } from "../formats/entry-file-format.ts";
+import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
 import { PathEscapeError, writeReadmeIfMissing } from "../disk/world-file-access.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
@@ -118,6 +119,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
 
 async function sendWorld(sender: MessageSender, root: string): Promise<ParsedEntry[]> {
   const { folderToType } = await buildSchemaFolderMaps(root);
+  await lowerEntryFileEndings(root, folderToType);
   return sentInPortions(sender, entriesInPortions(root, folderToType));
 }
 

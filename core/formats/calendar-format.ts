@@ -5,7 +5,7 @@ import type { CalendarDefinition } from "../../common/calendars.ts";
 import { canonicalLeapRule } from "../../common/calendars.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../disk/object-uid.ts";
-import { yamlCompat } from "../../common/yaml.ts";
+import { loadWithTexts, yamlCompat } from "../../common/yaml.ts";
 import { CALENDAR_ANCHORS, DUMP_OPTIONS, preserveUnknownContent } from "./preserve-unknown-content.ts";
 
 /** A fault of the text is mended in another way than a fault of its content, so the two are told apart. */
@@ -17,12 +17,18 @@ export type CalendarReading =
 export function readCalendarYaml(text: string): CalendarReading {
   let parsed: unknown;
   try {
-    parsed = yamlCompat.load(text);
+    parsed = loadWithTexts(text, CALENDAR_TEXT_KEYS);
   } catch (error) {
     return { ok: false, fault: "yaml", error };
   }
   return isCalendarDefinition(parsed) ? { ok: true, calendar: parsed } : { ok: false, fault: "shape" };
 }
+
+export const CALENDAR_TEXT_KEYS: ReadonlySet<string> = new Set(
+  "id name description positive negative season weekdays new full first_quarter last_quarter created_at updated_at".split(
+    " ",
+  ),
+);
 
 /** The calendar with every key of the file, known or not; null when the text is no calendar. */
 export function parseCalendarYaml(text: string): CalendarDefinition | null {

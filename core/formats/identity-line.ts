@@ -48,9 +48,17 @@ export function giveIdentity(bytes: Buffer, kind: MigrationObjectKind, uid: stri
   const region = regionOf(characters, kind);
   if (!region) return { ok: false, detail: "no frontmatter block to extend" };
   const given = asBytes(fillEmptyLine(characters, region, uid) ?? addLine(characters, region, uid));
-  return saysTheSame(bytes, given, kind, uid)
-    ? { ok: true, bytes: given }
-    : { ok: false, detail: "rewrite would have changed more than the identity" };
+  return proved(bytes, given, kind, uid);
+}
+
+/** For a note without a front matter, which another program put among the entries: it gets one, before its text. */
+export function beginWithIdentity(bytes: Buffer, kind: MigrationObjectKind, uid: string): IdentityLineEdit {
+  const characters = asCharacters(bytes);
+  const mark = characters.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : "";
+  const lineBreak = characters.includes("\r\n") ? "\r\n" : "\n";
+  const head = ["---", `${OBJECT_UID_FIELD}: ${uid}`, "---", ""].join(lineBreak);
+  const given = asBytes(mark + head + characters.slice(mark.length));
+  return proved(bytes, given, kind, uid);
 }
 
 /** At the end of the region: a key in the first column closes whatever is still open above it. */
@@ -95,16 +103,19 @@ function contentOf(
   return { data, uid, body };
 }
 
-function saysTheSame(before: Buffer, after: Buffer, kind: MigrationObjectKind, uid: string): boolean {
+/** Read again, the file must say what it said before, and its identity. */
+function proved(before: Buffer, bytes: Buffer, kind: MigrationObjectKind, uid: string): IdentityLineEdit {
   const old = contentOf(before, kind);
-  const given = contentOf(after, kind);
-  return (
+  const given = contentOf(bytes, kind);
+  const saysTheSame =
     old !== null &&
     given !== null &&
     given.uid === uid &&
     given.body === old.body &&
-    dequal(given.data, old.data)
-  );
+    dequal(given.data, old.data);
+  return saysTheSame
+    ? { ok: true, bytes }
+    : { ok: false, detail: "rewrite would have changed more than the identity" };
 }
 
 // ---- Replacing an identity ---------------------------------------------------------------------------------

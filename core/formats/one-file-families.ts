@@ -14,8 +14,12 @@ import {
   VOCABULARY_CANONICAL_DOMAIN,
 } from "./canonical-hash.ts";
 import type { CanonicalHashDomain } from "./canonical-hash.ts";
-import { parseCalendarYaml, serialiseCalendarYaml } from "./calendar-format.ts";
-import { parseRelationshipEdgeYaml, serialiseRelationshipEdgeYaml } from "./relationship-edge-format.ts";
+import { CALENDAR_TEXT_KEYS, parseCalendarYaml, serialiseCalendarYaml } from "./calendar-format.ts";
+import {
+  EDGE_TEXT_KEYS,
+  parseRelationshipEdgeYaml,
+  serialiseRelationshipEdgeYaml,
+} from "./relationship-edge-format.ts";
 import { parseSchemaYaml, serialiseSchemaYaml } from "./entry-types/schema-format.ts";
 import { oneFileObjectPath } from "./one-file-address.ts";
 import { parseEnumListYaml, serialiseEnumList } from "./pick-list-format.ts";
@@ -40,21 +44,29 @@ export interface OneFileObjectFamily {
   /** The same without the merge that carries unknown content over. */
   serialiserRoundTrip: RoundTrip;
   anchors: readonly ArrayAnchor[];
+  /** Where the family reads text, whatever YAML takes it for. */
+  textKeys: ReadonlySet<string>;
   relativePath: (address: OneFileObjectAddress) => string;
 }
 
 const FAMILIES: Record<OneFileObjectKind, OneFileObjectFamily> = {
   vocabulary: vocabularyFamily(),
-  edge: yamlFamily("edge", RELATIONSHIP_EDGE_CANONICAL_DOMAIN, RELATIONSHIP_EDGE_ANCHORS, (bytes) =>
-    nullIfUnreadable(() => serialiseRelationshipEdgeYaml(parseRelationshipEdgeYaml(bytes))),
-  ),
+  edge: {
+    ...yamlFamily("edge", RELATIONSHIP_EDGE_CANONICAL_DOMAIN, RELATIONSHIP_EDGE_ANCHORS, (bytes) =>
+      nullIfUnreadable(() => serialiseRelationshipEdgeYaml(parseRelationshipEdgeYaml(bytes))),
+    ),
+    textKeys: EDGE_TEXT_KEYS,
+  },
   schema: yamlFamily("schema", SCHEMA_CANONICAL_DOMAIN, SCHEMA_ANCHORS, (bytes) =>
     nullIfUnreadable(() => serialiseSchemaYaml(parseSchemaYaml(bytes))),
   ),
-  calendar: yamlFamily("calendar", CALENDAR_CANONICAL_DOMAIN, CALENDAR_ANCHORS, (bytes) => {
-    const calendar = parseCalendarYaml(bytes);
-    return calendar && serialiseCalendarYaml(calendar);
-  }),
+  calendar: {
+    ...yamlFamily("calendar", CALENDAR_CANONICAL_DOMAIN, CALENDAR_ANCHORS, (bytes) => {
+      const calendar = parseCalendarYaml(bytes);
+      return calendar && serialiseCalendarYaml(calendar);
+    }),
+    textKeys: CALENDAR_TEXT_KEYS,
+  },
   enum_list: yamlFamily("enum_list", ENUM_LIST_CANONICAL_DOMAIN, ENUM_LIST_ANCHORS, (bytes) => {
     const list = parseEnumListYaml(bytes);
     return list && serialiseEnumList(list);
@@ -91,7 +103,15 @@ function yamlFamily(
     const merged = preserveUnknownContent(bytes, serialised, serialised, anchors);
     return merged.ok ? merged.bytes : null;
   };
-  return { kind, domain, roundTrip, serialiserRoundTrip, anchors, relativePath: oneFileObjectPath };
+  return {
+    kind,
+    domain,
+    roundTrip,
+    serialiserRoundTrip,
+    anchors,
+    textKeys: new Set(),
+    relativePath: oneFileObjectPath,
+  };
 }
 
 /** A word's front matter is written back whole, so there is nothing to merge. */
@@ -106,6 +126,7 @@ function vocabularyFamily(): OneFileObjectFamily {
     roundTrip,
     serialiserRoundTrip: roundTrip,
     anchors: [],
+    textKeys: new Set(),
     relativePath: oneFileObjectPath,
   };
 }

@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { existingRecordIdentity, resolveObjectUidForWrite } from "../disk/object-uid.ts";
-import { yamlCompat } from "../../common/yaml.ts";
+import { loadWithTexts, yamlCompat } from "../../common/yaml.ts";
 import {
   DUMP_OPTIONS,
   preserveUnknownContent,
@@ -17,6 +17,15 @@ import { isMissing } from "./relationship-type-format.ts";
 
 const UNKNOWN_CONTENT = "<unknown-content>";
 const OPTIONAL_TEXTS = ["notes", "mirror_of", "valid_from", "valid_to"] as const;
+export const EDGE_TEXT_KEYS: ReadonlySet<string> = new Set([
+  "id",
+  "from_entry_id",
+  "to_entry_id",
+  "type",
+  ...OPTIONAL_TEXTS,
+  "created_at",
+  "updated_at",
+]);
 
 export class RelationshipEdgeShapeError extends Error {
   override readonly name = "RelationshipEdgeShapeError";
@@ -34,7 +43,7 @@ export class RelationshipEdgeShapeError extends Error {
 export function parseRelationshipEdgeYaml(text: string): RelationshipEdge {
   let file: unknown;
   try {
-    file = yamlCompat.load(text);
+    file = loadWithTexts(text, EDGE_TEXT_KEYS);
   } catch (error) {
     throw new RelationshipEdgeShapeError(null, "<root>", `YAML parse error: ${messageOf(error)}`);
   }

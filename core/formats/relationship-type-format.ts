@@ -4,7 +4,7 @@
 import { VALID_CATEGORIES, VALID_LINE_STYLES } from "../../common/relationships.ts";
 import type { RelationshipType } from "../../common/relationships.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../../common/yaml.ts";
+import { loadWithTexts, yamlCompat } from "../../common/yaml.ts";
 import { DUMP_OPTIONS, mergeUnknownContentTrees } from "./preserve-unknown-content.ts";
 import type { ArrayAnchor } from "./preserve-unknown-content.ts";
 import { SingletonWriteRefused } from "./singleton-write-gate.ts";
@@ -14,6 +14,7 @@ import type { YamlMapping } from "./entry-types/schema-format.ts";
 
 const TYPE_ID_RE = /^[a-z0-9][a-z0-9-]*$/;
 const COLOUR_RE = /^#[0-9a-f]{6}$/i;
+const TEXT_KEYS = new Set(["id", "label", "inverse_id", "colour"]);
 const SHIPPED_KEYS = new Set(["types", "generated_at"]);
 const LOCATION = `${RELATIONSHIPS_FOLDER_NAME}/${RELATIONSHIP_TYPES_FILENAME}`;
 
@@ -85,7 +86,7 @@ export function planRelationshipTypesWrite(prior: string | null, rows: readonly 
 function replaceList(prior: string, rows: readonly RelationshipType[]): string {
   let file: unknown;
   try {
-    file = yamlCompat.load(prior);
+    file = loadWithTexts(prior, TEXT_KEYS);
   } catch {
     throw refusal("the existing file is not readable YAML");
   }
@@ -136,7 +137,7 @@ function keepingUnknownContent(
 function loadMapping(text: string): YamlMapping {
   let file: unknown;
   try {
-    file = yamlCompat.load(text);
+    file = loadWithTexts(text, TEXT_KEYS);
   } catch (error) {
     throw new RelationshipTypeShapeError(null, "<root>", `YAML parse error: ${messageOf(error)}`);
   }

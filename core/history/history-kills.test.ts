@@ -6,7 +6,15 @@ import { killAtEveryStep } from "../../test/kill/kill-at-every-step.ts";
 
 const scenarios = fileURLToPath(new URL("../../test/kill/history-scenarios.ts", import.meta.url));
 
-test.each(["switchOn", "renameWithPicture", "saveSettingsFile", "moveToBin", "restoreFromBin", "emptyBin"])(
+test.each([
+  "switchOn",
+  "renameWithPicture",
+  "saveSettingsFile",
+  "saveOverAnotherProgram",
+  "moveToBin",
+  "restoreFromBin",
+  "emptyBin",
+])(
   "%s: whenever the process dies the world opens old or new, with a history that agrees",
   async (scenario) => {
     const findings = await killAtEveryStep(scenarios, scenario);

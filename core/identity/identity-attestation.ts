@@ -177,9 +177,10 @@ function reportProblem(report: ObjectIdentityReport, endsCollision: boolean): At
     );
   }
   if (collisions.length > 0 && !endsCollision) {
+    const copies = collisions[0]!.holders.map(({ relativePath }) => relativePath).join(", ");
     return refuse(
       "uid-duplicated",
-      `${collisions.length} identity value(s) are held by more than one object, so changes cannot be recorded against them.`,
+      `${collisions.length} identity value(s) are held by more than one object, so changes cannot be recorded against them. Look at ${copies}: open this world again, and Tavro tells the copy from its original.`,
     );
   }
   if (identified === totalObjects) return null;
@@ -189,12 +190,12 @@ function reportProblem(report: ObjectIdentityReport, endsCollision: boolean): At
   );
 }
 
-/** One note that another program put into the world stops every save, so the person must hear which, and what to do. */
+/** One damaged file stops every save, so the person must hear which, and what to do. */
 async function remedyForMissing(root: string, folderToType: FolderMap): Promise<string> {
   const { records } = await scanObjectIdentity(root, folderToType);
   const paths = records.flatMap(({ state, relativePath }) => (state === "identified" ? [] : [relativePath]));
   const others = paths.length > 3 ? ` and ${paths.length - 3} more` : "";
-  return `Look at ${paths.slice(0, 3).join(", ")}${others}: move a file that another program added out of the world's folder, and bring it in with Import; repair one that was damaged.`;
+  return `Look at ${paths.slice(0, 3).join(", ")}${others}: repair what is damaged there, or move it out of the world's folder.`;
 }
 
 /** How many identities the Bin reserves. Unlike an occupancy, this does not get over a damaged record. */

@@ -306,9 +306,10 @@ type PreparedIdentity =
   | { status: "failed"; message: string };
 
 /** Reads the file again and gives it its line. Writes nothing. */
-async function prepareIdentity(
+export async function prepareIdentity(
   root: string,
   { relativePath, kind, contentHash }: ObjectIdentityRecord,
+  give = giveIdentity,
 ): Promise<PreparedIdentity> {
   let bytes: Buffer | null;
   try {
@@ -318,7 +319,7 @@ async function prepareIdentity(
   }
   if (bytes === null || entryByteHash(bytes.toString("utf8")) !== contentHash) return { status: "stale" };
   const objectUid = generateObjectUid();
-  const edit = giveIdentity(bytes, kind, objectUid);
+  const edit = give(bytes, kind, objectUid);
   return edit.ok
     ? { status: "ready", objectUid, write: replacing(relativePath, bytes, edit.bytes) }
     : { status: "failed", message: edit.detail };

@@ -14,6 +14,7 @@ import { reservedIdentities } from "../formats/tombstone-store.ts";
 import { copyOrderAmong, type UndecidableReason } from "./copy-order.ts";
 import { type DuplicateAsk, resolveDuplicateIdentities } from "./duplicate-resolution.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
+import { identifyNewcomersLocked } from "./newcomers.ts";
 import { reidentifySystem } from "./reidentify.ts";
 
 export const SAVING_PAUSED_SENTENCE = "Saving in this world is paused until you confirm.";
@@ -30,6 +31,8 @@ export async function resolveIdentitiesOnLoad(
   const history = await historyOf(root);
   if (history === "unavailable") return nothingResolved("skipped");
 
+  // Before the page reads the files, so that it holds them as they are.
+  if (history === "on") await withWorldTransaction(root, () => identifyNewcomersLocked(root));
   const { typeToFolder, folderToType } = await maps(root);
   const occupancyNow = <Answer>(
     read: (occupancy: Awaited<ReturnType<typeof occupancyForProof>>) => Answer,

@@ -115,9 +115,9 @@ test("the catalogue's reader says what is wrong and where", () => {
   const cases: [text: string, message: string][] = [
     ["types: 5", "[types] must be a list"],
     ["", "[<root>] relationship-types YAML must be a mapping"],
-    ["types: [{id: 5}]", "[types[0].id] must be a string"],
+    ["types: [{id: [5]}]", "[types[0].id] must be a string"],
     [row({ id: "Rides" }), '[type "Rides" / id] must be lowercase alphanumerics'],
-    [row({ label: 5 }), '[type "rides" / label] must be a string'],
+    [row({ label: [5] }), '[type "rides" / label] must be a string'],
     [row({ default_score: 101 }), "must be in range [-100, +100]"],
     [row({ default_score: 50.5 }), "must be an integer"],
     [row({ default_score: "50" }), "must be a number"],
@@ -182,7 +182,7 @@ test("an edge that the next reader would refuse is never written", async () => {
     [bad({ to_entry_id: undefined }), '[edge "e" / to_entry_id] is required'],
     [bad({ score: "60" }), '[edge "e" / score] must be a finite number'],
     [bad({ score: Number.NaN }), '[edge "e" / score] must be a finite number'],
-    [bad({ valid_from: 1204 }), '[edge "e" / valid_from] must be a string'],
+    [bad({ valid_from: [1204] }), '[edge "e" / valid_from] must be a string'],
     [bad({ id: " types " }), 'id "types" is reserved (collides with the relationships folder layout)'],
   ];
   for (const [edge, message] of cases)

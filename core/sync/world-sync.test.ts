@@ -219,7 +219,7 @@ test("with history, a picture that was removed can arrive again", async () => {
   expect(await laptop.read(path)).toBe("a picture");
 });
 
-test("with history, a refused landing changes nothing and says why", async () => {
+test("with history, a refused landing changes nothing and says why, and another program's text is kept", async () => {
   const { desk, laptop, server } = await twoComputers({ history: true });
   for (const id of ["harbour", "mill"]) await desk.save(id, "From the desk.");
   await desk.sync();
@@ -229,8 +229,9 @@ test("with history, a refused landing changes nothing and says why", async () =>
   });
   expect(await laptop.bodyOf("mill")).toBe("As it began.");
 
-  await laptop.put(placeFile("harbour"), `${await laptop.read(placeFile("harbour"))}By another program.`);
-  expect(await laptop.bridge().personalSyncRun()).toMatchObject({
-    message: expect.stringMatching(/^places\/harbour.md was changed outside Tavro.*A copy of one page/),
-  });
+  const path = placeFile("harbour");
+  await laptop.put(path, `${await laptop.read(path)}By another program.`);
+  expect(await laptop.bridge().personalSyncRun()).toMatchObject({ pulled: 2, conflicts: [path] });
+  expect(await laptop.bodyOf("harbour")).toBe("From the desk.");
+  expect(await laptop.binText()).toContain("By another program.");
 });

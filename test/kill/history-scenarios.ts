@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { entryByteHash } from "../../core/disk/byte-token.ts";
@@ -15,6 +15,7 @@ import {
 } from "../../core/history/journal/change-journal.ts";
 import { compareWithJournal } from "../../core/history/journal/revision-catch-up.ts";
 import { getEntityRevision, readRevisionState } from "../../core/history/journal/revision-state.ts";
+import { OUTSIDE_SUBSYSTEM } from "../../core/history/saves/outside-changes.ts";
 import { trackedEngine } from "../../core/history/tracked-engine.ts";
 import { BACKUP_PREFIX, runFactionOrganisationMigration } from "../../core/identity/faction-migration.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../core/saving/cross-family-types.ts";
@@ -73,26 +74,31 @@ async function openWorld(folder: string): Promise<void> {
 }
 
 /** Journal, revision state and files must agree. Then abandoned sets and enrolments make no difference. */
-async function summarise(folder: string): Promise<void> {
+async function summarise(folder: string, { knowsAllFiles } = { knowsAllFiles: true }): Promise<void> {
   const journal = await readJournal(folder, WORLD);
   const comparison = await compareWithJournal(folder, WORLD);
   if (comparison.status !== "in-sync") throw new Error(`the revision state is ${comparison.status}`);
   if (openSetsOf(journal).length > 0) throw new Error("a set is still open");
 
-  const operations = committedChangeSetsInCommitOrder(journal).flatMap((set) => set.operations);
+  const sets = committedChangeSetsInCommitOrder(journal);
+  const operations = sets.flatMap((set) => set.operations);
   const state = await readRevisionState(folder, WORLD);
   const last = operations.at(-1);
-  if (state && last?.record_class === "object" && last.payload_class === "after-state") {
+  if (knowsAllFiles && state && last?.record_class === "object" && last.payload_class === "after-state") {
     const path = last.type === "restore" ? last.paths[0]! : last.paths.at(-1)!;
     const found = sha256OfBytes(await readFile(join(folder, path)));
     if (getEntityRevision(state, last.target)?.byteHash !== found)
       throw new Error(`${path} is not its revision`);
   }
+  // What another program did is true of the old world too, whether history has heard of it yet or not.
+  const own = sets
+    .filter(({ header }) => header.source.subsystem !== OUTSIDE_SUBSYSTEM)
+    .flatMap((set) => set.operations);
   const { state: status } = await lineageActivationStatus(folder);
   await rm(join(folder, ".halvek"), { recursive: true, force: true });
   await writeFile(
     join(folder, "history"),
-    JSON.stringify([status, operations.map(({ type, paths }) => [type, paths])]),
+    JSON.stringify([status, own.map(({ type, paths }) => [type, paths])]),
   );
 }
 
@@ -200,6 +206,25 @@ const trashMill = (folder: string) =>
     expected: entryByteHash(mill),
     derivation: "authored",
   });
+const writeMill = (body: string) => async (folder: string) =>
+  save(folder, {
+    family: "entry",
+    type: "place",
+    id: "mill",
+    frontmatter: { id: "mill" },
+    body,
+    expected: entryByteHash(await readFile(join(folder, "places/mill.md"), "utf8")),
+    derivation: "authored",
+  });
+
+export const saveOverAnotherProgram: KillScenario = {
+  ...inTrackedWorld(writeMill("Ours again."), async (folder) => {
+    await writeMill("Ours.")(folder);
+    await appendFile(join(folder, "places/mill.md"), " Theirs.");
+  }),
+  summarise: (folder) => summarise(folder, { knowsAllFiles: false }),
+};
+
 const FOLDERS = { places: "place" };
 
 export const moveToBin = inTrackedWorld(trashMill);

@@ -76,6 +76,8 @@ test("nothing typed goes astray or twice, and the next person sees nothing of it
   await tavro.go("/community?tab=feedback");
   expect(document.body.textContent).not.toContain("Ada");
   expect(useCommunitySupportStore.getState().replyDrafts).toEqual({});
+  // Closing the window now would still lose what Ada typed.
+  expect(unsavedWork().dirty).toBe(true);
 
   // Her own session may only have run out while she wrote.
   await signIn(tavro.bridge);

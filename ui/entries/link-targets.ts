@@ -1,4 +1,5 @@
 /** What the fields of every screen can link to, as far as the reader chose to see the world. */
+import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { foldForSearch } from "../store/rules/naming/naming.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
@@ -16,15 +17,19 @@ export function entryLinkTargets(entries: readonly LoadedEntry[], threshold: Spo
 
 function targetsOf(entries: readonly LoadedEntry[], threshold: SpoilerThreshold): LinkTargets {
   const visible = visibleEntries(entries, threshold);
-  const shown = linkTargetsOf(
+  const { find } = linkTargetsOf(
     visible.map(({ type, entry: { id, name } }) => ({ id, type, name })),
     foldForSearch,
   );
-  if (visible === entries) return shown;
-  const hidden = new Map(
-    entries
-      .filter((row) => isEntryHidden(row, threshold))
-      .map(({ type, entry: { id } }) => [id, { id, type, name: HIDDEN_ENTRY, isHidden: true }]),
-  );
-  return { find: shown.find, get: (id) => shown.get(id) ?? hidden.get(id) };
+  return {
+    find,
+    get(id) {
+      const row = findEntryById(entries, id);
+      if (!row) return undefined;
+      const { type } = row;
+      return isEntryHidden(row, threshold)
+        ? { id, type, name: HIDDEN_ENTRY, isHidden: true }
+        : { id, type, name: row.entry.name };
+    },
+  };
 }

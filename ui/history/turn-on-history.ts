@@ -5,7 +5,7 @@ import type {
 } from "../../common/history/history.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { markOpenWorld } from "../store/open-world.ts";
 import { useHistoryStatusStore } from "./history-status-store.ts";
 
 /** Asks the person, and switches the open world's history on. Null when they decline, or open another world meanwhile. */
@@ -13,8 +13,7 @@ export async function askToTurnHistoryOn(words: {
   why: string;
   okLabel: string;
 }): Promise<ActivationResult | null> {
-  const { path } = useDoverodizStore.getState();
-  const isSameWorld = () => useDoverodizStore.getState().path === path;
+  const isSameWorld = markOpenWorld();
   const isWanted = await confirmDialog(
     `${words.why} Turning this on is permanent for this world. Once enabled, this world must be edited with a version of Tavro that supports world history. Older Tavro versions must not be used to edit this world.`,
     {

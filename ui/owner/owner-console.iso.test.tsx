@@ -7,10 +7,13 @@ import { communityStandIn } from "../../test/services/community.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns, type StandIns } from "../../test/services/frame/stand-ins.ts";
 import { ownerStandIn } from "../../test/services/owner.ts";
+import { signInAs } from "../../test/signed-in.ts";
 import { signInOwner } from "../../test/signed-in-owner.ts";
 import { useAccountStore } from "../account/account-store.ts";
+import { unsavedWork } from "../services/close-guard.ts";
 import { useOwnerStore } from "./model/account-store.ts";
 import { useRoleLostStore } from "./model/owner-calls.ts";
+import { useOwnerSupportStore } from "./model/support-store.ts";
 
 const openTab = async (name: RegExp) => fireEvent.click(await screen.findByRole("tab", { name }));
 const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } });
@@ -75,6 +78,22 @@ test("a change of standing is told as the fresh read shows it, and hits only the
     false,
     null,
   ]);
+});
+
+test("a reply that was not sent is there again once the owner has signed in anew", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  await using tavro = await openConsole(standIns, "/owner/community/support");
+  const drafts = () => useOwnerSupportStore.getState().drafts;
+  act(() => useOwnerSupportStore.getState().editDraft("FH-1", "Half a thought"));
+  await act(async () => {
+    await tavro.bridge.accountSignOut();
+    await useAccountStore.getState().load();
+  });
+  expect([drafts(), unsavedWork().dirty]).toEqual([{}, true]);
+  await signInAs(PEOPLE.owner)(tavro.bridge);
+  await act(() => useAccountStore.getState().load());
+  expect(drafts()).toEqual({ "FH-1": "Half a thought" });
 });
 
 test("a new announcement does not replace an old one of the same short name", async () => {

@@ -4,10 +4,10 @@ import { create } from "zustand";
 import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
+import { markOpenWorld } from "./open-world.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { messageOf, type LoadStatus } from "./world-data.ts";
-import { useDoverodizStore } from "./world-store.ts";
 
 interface BinState {
   status: LoadStatus;
@@ -44,7 +44,7 @@ export const useBinStore = create<BinState>()((set, get) => ({
   },
 
   async purge(items) {
-    const world = openWorldMark();
+    const world = { isStillOpen: markOpenWorld() };
     const [first] = items;
     if (!first) return [];
     const asked = items.map(({ id, scope, token }) => ({ id, scope, ...(token !== undefined && { token }) }));
@@ -61,7 +61,7 @@ export const useBinStore = create<BinState>()((set, get) => ({
   },
 
   async empty() {
-    const world = openWorldMark();
+    const world = { isStillOpen: markOpenWorld() };
     const answer = await bridge().emptyTrash();
     if (answer.staged.length > 0) void commitWorldPaths(answer.staged, "Empty Bin", world);
     return answer;
@@ -71,11 +71,6 @@ export const useBinStore = create<BinState>()((set, get) => ({
 let newestRequest = 0;
 /** False until a listing tells what lay in the Bin before: nothing of that was removed just now. */
 let isBaselineKnown = false;
-
-function openWorldMark(): { isStillOpen(): boolean } {
-  const { path } = useDoverodizStore.getState();
-  return { isStillOpen: () => useDoverodizStore.getState().path === path };
-}
 
 /** Keeps the listing true until the answered function is called. Everything that goes to the Bin raises the toast. */
 export function followBin(): () => void {

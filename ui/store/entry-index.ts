@@ -33,14 +33,19 @@ function addTo(lists: Map<string, LoadedEntry[]>, key: string, row: LoadedEntry)
   else lists.set(key, [row]);
 }
 
-/** The entry that a link's id names; the first one when several types share the id. */
+/**
+ * The entry that a link's id names. In older worlds a picture can have the id of the person it shows, and the link means
+ * the person.
+ */
 export function findEntryById(
   entries: readonly LoadedEntry[],
   id: string,
   type?: string,
 ): LoadedEntry | undefined {
   const index = entryIndexOf(entries);
-  return type === undefined ? index.byId.get(id)?.[0] : index.byKey.get(entryKey(type, id));
+  if (type !== undefined) return index.byKey.get(entryKey(type, id));
+  const rows = index.byId.get(id);
+  return rows?.find((row) => row.type !== "asset") ?? rows?.[0];
 }
 
 /** Whether a new entry of the type can have the id. Two that differ in case only are one file on most computers. */

@@ -24,6 +24,8 @@ export interface RecoveryDraft {
   base?: { entry: FrontMatter; body: string };
   entry: FrontMatter;
   body: string;
+  /** The folder that already has a copy of it, because the world seemed to have moved there. */
+  copiedTo?: string;
 }
 
 /** How long a person's typing may be in memory only. */
@@ -114,12 +116,21 @@ export async function replaceKeptDraft(key: string, draft: RecoveryDraft, nextKe
   if (isKept && nextKey !== key) await discardKeptDraft(key);
 }
 
-/** The world lies in another folder now. Of two drafts of one entry the later one counts. */
-export async function moveKeptDrafts(fromWorld: string, toWorld: string): Promise<void> {
+/**
+ * The world lies in another folder now. Of two drafts of one entry the later one counts. Where the old folder may come back,
+ * its drafts stay there as well.
+ */
+export async function moveKeptDrafts(
+  fromWorld: string,
+  toWorld: string,
+  { mayComeBack }: { mayComeBack: boolean },
+): Promise<void> {
   for (const { key, type, id } of await keptDraftsOf(fromWorld)) {
     const nextKey = recoveryDraftKey(toWorld, type, id);
     const [draft, other] = await Promise.all([loadKeptDraft(key), loadKeptDraft(nextKey)]);
-    if (draft && draft.savedAt > (other?.savedAt ?? 0)) await replaceKeptDraft(key, draft, nextKey);
+    if (!draft || draft.copiedTo === toWorld || draft.savedAt <= (other?.savedAt ?? 0)) continue;
+    await replaceKeptDraft(key, draft, nextKey);
+    if (mayComeBack) await replaceKeptDraft(key, { ...draft, copiedTo: toWorld });
   }
 }
 

@@ -58,7 +58,7 @@ export function AppDialog(props: AppDialogProps) {
               const first = sheet.current?.querySelector<HTMLElement>("[data-autofocus]");
               // A suggested name gives way to the first key.
               if (first instanceof HTMLInputElement) first.select();
-              return first ?? fieldBehindItsDictation(sheet.current) ?? true;
+              return first ?? fieldBehindItsDictation(sheet.current) ?? longText(sheet.current) ?? true;
             }}
           >
             {eyebrow && <p className="hvk-eyebrow">{eyebrow}</p>}
@@ -77,8 +77,17 @@ export function DialogText({ children }: { children: ReactNode }) {
   return <Base.Description className="hvk-text">{children}</Base.Description>;
 }
 
+const firstControlIn = (sheet: HTMLElement | null) =>
+  sheet?.querySelector("button, input, select, textarea, a[href]");
+
+/** Where nothing but the buttons below a long text could have the focus, it would begin at its end. */
+function longText(sheet: HTMLElement | null): HTMLElement | null {
+  const isCutOff = sheet !== null && sheet.scrollHeight > sheet.clientHeight;
+  return isCutOff && firstControlIn(sheet)?.closest(".hvk-dialog__foot") ? sheet : null;
+}
+
 /** A field's dictation button stands before it, and must not take the keys that are meant for the field. */
 function fieldBehindItsDictation(sheet: HTMLElement | null): HTMLElement | null | undefined {
-  const dictation = sheet?.querySelector("button, input, select, textarea, a[href]")?.closest(".dictation");
+  const dictation = firstControlIn(sheet)?.closest(".dictation");
   return dictation?.closest(".hvk-field")?.querySelector("input, textarea, [contenteditable]");
 }

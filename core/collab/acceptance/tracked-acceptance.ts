@@ -10,7 +10,6 @@ import type {
 } from "../../../common/collab/change-review.ts";
 import { BASE_FINGERPRINT_ABSENT } from "../../../common/collab/proposals.ts";
 import { type AcceptedCreate, readAcceptedCreate } from "../../../common/collab/verdict-report.ts";
-import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
@@ -25,6 +24,9 @@ import {
 } from "../../history/journal/change-journal.ts";
 import type { JournalSet } from "../../history/journal/journal-records.ts";
 import { getEntityRevision, type RevisionState } from "../../history/journal/revision-state.ts";
+import { contentDraft } from "../../history/saves/object-facts.ts";
+import { recordOutsideChanges } from "../../history/saves/outside-changes.ts";
+import { objectContent, objectTarget } from "../../history/saves/revision-targets.ts";
 import { type MemberBase, NO_ENTITY_REVISION } from "../../history/saves/tracked-save-types.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "../../history/saves/tracked-save.ts";
 import { currentTrackedState } from "../../history/saves/tracked-state.ts";
@@ -154,12 +156,8 @@ async function reviewedRevision(
 ): Promise<CurrentRevision | Refusal> {
   const { objectUid, entryType, entryId, expectedByteHash } = member;
   const label = labelOf(member);
-  const tracked = getEntityRevision(state, {
-    target_class: "object",
-    object_kind: "entry",
-    object_uid: objectUid,
-    logical_key: label,
-  });
+  const target = objectTarget({ kind: "entry", type: entryType, id: entryId }, objectUid);
+  const tracked = getEntityRevision(state, target);
   if (tracked?.tombstone) {
     const fate = tracked.tombstone === "trash" ? "moved to the trash" : "deleted";
     return nothingWritten(
@@ -187,11 +185,15 @@ async function reviewedRevision(
       `${relativePath} changed after you reviewed this change, so it was not accepted. Review it again`,
     );
   }
-  if (!tracked) {
-    const { data, content } = parseMarkdownUncached(text);
-    return { counter: 0, canonicalHash: canonicalContentHash(data, content, COLLABORATION_CANONICAL_DOMAIN) };
+  if (tracked?.byteHash === expectedByteHash) return tracked;
+  const now = objectContent({ kind: "entry", type: entryType, id: entryId }, text);
+  if (!tracked) return { counter: 0, canonicalHash: now.canonicalHash };
+  // The owner reviewed the text that another program left there, and history has yet to hear of it.
+  const { counter, byteHash } = tracked;
+  const change = contentDraft(target, counter, byteHash, expectedByteHash, now, [relativePath]);
+  if (await recordOutsideChanges(root, [change])) {
+    return { counter: counter + 1, canonicalHash: now.canonicalHash };
   }
-  if (tracked.byteHash === expectedByteHash) return tracked;
   return nothingWritten(
     "external-disk-change",
     `${relativePath} does not hold the revision your lineage recorded for it, so Tavro will not record a change on top of it`,

@@ -45,6 +45,10 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
     const [old, now] = [before, proposed].map(({ frontmatter }) => ownValue<unknown>(frontmatter, key));
     return JSON.stringify(old) === JSON.stringify(now) ? [] : [[key, withDaysRestored(now) ?? null] as const];
   });
+  const lists = changed.flatMap(([key]) => {
+    const old = ownValue<unknown>(before.frontmatter, key);
+    return Array.isArray(old) ? [[key, withDaysRestored(old) as unknown[]] as const] : [];
+  });
   const needed = referencedBinaryIds(proposed);
   const attachments = declaredBinariesOf(changeSet)
     .filter(({ binaryId }) => needed.has(binaryId))
@@ -53,6 +57,7 @@ function draftOf(object: unknown, changeSet: StoredEnvelope): DraftEntry | null 
     entryType,
     entryId,
     fields: Object.fromEntries(changed),
+    ...(lists.length > 0 && { listsBefore: Object.fromEntries(lists) }),
     ...(proposed.body !== before.body && {
       body: proposed.body,
       ...(before.body !== null && { bodyBefore: before.body }),

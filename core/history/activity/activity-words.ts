@@ -5,6 +5,7 @@ import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
 import { REIDENTIFY_AUTO_SUBSYSTEM } from "../../identity/reidentify.ts";
 import type { ChangeSetHeader, JournalOperationRecord, OperationType } from "../change-set-contract.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
+import { OUTSIDE_SUBSYSTEM } from "../saves/outside-changes.ts";
 
 /** Under this name personal sync lands what the owner changed on their phone. */
 export const PERSONAL_SYNC_SUBSYSTEM = "personal-sync";
@@ -38,10 +39,7 @@ function whoOf({ source, proposal }: ChangeSetHeader): string {
   switch (source.class) {
     case "user":
       if (proposal) return "You, accepting a collaborator’s change";
-      if (source.subsystem === PERSONAL_SYNC_SUBSYSTEM) return "You, from your phone";
-      return source.subsystem === REIDENTIFY_AUTO_SUBSYSTEM
-        ? "Tavro, giving a copied file its own identity"
-        : "You";
+      return WHO_ELSE[source.subsystem] ?? "You";
     case "pack_import":
       return "You, installing a pack";
     case "migration":
@@ -50,6 +48,12 @@ function whoOf({ source, proposal }: ChangeSetHeader): string {
       return "Tavro";
   }
 }
+
+const WHO_ELSE: Readonly<Record<string, string>> = {
+  [PERSONAL_SYNC_SUBSYSTEM]: "You, from your phone",
+  [REIDENTIFY_AUTO_SUBSYSTEM]: "Tavro, giving a copied file its own identity",
+  [OUTSIDE_SUBSYSTEM]: "Another program",
+};
 
 const VERB: Readonly<Record<OperationType, string>> = {
   create: "Added",

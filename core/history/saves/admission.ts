@@ -217,6 +217,8 @@ async function factsOfMembers(
   folderToType: FolderMap,
 ): Promise<MemberFacts[] | TrackedSaveRefusal> {
   const facts: MemberFacts[] = [];
+  // Told all at once, so that whoever records them need not ask again for each file.
+  const changedOutside: TrackedSaveRefusal[] = [];
   for (const planned of members) {
     const { index, relativePath } = planned;
     const base = intent.bases === ADOPT_CURRENT ? undefined : intent.bases[index];
@@ -227,9 +229,12 @@ async function factsOfMembers(
       const detail = `${relativePath}: no truthful revision can be derived: ${messageOf(error)}`;
       found = refusal("unreadable-target", detail, index);
     }
-    if ("status" in found) return found;
-    facts.push(found);
+    if (!("status" in found)) facts.push(found);
+    else if (found.outside) changedOutside.push(found);
+    else return found;
   }
+  const [first] = changedOutside;
+  if (first) return { ...first, outside: changedOutside.flatMap(({ outside }) => outside ?? []) };
 
   const copies = members.filter((planned) => planned.family === "opaque");
   if (copies.length === 0) return facts;

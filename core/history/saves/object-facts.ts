@@ -8,6 +8,7 @@
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
 import { ABSENT, type ByteToken, type PersistedIdentity } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { loadWithTexts, yamlCompat } from "../../../common/yaml.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { readEntryFile } from "../../disk/world-file-access.ts";
@@ -134,7 +135,7 @@ function saveFacts(
           `${path}: revision state already tracks object ${target.object_uid} at revision ${known.counter}, so a create cannot start its lineage. Nothing was written`,
         );
   }
-  const outside = changedOutside(known, path, currentByteHash, index);
+  const outside = changedOutside(known, target, path, currentByteHash, index, () => before!);
   if (outside) return outside;
 
   const parent = before ? (known?.counter ?? 0) : ABSENT;
@@ -331,10 +332,16 @@ async function liveParent(
   index: number,
 ): Promise<Parent> {
   const known = getEntityRevision(state, target);
-  if (known) return changedOutside(known, path, token, index) ?? { counter: known.counter };
+  if (known && !known.tombstone && known.byteHash === token) return { counter: known.counter };
   const text = await textStillAt(root, path, token, index);
   if (typeof text !== "string") return text;
-  return { counter: 0, enrolment: baselineOf(target, token, objectContent(place, text)) };
+  const content = () => objectContent(place, text);
+  return (
+    changedOutside(known, target, path, token, index, content) ?? {
+      counter: 0,
+      enrolment: baselineOf(target, token, content()),
+    }
+  );
 }
 
 function trashedParent(
@@ -365,15 +372,22 @@ function trashedParent(
 /** For a file that is on disk with this token. */
 function changedOutside(
   known: EntityRevision | null,
+  target: RevisionTarget,
   path: string,
   token: ByteToken,
   index: number,
+  contentNow: () => RevisionContent,
 ): TrackedSaveRefusal | null {
   if (!known || (!known.tombstone && known.byteHash === token)) return null;
-  const what = known.tombstone
-    ? `${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`
-    : `${path}: the bytes on disk are not the bytes its tracked revision describes`;
-  return refusal("external-disk-change", `${what}; nothing was written and nothing re-baselined`, index);
+  const refuse = (what: string) =>
+    refusal("external-disk-change", `${what}; nothing was written and nothing re-baselined`, index);
+  if (known.tombstone) {
+    return refuse(`${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`);
+  }
+  return {
+    ...refuse(`${path}: the bytes on disk are not the bytes its tracked revision describes`),
+    outside: [contentDraft(target, known.counter, known.byteHash, token, contentNow(), [path])],
+  };
 }
 
 function baseRefusal({ base }: FactsContext, counter: number, path: string, index: number) {
@@ -413,8 +427,10 @@ async function textStillAt(
 
 /** What the family's writer would drop or alter in this file unasked; null when nothing. */
 function lossInSaving(text: string, kind: OneFileObjectKind): string | null {
-  const { roundTrip, domain } = oneFileObjectFamily(kind);
-  const verdict = assessWriterRepresentability(text, kind, roundTrip, domain);
+  const { roundTrip, domain, textKeys } = oneFileObjectFamily(kind);
+  // A name that a person wrote without quotes only gains them, and that is no loss.
+  const quoted = textKeys.size > 0 ? yamlCompat.dump(loadWithTexts(text, textKeys)) : text;
+  const verdict = assessWriterRepresentability(quoted, kind, roundTrip, domain);
   return verdict.representable ? null : verdict.detail;
 }
 

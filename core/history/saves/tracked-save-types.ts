@@ -4,7 +4,7 @@ import type { ByteToken, IntentOrigin, PersistenceStatus } from "../../../common
 import type { CrossFamilyIntent, LandedMember } from "../../saving/cross-family-types.ts";
 import type { ADOPT_CURRENT } from "../../saving/tracked-persistence.ts";
 import type { OccupancyTarget } from "../../world/occupancy/identity-occupancy.ts";
-import type { Absent, ChangeSetProposal, Operation } from "../change-set-contract.ts";
+import type { Absent, ChangeSetProposal, ObjectContentOperation, Operation } from "../change-set-contract.ts";
 import type { Baseline } from "../journal/revision-catch-up.ts";
 
 /** The base of a member that has no revision, such as the register of assets: its token is all that guards it. */
@@ -38,6 +38,8 @@ export interface TrackedSaveRefusal {
   /** For `revision-stale`: the base that was named, and the revision that was found. */
   expected?: MemberBase;
   actual?: MemberBase;
+  /** For `external-disk-change`, where that is all that is wrong: what another program did (outside-changes.ts). */
+  outside?: readonly OutsideChange[];
 }
 
 export function refusal(
@@ -78,6 +80,9 @@ type WithoutCause<Whole> = Whole extends unknown
 
 /** An operation before it has its uid and its cause. */
 export type OperationDraft = WithoutCause<Operation>;
+
+/** From the bytes that history knows of a file to those that another program gave it. */
+export type OutsideChange = WithoutCause<ObjectContentOperation>;
 
 /** All that history must know of one planned member. */
 export interface MemberFacts {

@@ -5,19 +5,23 @@ import { join } from "node:path";
 
 import { afterEach, expect, test, vi } from "vitest";
 
+import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import * as records from "../../disk/recovery-records.ts";
 import { type AssetManifestChange, assetManifestRelativePath } from "../../formats/asset-manifest.ts";
+import { serialiseCalendarYaml } from "../../formats/calendar-format.ts";
 import { restoreFileToCommit } from "../../git/restore.ts";
 import { attestIdentityMigrationLocked } from "../../identity/identity-attestation.ts";
 import { reidentifyByUser } from "../../identity/reidentify.ts";
+import { resolveIdentitiesOnLoad } from "../../identity/resolve-on-load.ts";
 import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { recoverTrackedWorldForLoad } from "../../saving/persistence-dispatcher.ts";
+import { upsertCalendar } from "../../schemas/calendars.ts";
 import { upsertVariable } from "../../singletons/variables.ts";
 import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import { setTrashChangedListener } from "../../world/bin/trash-announcements.ts";
 import { readWorldActivity } from "../activity/world-activity.ts";
-import { bytesIn, trackedWorld } from "../history-testing.ts";
+import { bytesIn, place, trackedWorld } from "../history-testing.ts";
 import * as journal from "../journal/change-journal.ts";
 import { frameRecord } from "../journal/journal-frames.ts";
 import { compareWithJournal } from "../journal/revision-catch-up.ts";
@@ -68,22 +72,66 @@ const trashing = async ({ tokenOf }: World, id: string): Promise<CrossFamilyMemb
   derivation: "authored",
 });
 
-test("a file that another program changed after history met it is not saved over", async () => {
+test("what another program changed is recorded as its own change, and the person saves on", async () => {
   const world = await trackedWorld();
-  await world.save(await world.writing("mill", "Ours."));
+  await world.save(await world.writing("mill", "Ours."), await world.writing("pond", "Ours."));
   await upsertVariable(world.root, tide);
-  await appendFile(join(world.root, "places/mill.md"), "Theirs.");
+  const read = await world.writing("mill", "Again.");
+  for (const path of ["places/mill.md", "places/pond.md"])
+    await appendFile(join(world.root, path), "Theirs.");
+  await appendFile(join(world.root, VARIABLES), "# Theirs\n");
+
+  expect(await world.save(read)).toMatchObject({ status: "editor-stale" });
+  expect(
+    await world.save(await world.writing("mill", "Again."), await trashing(world, "pond")),
+  ).toMatchObject({ status: "saved" });
+  await upsertVariable(world.root, { ...tide, name: "moon" });
+  expect(await world.read(VARIABLES)).toMatch(/tide[^]*moon/);
+  expect(await compareWithJournal(world.root, world.worldUid)).toMatchObject({ status: "in-sync" });
+  expect(await readWorldActivity(world.root)).toMatchObject({
+    rows: [
+      { who: "You" },
+      { who: "Another program", action: "Changed", objects: ["World settings (variables)"] },
+      { who: "You" },
+      { who: "Another program", action: "Changed", objects: ["The mill", "Pond"] },
+      { who: "You" },
+      { who: "You" },
+    ],
+  });
+});
+
+test("a settings file that another program removed is not made again over its own history", async () => {
+  const world = await trackedWorld();
+  await upsertVariable(world.root, tide);
   await rm(join(world.root, VARIABLES));
   const before = await bytesIn(world.root);
-
-  for (const member of [await world.writing("mill", "Again."), await trashing(world, "mill")]) {
-    expect(await world.save(member)).toMatchObject({
-      status: "lineage-refused",
-      error: expect.stringContaining("re-baselined"),
-    });
-  }
   await expect(upsertVariable(world.root, tide)).rejects.toThrow("changed outside");
   expect(await bytesIn(world.root)).toEqual(before);
+});
+
+test("notes that another program added get an identity, and stop no save", async () => {
+  const world = await trackedWorld();
+  await writeFile(join(world.root, "places/ford.md"), place("ford", "Theirs."));
+  await writeFile(join(world.root, "places/plain.md"), "Theirs.\n");
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
+  expect(await world.read("places/plain.md")).toMatch(/^---\nobject_uid: [-0-9a-f]{36}\n---\nTheirs\.\n$/);
+  expect(await world.save(await world.writing("ford", "Ours."))).toMatchObject({ status: "saved" });
+
+  // The same goes for a calendar that was written by hand, with a name that YAML takes for a number.
+  const calendar = { ...GREGORIAN_DEFINITION, id: "tides", name: "1984" };
+  const byHand = serialiseCalendarYaml(calendar).replace("name: '1984'", "name: 1984");
+  await writeFile(join(world.root, "calendars/tides.yaml"), byHand);
+  await upsertCalendar(world.root, { ...calendar, description: "Ours" });
+  expect(await world.read("calendars/tides.yaml")).toMatch(/name: '1984'\ndescription: Ours/);
+
+  // At the next opening the page reads them with their identity, or its first save would meet another file.
+  await writeFile(join(world.root, "places/later.md"), "Theirs.");
+  await resolveIdentitiesOnLoad(
+    world.root,
+    () => world.root,
+    async () => world.maps,
+  );
+  expect(await world.read("places/later.md")).toContain("object_uid");
 });
 
 test.each([

@@ -16,6 +16,7 @@ import type { SingletonPreparation } from "../../saving/singleton-save.ts";
 import {
   type Absent,
   type ChangeSetHeader,
+  type EntityRevision,
   mintOperationUid,
   type ObjectContentOperation,
   producedByFor,
@@ -35,7 +36,7 @@ import { currentHashOf, UNREADABLE } from "./disk-judges.ts";
 import { contentDraft } from "./object-facts.ts";
 import { attestRecordedOperations, claimOf } from "./recorded-operations-check.ts";
 import { type RevisionContent, singletonContent, trackedSingletonTarget } from "./revision-targets.ts";
-import { refusal, type TrackedSaveRefusal } from "./tracked-save-types.ts";
+import { type OutsideChange, refusal, type TrackedSaveRefusal } from "./tracked-save-types.ts";
 import { currentTrackedState, worldLineage } from "./tracked-state.ts";
 
 /** Both must still hold: a file that went from A to B and back has its old bytes, but not its old revision. */
@@ -96,10 +97,14 @@ export function readTrackedSingletonBase(
     const byteHash = bytes === null ? ABSENT : entryByteHash(bytes);
     const known = getEntityRevision(state, target);
     if (known && known.byteHash !== byteHash) {
-      return refused(
-        "external-disk-change",
-        `${target.location} is not the bytes its tracked revision ${known.counter} describes; it changed outside the tracked lineage`,
-      );
+      const outside = bytes === null ? null : outsideChange(family, known, byteHash, bytes);
+      return {
+        ...refused(
+          "external-disk-change",
+          `${target.location} is not the bytes its tracked revision ${known.counter} describes; it changed outside the tracked lineage`,
+        ),
+        ...(outside && { outside: [outside] }),
+      };
     }
     return {
       ok: true,
@@ -107,6 +112,21 @@ export function readTrackedSingletonBase(
       base: { byteHash, entityRevision: bytes === null ? ABSENT : (known?.counter ?? 0) },
     };
   });
+}
+
+/** Null for a text that is no such settings file: the person must mend it first. */
+function outsideChange(
+  family: SingletonFamily,
+  { counter, byteHash: before }: EntityRevision,
+  after: ByteToken,
+  text: string,
+): OutsideChange | null {
+  const target = trackedSingletonTarget(family);
+  try {
+    return contentDraft(target, counter, before, after, singletonContent(family, text), [target.location]);
+  } catch {
+    return null;
+  }
 }
 
 // ---- The save ----------------------------------------------------------------------------------------------
@@ -152,7 +172,8 @@ function inadmissibleSave({ derivation, intent, subsystem, family }: TrackedSing
   }
 }
 
-async function settledState(root: string): Promise<RevisionState | TrackedSaveRefusal> {
+/** The state that a save begins from, once nothing is left of an earlier one. */
+export async function settledState(root: string): Promise<RevisionState | TrackedSaveRefusal> {
   const lineage = await worldLineage(root);
   if (!lineage.ok) return refusal("collaboration-ineligible", lineage.detail);
   const recovery = await unresolvedRecoveryState(root);

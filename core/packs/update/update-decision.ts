@@ -8,7 +8,12 @@
  */
 import { join, posix } from "node:path";
 
-import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
+import {
+  drawingPathForPaint,
+  isMapDrawingPath,
+  isMapPaintPath,
+  mapFilesOf,
+} from "../../../common/maps/map-paths.ts";
 import type { InstalledPackEntry, InstalledPackRecord } from "../../../common/packs/installed.ts";
 import type {
   EntryDisposition,
@@ -259,16 +264,17 @@ async function decidePictures(
     isChosen: blocking && ownValue(dispositions.images, file) === "take-update",
     isSafe: classification === "new" || classification === "safe-image-update",
   }));
-  // A map is one picture in several files: the paint of another version does not belong under a drawing that is kept.
+  // A map is one picture in several files: the paint of another version does not belong under a drawing that is kept, nor
+  // another drawing over paint that is kept.
   const keptMaps = pictures
     .filter(
-      ({ file, archivePath, isChosen, isSafe }) =>
-        isMapDrawingPath(archivePath) &&
-        !isChosen &&
-        !isSafe &&
-        facts.pictures.get(file)?.hash !== target.pictures.get(file),
+      ({ file, isChosen, isSafe }) =>
+        !isChosen && !isSafe && facts.pictures.get(file)?.hash !== target.pictures.get(file),
     )
-    .flatMap(({ archivePath }) => mapFilesOf(archivePath));
+    .flatMap(({ archivePath: path }) => {
+      if (isMapDrawingPath(path)) return mapFilesOf(path);
+      return isMapPaintPath(path) ? mapFilesOf(drawingPathForPaint(path)) : [];
+    });
   const requests = pictures.filter(
     ({ archivePath: path, isChosen, isSafe }) =>
       isChosen || (isSafe && !keptMaps.includes(path) && !keptMaps.includes(posix.dirname(path))),

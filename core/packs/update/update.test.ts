@@ -301,7 +301,10 @@ test("a picture is updated where the person moved it, with its identity, and onl
   ]);
 });
 
-test("a map whose drawing is kept keeps its own paint under it", async () => {
+test.each([
+  ["maps/bay.map.svg", ["mine", "painted 1"]],
+  ["maps/bay.layers/ground.png", ["drawn 1", "mine"]],
+])("a map of which %s is kept stays together", async (own, expected) => {
   await using world = await packTestWorld();
   const [drawing, paint] = ["images/maps/bay.map.svg", "images/maps/bay.layers/ground.png"];
   const map = (version: string) => ({
@@ -313,11 +316,9 @@ test("a map whose drawing is kept keeps its own paint under it", async () => {
   // The first update records what each picture was.
   await world.download("2.0.0", { ...map("1"), ...entries({ ada: "1" }) });
   await apply(world, planOf(await preview(world)));
-  await world.put(drawing, "mine");
+  await world.put(`images/${own}`, "mine");
   await world.download("3.0.0", map("3"));
   const plan = planOf(await preview(world, "3.0.0"));
-  expect(await apply(world, plan, {}, { "maps/bay.map.svg": "keep-mine" })).toMatchObject({
-    kind: "updated",
-  });
-  expect([await world.text(drawing), await world.text(paint)]).toEqual(["mine", "painted 1"]);
+  expect(await apply(world, plan, {}, { [own]: "keep-mine" })).toMatchObject({ kind: "updated" });
+  expect([await world.text(drawing), await world.text(paint)]).toEqual(expected);
 });

@@ -294,7 +294,8 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
 }, 60_000);
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {
-  const { service, server } = await hosting();
+  const { service, server, scene } = await hosting();
+  service.limits.lifetimeMs = 4 * 60_000;
   server.fault({ kind: "refuse", status: 503, on: "/start", times: 1 });
   await click("Go live");
   await click("Start play");
@@ -313,6 +314,12 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await screen.findByText("All 2 players are seated", {}, SLOW);
   expect(useTableChairs.getState().list.seats.map(({ standing }) => standing)).toEqual(["seated", "seated"]);
 
+  // Its players move a piece in the last minutes, and nobody can ask about it once the table has closed.
+  await act(() => pressStage({ kind: "put", sceneUid: scene.scene_uid }));
+  for (const place of service.table().places.values()) Object.assign(place, { col: 1, row: 1 });
+  server.received.length = 0;
+  const looks = () => server.received.filter(({ path }) => path.endsWith("/snapshot")).length;
+  await until(() => expect(looks()).toBeGreaterThan(1));
   service.table().expiresAt = 0;
   await act(() => rereadRoster());
   await screen.findByText(/^This hosted session has ended\./);
@@ -320,4 +327,5 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await click("Go live");
   await until(() => expect(screen.getAllByRole("button", { name: "Admit" })).toHaveLength(2));
   expect(heldCampaign()!.sessions.map(({ endedAtIso }) => endedAtIso !== undefined)).toEqual([true, false]);
+  expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
 }, 60_000);

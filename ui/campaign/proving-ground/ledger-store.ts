@@ -5,8 +5,9 @@ import type {
   ProvingGroundLedgerEntry,
 } from "../../../common/campaign/proving-ground/ledger.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { type LoadStatus, rememberWorld } from "./session-store.ts";
+import type { LoadStatus } from "./session-store.ts";
 
 interface LedgerStore {
   status: LoadStatus;
@@ -20,14 +21,14 @@ export const useProvingGroundLedgerStore = create<LedgerStore>()((set) => ({
   status: "idle",
   entries: [],
   async load() {
-    const isSameWorld = rememberWorld();
+    const isSameWorld = markOpenWorld();
     const entries = await bridge()
       .provingGroundLedgerList()
       .catch(() => null);
     if (isSameWorld()) set(entries ? { status: "ready", entries } : { status: "error" });
   },
   async append(call) {
-    const isSameWorld = rememberWorld();
+    const isSameWorld = markOpenWorld();
     const entries = await bridge().provingGroundLedgerAppend(call);
     if (isSameWorld()) set({ status: "ready", entries });
   },

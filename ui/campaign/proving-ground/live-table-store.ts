@@ -7,6 +7,7 @@ import { create } from "zustand";
 import type { ProvingGroundLiveAnswer } from "../../../common/campaign/proving-ground/live-calls.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import {
@@ -19,7 +20,7 @@ import {
   readWaitingActions,
   type WaitingAction,
 } from "./live-view.ts";
-import { rememberWorld, useProvingGroundSessionStore } from "./session-store.ts";
+import { useProvingGroundSessionStore } from "./session-store.ts";
 import { useProvingGroundSetupStore } from "./setup-store.ts";
 import { tableForGuests } from "./shared-table.ts";
 import type { TableInvite } from "./table-invite.ts";
@@ -118,7 +119,7 @@ const show = useLiveTableStore.setState;
 
 async function sitDown(ask: () => Promise<ProvingGroundLiveAnswer>, seat: string | null): Promise<boolean> {
   if (seating || useLiveTableStore.getState().busy) return false;
-  const isSameWorld = rememberWorld();
+  const isSameWorld = markOpenWorld();
   const sessionId = sessions().active?.metadata.id;
   show({ busy: true, error: null });
   const answer = await answerOf(ask());

@@ -8,8 +8,8 @@ import type {
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
 import { isLiveView } from "./live-view.ts";
 
 export type LoadStatus = "idle" | "ready" | "error";
@@ -30,12 +30,6 @@ interface SessionStore {
   change: (make: (session: ProvingGroundSession) => ProvingGroundSession) => void;
 }
 
-/** Answers whether the world that is open now is open still. */
-export function rememberWorld(): () => boolean {
-  const { path } = useDoverodizStore.getState();
-  return () => useDoverodizStore.getState().path === path;
-}
-
 export const WORLD_CHANGED = "Another world was opened.";
 const UNTITLED = "Untitled table";
 
@@ -50,7 +44,7 @@ export const useProvingGroundSessionStore = create<SessionStore>()((set, get) =>
   saveProblem: null,
 
   async load() {
-    const isSameWorld = rememberWorld();
+    const isSameWorld = markOpenWorld();
     const sessions = await bridge()
       .provingGroundSessionList()
       .catch(() => null);
@@ -58,7 +52,7 @@ export const useProvingGroundSessionStore = create<SessionStore>()((set, get) =>
   },
 
   async open(id) {
-    const isSameWorld = rememberWorld();
+    const isSameWorld = markOpenWorld();
     await writes.settled(id);
     const session = await bridge()
       .provingGroundSessionRead(id)
@@ -74,7 +68,7 @@ export const useProvingGroundSessionStore = create<SessionStore>()((set, get) =>
   async save(session) {
     if (isLiveView(session)) return;
     const { id } = session.metadata;
-    const isSameWorld = rememberWorld();
+    const isSameWorld = markOpenWorld();
     const isAtHand = () => get().active?.metadata.id === id;
     if (isAtHand()) set({ active: session });
     unwritten.set(id, session);

@@ -9,6 +9,7 @@ import {
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -17,7 +18,7 @@ import { type Roll, seatAction } from "./dice.ts";
 import { useProvingGroundLedgerStore } from "./ledger-store.ts";
 import { followLiveTable, useLiveTableStore } from "./live-table-store.ts";
 import { runRefereeTurn, type TurnOutcome } from "./referee-turn.ts";
-import { rememberWorld, useProvingGroundSessionStore, WORLD_CHANGED } from "./session-store.ts";
+import { useProvingGroundSessionStore, WORLD_CHANGED } from "./session-store.ts";
 import { resolveRules } from "./table-rules.ts";
 
 export interface TableTurn {
@@ -60,7 +61,7 @@ export async function playTurn(seat: string, text: string): Promise<boolean> {
   const session = useProvingGroundSessionStore.getState().active;
   if (!session || turnOf(session.metadata.id).running) return false;
   const { id } = session.metadata;
-  const isSameWorld = rememberWorld();
+  const isSameWorld = markOpenWorld();
   const note = (change: Partial<TableTurn>) => isSameWorld() && changeTurn(id, change);
   const action = seatAction(seat, text);
   const running = { action, roll: null, startedFrom: session.transcript };
@@ -93,7 +94,7 @@ function takeProvingGroundTurn(
   onRoll: (roll: Roll) => void,
 ): Promise<TurnOutcome> {
   // The core writes into whichever world is open, so each step looks first.
-  const isSameWorld = rememberWorld();
+  const isSameWorld = markOpenWorld();
   const inThisWorld =
     <Given, Result>(step: (given: Given) => Promise<Result>) =>
     (given: Given) =>

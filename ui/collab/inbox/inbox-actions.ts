@@ -13,7 +13,7 @@ import { counted } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { asSentence } from "../as-sentence.ts";
 import {
   decisionNotRecordedWarning,
@@ -56,8 +56,7 @@ export async function acceptEntry(
 async function accept(set: ReviewableChangeSet, entry: ObjectChange, choice: Choice): Promise<Acceptance> {
   const { generation } = inbox();
   const isSuperseded = () => inbox().generation !== generation;
-  const { path } = useDoverodizStore.getState();
-  const world = { isStillOpen: () => useDoverodizStore.getState().path === path };
+  const world = { isStillOpen: markOpenWorld() };
   const group = "takesTheirs" in choice ? null : linkedGroupOf(entry.objectUid, set.objects);
   const members = group ?? [entry];
   const key = keyOf(set, entry);

@@ -25,6 +25,7 @@ import {
   mentionsOwnFiles,
   proposedStateOf,
   rowOnDisk,
+  withField,
   withoutFile,
   withText,
 } from "./proposal-draft.ts";
@@ -60,8 +61,7 @@ export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props)
   const name = isHidden ? HIDDEN_ENTRY : textOf(frontmatter["name"]) || entryId;
 
   const valueOf = (key: string) => textOf(frontmatter[key]) ?? "";
-  const set = (key: string, value: unknown) =>
-    onChange((now) => ({ ...now, fields: { ...now.fields, [key]: value ?? null } }));
+  const set = (key: string, value: unknown) => onChange((now) => withField(now, onDisk, key, value));
   // Few types list one. To the others it would bring a field that their form has no place for.
   const hasSummary =
     ownValue(frontmatter, "summary") !== undefined || schema?.fields.some(({ id }) => id === "summary");

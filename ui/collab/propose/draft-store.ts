@@ -85,11 +85,16 @@ export async function takeUpProposal(world: string, returned: ProposalDraft): Pr
 }
 
 /** The world lies in another folder now. What is being written for it goes along, unless another draft lies there. */
-export async function moveProposal(fromWorld: string, toWorld: string): Promise<void> {
+export async function moveProposal(
+  fromWorld: string,
+  toWorld: string,
+  { mayComeBack }: { mayComeBack: boolean },
+): Promise<void> {
   await openDesk(fromWorld);
   const { draft, isSending } = deskOf(fromWorld);
   if (draft === EMPTY_DRAFT || isSending) return;
-  if (await takeUpProposal(toWorld, draft)) update(fromWorld, { draft: EMPTY_DRAFT });
+  const isThere = await takeUpProposal(toWorld, draft);
+  if (isThere && !mayComeBack) update(fromWorld, { draft: EMPTY_DRAFT });
 }
 
 export async function attachFileToDraft(world: string, key: string, kind: ProposalBinaryKind): Promise<void> {

@@ -5,6 +5,7 @@ import { readOutboxListing } from "./outbox-listing.ts";
 import {
   type DraftEntry,
   proposedStateOf,
+  withField,
   withFileAttached,
   withoutFile,
   withText,
@@ -34,6 +35,10 @@ test("a draft proposes what was changed in it, and undoes nothing that reached t
   );
   const corrected = toLoadedEntry({ body: "She sails. She sings badly." } as never);
   expect(proposedStateOf(written, corrected).body).toBe("She rows. She sings badly.");
+
+  const tagged = (...tags: string[]) => toLoadedEntry({ frontmatter: { tags } } as never);
+  const retagged = withField(MIRA, tagged("pilot", "north"), "tags", ["north", "ferry"]);
+  expect(proposedStateOf(retagged, tagged("pilot", "crew")).frontmatter).toEqual({ tags: ["ferry", "crew"] });
 });
 
 test("a file's link follows the text after one blank line, and leaves with the file", () => {

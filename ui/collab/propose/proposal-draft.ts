@@ -1,4 +1,6 @@
 /** A proposal while it is being written. Nothing of it touches the world on this computer. */
+import { dequal } from "dequal";
+
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type {
@@ -6,6 +8,7 @@ import type {
   DraftEntry,
   ProposalSubmissionRequest,
 } from "../../../common/collab/submission.ts";
+import { ownValue } from "../../../common/unknown-values.ts";
 import { mergeText } from "../../editing/rich-text/merge-text.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -30,7 +33,15 @@ export function rowOnDisk(entry: DraftEntry, world: readonly LoadedEntry[]): Loa
 }
 
 export function proposedStateOf(entry: DraftEntry, onDisk: LoadedEntry | undefined): ObjectState {
-  const fields = Object.entries({ ...onDisk?.rawFrontmatter, ...entry.fields });
+  const changed = Object.entries(entry.fields).map(([key, value]) => {
+    const [before, now] = [
+      ownValue(entry.listsBefore ?? {}, key),
+      ownValue(onDisk?.rawFrontmatter ?? {}, key),
+    ];
+    const areLists = Array.isArray(value) && Array.isArray(before) && Array.isArray(now);
+    return [key, areLists ? proposedList(value, before, now) : value] as const;
+  });
+  const fields = Object.entries({ ...onDisk?.rawFrontmatter, ...Object.fromEntries(changed) });
   const isTakenAway = (key: string) => Object.hasOwn(entry.fields, key) && entry.fields[key] === null;
   return {
     frontmatter: Object.fromEntries(fields.filter(([key]) => !isTakenAway(key))),
@@ -43,6 +54,33 @@ function proposedTextOf({ body, bodyBefore }: DraftEntry, onDisk: LoadedEntry | 
   if (body === undefined) return onDisk?.body ?? "";
   if (!onDisk || bodyBefore === undefined || [bodyBefore, body].includes(onDisk.body)) return body;
   return mergeText(bodyBefore, onDisk.body, body) ?? body;
+}
+
+/** What has come to the list on the disk since, or left it, does so here too. */
+function proposedList(
+  written: readonly unknown[],
+  before: readonly unknown[],
+  now: readonly unknown[],
+): unknown[] {
+  const isIn = (list: readonly unknown[], item: unknown) => list.some((other) => dequal(other, item));
+  return [
+    ...written.filter((item) => isIn(now, item) || !isIn(before, item)),
+    ...now.filter((item) => !isIn(before, item) && !isIn(written, item)),
+  ];
+}
+
+export function withField(
+  entry: DraftEntry,
+  onDisk: LoadedEntry | undefined,
+  key: string,
+  value: unknown,
+): DraftEntry {
+  const before = ownValue(onDisk?.rawFrontmatter ?? {}, key);
+  return {
+    ...entry,
+    fields: { ...entry.fields, [key]: value ?? null },
+    ...(Array.isArray(before) && { listsBefore: { ...entry.listsBefore, [key]: before } }),
+  };
 }
 
 export function withText(entry: DraftEntry, onDisk: LoadedEntry | undefined, body: string): DraftEntry {

@@ -95,12 +95,16 @@ export const useFeedbackStore = create<FeedbackState>()((set, get) => ({
   },
 }));
 
+const hasWords = ({ summary, detail }: FeedbackDraft) => summary + detail !== "";
 const noteUnsent = watchUnsavedWork();
-useFeedbackStore.subscribe(({ draft }) => noteUnsent(draft.summary + draft.detail !== ""));
+useFeedbackStore.subscribe(({ draft }) => noteUnsent(hasWords(draft)));
 
 resetWithAccount(() => useFeedbackStore.getState().startAnother());
 keepTypedTextWithAccount({
   blank: BLANK,
-  read: () => useFeedbackStore.getState().draft,
+  read() {
+    const { draft } = useFeedbackStore.getState();
+    return hasWords(draft) ? draft : BLANK;
+  },
   show: (draft) => useFeedbackStore.setState({ draft }),
 });

@@ -1,5 +1,6 @@
 /** The stores of the community live as long as the window, and the next person to sign in must see nothing of the last. */
 import { useAccountStore } from "../../account/account-store.ts";
+import { watchUnsavedWork } from "../../services/close-guard.ts";
 
 export function resetWithAccount(reset: () => void): void {
   useAccountStore.subscribe(({ identity }, before) => {
@@ -21,16 +22,28 @@ export function keepTypedTextWithAccount<Typed>({
   show: (typed: Typed) => void;
 }): void {
   const kept = new Map<string, Typed>();
+  const noteKept = watchUnsavedWork();
+  const isBlank = (typed: Typed) => JSON.stringify(typed) === JSON.stringify(blank);
   useAccountStore.subscribe(({ identity }, before) => {
     const [arrives, leaves] = [identity?.userId, before.identity?.userId];
     if (arrives === leaves) return;
     if (leaves !== undefined) {
-      kept.set(leaves, read());
+      if (!isBlank(read())) kept.set(leaves, read());
       show(blank);
     }
     const own = arrives === undefined ? undefined : kept.get(arrives);
-    if (own !== undefined && JSON.stringify(read()) === JSON.stringify(blank)) show(own);
+    if (arrives !== undefined && own !== undefined && isBlank(read())) {
+      kept.delete(arrives);
+      show(own);
+    }
+    // Only the window's memory has it.
+    noteKept(kept.size > 0);
   });
+}
+
+/** Without the drafts that were sent or emptied. */
+export function unsentDrafts(drafts: Readonly<Record<string, string>>): Record<string, string> {
+  return Object.fromEntries(Object.entries(drafts).filter(([, text]) => text !== ""));
 }
 
 export function useAccountId(): string | undefined {

@@ -10,6 +10,7 @@ import {
   keepTypedTextWithAccount,
   REFUSED_UNREACHABLE,
   UNREACHABLE,
+  unsentDrafts,
 } from "./session-reset.ts";
 
 type Pane =
@@ -126,7 +127,7 @@ keepTypedTextWithAccount({
   blank: { newDraft: BLANK, replyDrafts: {} },
   read() {
     const { newDraft, replyDrafts } = useCommunitySupportStore.getState();
-    return { newDraft, replyDrafts };
+    return { newDraft, replyDrafts: unsentDrafts(replyDrafts) };
   },
   show: (typed) =>
     useCommunitySupportStore.setState({

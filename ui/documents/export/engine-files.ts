@@ -73,10 +73,13 @@ export async function engineFiles(
   pause: (done: number) => Promise<void>,
 ): Promise<BundleFile[]> {
   if (!choices.json && !choices.csv) return [];
-  // Only what travels is called by its name.
-  const names = new Map(
-    entries.map(({ frontmatter }) => [frontmatter["id"], textOrEmpty(frontmatter["name"])]),
-  );
+  // Only what travels is called by its name. A picture can have the id of the person it shows, and a link means the person.
+  const names = new Map<unknown, string>();
+  for (const [index, { frontmatter }] of entries.entries()) {
+    const id = frontmatter["id"];
+    if (includedEntries[index]!.type !== "asset" || !names.has(id))
+      names.set(id, textOrEmpty(frontmatter["name"]));
+  }
   const records: EngineEntryRecord[] = [];
   for (const [index, entry] of entries.entries()) {
     if (index % 100 === 0) await pause(index / entries.length);

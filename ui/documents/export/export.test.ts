@@ -27,11 +27,13 @@ const WORLD = [
       ],
       drawing: "maps/quay.map.svg",
     },
-    `**Wet** stones, [[odo]], [[seal]], [[key]].<!-- SECRET way out -->\n\n${HIDDEN}\n> SECRET too`,
+    `**Wet** stones, [[odo]], [[seal]], [[moll]], [[key]].<!-- SECRET way out -->\n\n${HIDDEN}\n> SECRET too`,
   ),
   rowOf("odo", { type: "character", name: "SECRET", spoiler_level: "teased" }, "SECRET"),
   rowOf("seal", { type: "asset", name: "Great Seal", file_path: "img/seal.png" }),
   rowOf("plan", { type: "asset", file_path: "img/plan.png" }),
+  rowOf("moll", { type: "asset", name: "moll.png", file_path: "img/moll.png" }),
+  rowOf("moll", { type: "character", name: "Moll" }),
   rowOf("key", { type: "asset", file_path: "img/SECRET-key.png", spoiler_level: "hidden" }),
   rowOf("film", { format: "screenplay" }, `INT. QUAY\n\n!${HIDDEN}\n`),
   { ...rowOf("torn", {}, "SECRET"), parseErrors: ["bad indentation"] },
@@ -51,6 +53,7 @@ test("no file of a public export holds anything hidden", async () => {
   const { content } = buildContextExport({ ...brief, threshold: "public" });
   expect(JSON.stringify([bundle.entries, bundle.manifest, files, content])).not.toContain("SECRET");
   expect(bundle.imagesToCopy).toEqual([
+    "img/moll.png",
     "img/quay.png",
     "img/seal.png",
     "maps/quay.layers",
@@ -105,8 +108,8 @@ test("an engine gets plain words, sorted links, and no cell that a spreadsheet w
   const files = await engineFiles(buildExportBundle(WORLD, "public", "all"), ENGINE, noPause);
   const text = (path: string) => files.find(({ relativePath }) => relativePath === path)!.content;
   expect(JSON.parse(text("engine/world.json")).entries[0]).toMatchObject({
-    body: "Wet stones, Hidden entry, Great Seal, Hidden entry.",
-    links: ["seal"],
+    body: "Wet stones, Hidden entry, Great Seal, Moll, Hidden entry.",
+    links: ["moll", "seal"],
     images: ["img/quay.png"],
     fields: { rooms: [{ note: "Damp" }] },
   });

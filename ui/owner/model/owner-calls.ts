@@ -22,12 +22,16 @@ resetWithAccount(() => {
   useOwnerTwoStepStore.getState().clear();
 });
 
-export function ownerCallsOf<State>(store: StoreApi<State>) {
+/** `survives` is what a reset leaves as it is. */
+export function ownerCallsOf<State>(
+  store: StoreApi<State>,
+  survives: (state: State) => Partial<State> = () => ({}),
+) {
   let timesReset = 0;
 
   function reset(): void {
     timesReset++;
-    store.setState(store.getInitialState());
+    store.setState({ ...store.getInitialState(), ...survives(store.getState()) });
   }
   resets.push(reset);
 

@@ -6,6 +6,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { SupportThreadView } from "../../../common/owner/answers.ts";
 import type { OwnerFailure } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
+import { keepTypedTextWithAccount, unsentDrafts } from "../../community/model/session-reset.ts";
 import { dateAndTime } from "../../community/model/times.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
@@ -30,7 +31,7 @@ interface OwnerSupportState {
 }
 
 export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store) => {
-  const { run } = ownerCallsOf(store);
+  const { run } = ownerCallsOf(store, ({ drafts }) => ({ drafts }));
 
   async function read(ref: string): Promise<void> {
     const answer = await run({ op: "support-thread", ref });
@@ -91,6 +92,12 @@ export const useOwnerSupportStore = create<OwnerSupportState>()((set, get, store
 
 const noteUnsent = watchUnsavedWork();
 useOwnerSupportStore.subscribe(({ drafts }) => noteUnsent(Object.values(drafts).some((text) => text !== "")));
+
+keepTypedTextWithAccount<OwnerSupportState["drafts"]>({
+  blank: {},
+  read: () => unsentDrafts(useOwnerSupportStore.getState().drafts),
+  show: (drafts) => useOwnerSupportStore.setState({ drafts }),
+});
 
 const isWaiting = ({ status, lastAuthor }: SupportThreadView) => status === "open" && lastAuthor !== "owner";
 

@@ -3,7 +3,7 @@ import { useLocation, useNavigate } from "react-router";
 
 import { followBin } from "../../store/bin-store.ts";
 import { useBinToastStore, type UndoableRow } from "../../store/bin-toast-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Toast, ToastPlace } from "../../widgets/toast.tsx";
@@ -34,8 +34,7 @@ export function BinToast() {
     isUndoing.current = true;
     isStopped.current = false;
     dismiss();
-    const { path } = useDoverodizStore.getState();
-    const isSameWorld = () => useDoverodizStore.getState().path === path;
+    const isSameWorld = markOpenWorld();
     if (rows.length > ROWS_IN_A_STEP) setProgress({ done: 0, total: rows.length });
     const { failed, left } = await undoRemoval(rows, (done) => {
       setProgress((shown) => shown && { ...shown, done });

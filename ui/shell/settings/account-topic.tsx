@@ -21,7 +21,7 @@ export function AccountTopic() {
 }
 
 function BuildSection() {
-  const [{ rows, copyText }] = useState(() => buildInfoRows(readBuildInfo(), navigator.language));
+  const [{ rows, copyText }] = useState(() => buildInfoRows(readBuildInfo(), "en-GB"));
   const [isCopied, setCopied] = useState(false);
   const copy = async () => {
     await navigator.clipboard.writeText(copyText);

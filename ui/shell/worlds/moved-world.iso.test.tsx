@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { rename } from "node:fs/promises";
+import { cp, rename } from "node:fs/promises";
 
 import { act, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
@@ -7,10 +7,11 @@ import { expect, test } from "vitest";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { changeDraft } from "../../collab/propose/draft-store.ts";
 import { rememberedChanges, rememberSentChange } from "../../collab/propose/sent-changes.ts";
-import { keepDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
+import { discardKeptDraft, keepDraft, keptDraftsOf, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import { followMovedWorlds } from "../../store/world-identity-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { takeKeptWorkAlong } from "./moved-world.ts";
+import { findWorkOfLostFolders, takeKeptWorkAlong } from "./moved-world.ts";
 
 const IDENTITY = {
   "_world/world.yaml": "world_uid: 0b7e2a3c-1111-4222-8333-444455556666\nmanifest_version: 1\n",
@@ -38,4 +39,37 @@ test.each([
   await tavro.go("/vodeziz-eviz?tab=propose");
   await screen.findByDisplayValue("Say when the ferry runs");
   expect(rememberedChanges()).toEqual([{ ...sent, world: renamed }]);
+});
+
+test("a backup copy that is opened while the drive is away does not take what was typed from the original", async () => {
+  followMovedWorlds(takeKeptWorkAlong);
+  await using tavro = await pageOnCore({
+    files: { ...IDENTITY, "places/quay.md": "---\nname: Quay\n---\nWet.\n" },
+  });
+  const open = (folder: string) =>
+    act(() => useDoverodizStore.getState().loadInto(`${tavro.folder}/${folder}`, { activate: true }));
+  const offered = async () =>
+    within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
+  await cp(tavro.world, `${tavro.folder}/backup`, { recursive: true });
+  await cp(tavro.world, `${tavro.folder}/drive/sea`, { recursive: true });
+  await rename(tavro.world, `${tavro.folder}/gone`);
+  await open("drive/sea");
+  const { entry, byteHash } = useDoverodizStore.getState().getEntryById("quay")!;
+  const original = recoveryDraftKey(`${tavro.folder}/drive/sea`, "place", "quay");
+  keepDraft(original, { loadedAs: byteHash, entry, body: "Typed." });
+
+  await rename(`${tavro.folder}/drive`, `${tavro.folder}/unplugged`);
+  await open("backup");
+  await offered();
+  // Once it is dealt with there, it does not come again with every start.
+  await discardKeptDraft(recoveryDraftKey(`${tavro.folder}/backup`, "place", "quay"));
+  await findWorkOfLostFolders(
+    `${tavro.folder}/backup`,
+    entryIndexOf(useDoverodizStore.getState().entries).byKey,
+  );
+  expect(await keptDraftsOf(`${tavro.folder}/backup`)).toEqual([]);
+
+  await rename(`${tavro.folder}/unplugged`, `${tavro.folder}/drive`);
+  await open("drive/sea");
+  await offered();
 });

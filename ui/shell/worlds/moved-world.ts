@@ -4,26 +4,29 @@ import { isWorldAt } from "./world-presence.ts";
 
 /**
  * The window keeps unsaved work, and how a person left some screens, under the folder of their world. When the folder was
- * moved or renamed, this takes it all along.
+ * moved or renamed, this takes it all along. But the folder can also be on a drive that is not connected, and the world
+ * that was opened a copy of it: then what was typed is in both.
  */
 export async function takeKeptWorkAlong(from: string, to: string): Promise<void> {
   try {
-    await moveKeptDrafts(from, to);
-    moveStoredKeys(from, to);
+    const folderAround = from.replace(/[^\\/]+[\\/]?$/, "");
+    const mayComeBack = !(await isWorldAt(folderAround));
+    await moveKeptDrafts(from, to, { mayComeBack });
+    moveStoredKeys(from, to, { mayComeBack });
     (await import("../../collab/propose/sent-changes.ts")).moveSentChanges(from, to);
-    await (await import("../../collab/propose/draft-store.ts")).moveProposal(from, to);
+    await (await import("../../collab/propose/draft-store.ts")).moveProposal(from, to, { mayComeBack });
   } catch (error) {
     console.warn("[devadidov] some unsaved work stayed behind when its world was moved:", error);
   }
 }
 
 /** Each is called `halvek.something:<folder>`. */
-function moveStoredKeys(from: string, to: string): void {
+function moveStoredKeys(from: string, to: string, { mayComeBack }: { mayComeBack: boolean }): void {
   for (const key of Object.keys(localStorage).filter((one) => one.endsWith(`:${from}`))) {
     const nextKey = key.slice(0, -from.length) + to;
     if (localStorage.getItem(nextKey) !== null) continue;
     localStorage.setItem(nextKey, localStorage.getItem(key)!);
-    localStorage.removeItem(key);
+    if (!mayComeBack) localStorage.removeItem(key);
   }
 }
 
@@ -39,7 +42,7 @@ export async function findWorkOfLostFolders(
   for (const { world: folder, key, type, id } of await allKeptDrafts()) {
     const row = looked.has(folder) ? undefined : rows.get(entryKey(type, id));
     const draft = row && (await loadKeptDraft(key));
-    if (!row || !draft || !isOfSameEntry(draft, row)) continue;
+    if (!row || !draft || draft.copiedTo === world || !isOfSameEntry(draft, row)) continue;
     looked.add(folder);
     if (!(await isWorldAt(folder))) await takeKeptWorkAlong(folder, world);
   }

@@ -128,7 +128,22 @@ export function rewriteLinks(text: string, { wiki, markdown }: LinkRewriters): s
     }
     return rewritten;
   }
+  return mapProse(text, rewriteProse, (code) => code);
+}
 
+export function withoutCode(text: string): string {
+  return mapProse(
+    text,
+    (prose) => prose,
+    () => "",
+  );
+}
+
+function mapProse(
+  text: string,
+  changeProse: (prose: string) => string,
+  changeCode: (code: string) => string,
+): string {
   let fence = "";
   return text
     .split("\n")
@@ -137,15 +152,15 @@ export function rewriteLinks(text: string, { wiki, markdown }: LinkRewriters): s
       if (fence !== "") {
         // Markers of the other kind, or fewer of them, are part of the code.
         if (markers?.startsWith(fence)) fence = "";
-        return line;
+        return changeCode(line);
       }
       if (markers) {
         fence = markers;
-        return line;
+        return changeCode(line);
       }
       return line
         .split(INLINE_CODE)
-        .map((part, index) => (index % 2 === 1 ? part : rewriteProse(part)))
+        .map((part, index) => (index % 2 === 1 ? changeCode(part) : changeProse(part)))
         .join("");
     })
     .join("\n");

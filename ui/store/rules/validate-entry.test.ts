@@ -95,7 +95,8 @@ test.each<[string, object, EntryValidationOptions, string[]]>([
 
 test("each broken link is reported where it stands", () => {
   const entry = { home: "[[keep]]", friends: [{ person: "[[ghost|A ghost]]" }, { person: "[[ghost]]" }] };
-  const options = { knownIds: new Set(["keep"]), body: "[[keep]] [[ghost]] [[moon]]" };
+  const code = "`[[inline]]`\n\n```\n[[fenced]]\n```\n";
+  const options = { knownIds: new Set(["keep"]), body: `[[keep]] [[ghost]] [[moon]] ${code}` };
   expect(findings("character", entry, options)).toEqual([
     "friends broken-link",
     "body broken-link",

@@ -20,6 +20,7 @@ import { checkGraphExpressions, checkGraphStructure } from "./graphs/graph-entry
 import { checkPlanner } from "./graphs/planner-rules.ts";
 import { checkQuest, checkQuestExpressions } from "./graphs/quest-rules.ts";
 import { checkPickListFields, checkSchemaFields } from "./schema-field-rules.ts";
+import { withoutCode } from "./migration-text.ts";
 import { SPOILER_LEVELS } from "./spoilers.ts";
 import { asText, listOrNone } from "./stored-values.ts";
 
@@ -155,7 +156,10 @@ function checkLinks(
   if ([...frontmatterLinkIds(entry)].some((id) => !knownIds.has(id))) {
     for (const [field, value] of Object.entries(entry)) checkField(field, frontmatterLinkIds({ value }));
   }
-  checkField("body", new Set(extractWikiLinks(body).map((link) => link.id)));
+  const linkedFrom = (text: string) => new Set(extractWikiLinks(text).map((link) => link.id));
+  // What stands in code is an example, and no link.
+  if ([...linkedFrom(body)].some((id) => !knownIds.has(id)))
+    checkField("body", linkedFrom(withoutCode(body)));
 }
 
 function checkFiles(

@@ -3,16 +3,10 @@ import type { PackSummary } from "../../../common/studio/registry.ts";
 import type { WritingProposal, WritingState } from "../../../common/studio/writing.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { markOpenWorld } from "../../store/open-world.ts";
 import { bookAnswer, type PaidAnswer } from "../shared/ai-spend.ts";
 import { applyFieldEdits, IDENTITY_KEYS } from "../shared/field-groups.ts";
-import {
-  ENTRY_LEFT_PACK,
-  entryNow,
-  isWritten,
-  markOpenWorld,
-  saveMember,
-  tryFactsChange,
-} from "../shared/pack-saves.ts";
+import { ENTRY_LEFT_PACK, entryNow, isWritten, saveMember, tryFactsChange } from "../shared/pack-saves.ts";
 import { contentOf, fieldValueOf, haveSameContent, memberKeyOf } from "../shared/studio-entries.ts";
 import {
   regenerateField,

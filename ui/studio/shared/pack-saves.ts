@@ -34,12 +34,6 @@ export const entryNow = (type: string, fileId: string): LoadedEntry | undefined 
 export const isWritten = ({ type, entry, body }: LoadedEntry): boolean =>
   entryHasText(schemaOf(useSchemasStore.getState().schemas, type)?.fields ?? [], entry, body);
 
-/** For work that outlives its screen: a pack of the same id in another world must get none of it. */
-export function markOpenWorld(): () => boolean {
-  const { path } = useDoverodizStore.getState();
-  return () => useDoverodizStore.getState().path === path;
-}
-
 /** Each change of a pack's manifest or of its list of entries builds on what the one before it saved. */
 const changesOfPack = createKeyedQueue();
 

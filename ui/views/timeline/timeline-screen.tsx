@@ -94,6 +94,9 @@ export function TimelineScreen() {
             {undated > 0 && `, ${undated.toLocaleString("en-GB")} without a date`}
             {unreadable > 0 && `, ${unreadable.toLocaleString("en-GB")} with a date that cannot be read`}
           </span>
+          <Button look="quiet" icon="plus" onClick={startNewEvent}>
+            New event
+          </Button>
         </div>
       )}
       {events.length === 0 && (
@@ -129,8 +132,9 @@ export function TimelineScreen() {
   );
 }
 
+const startNewEvent = () => useUiStore.getState().startNewEntry({ type: "event" });
+
 function NoEvents({ undated, unreadIn }: { undated: number; unreadIn: string | undefined }) {
-  const startNewEntry = useUiStore((state) => state.startNewEntry);
   const navigate = useNavigate();
   if (unreadIn !== undefined) {
     return (
@@ -150,7 +154,7 @@ function NoEvents({ undated, unreadIn }: { undated: number; unreadIn: string | u
         icon="hourglass"
         title={undated > 0 ? "No event has a date yet" : "No events yet"}
         body="An event with a start date takes its place here: a battle, a coronation, the night the bell fell silent."
-        action={{ label: "New event", onClick: () => startNewEntry({ type: "event" }) }}
+        action={{ label: "New event", onClick: startNewEvent }}
       />
     </div>
   );

@@ -154,6 +154,11 @@ async function notePlaces(own: Line): Promise<void> {
   if (map && snapshot) own.places.set(map.map_uid, placesOf(snapshot, previews));
 }
 
+/** A table that closes by itself is asked nothing afterwards. */
+export async function notePiecesOnStage(): Promise<void> {
+  if (line) await notePlaces(line);
+}
+
 /** To be asked before the table ends. The next evening goes on from where the players left their pieces. */
 export async function readPlaces(): Promise<(campaign: Campaign) => Campaign> {
   const own = line;
