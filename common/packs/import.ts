@@ -19,12 +19,17 @@ export type PackImportClassification =
   /** The world's entry is another pack's, or the person's own. */
   | "cross-pack-collision";
 
-export interface PackImportConflict {
+/** What a pack calls one of its entries, and how secret it is. */
+export interface NameInPack {
+  name?: string;
+  spoiler_level?: unknown;
+}
+
+/** The name stands only in a preview. */
+export interface PackImportConflict extends NameInPack {
   entry_id: string;
   entry_type: string;
   classification: PackImportClassification;
-  /** What the pack calls the entry; only in a preview. */
-  name?: string;
   /** The pack that the world's entry came from; absent for the person's own. */
   existing_pack_id?: string;
 }

@@ -2,6 +2,7 @@
  * Moving an installed pack to another version, up or down. Every entry and picture is compared three ways: as the pack
  * installed it (the baseline), as the world holds it now, and as the other version brings it.
  */
+import type { NameInPack } from "./import.ts";
 import type { CachedPackRefusal, InstalledPackRecord, PackRequestRefusal } from "./installed.ts";
 import type { PackSupportChoices, PackSupportPlan } from "./support.ts";
 
@@ -38,21 +39,20 @@ export type ImageUpdateClass =
   | "identical"
   | "different";
 
-export interface PackUpdateEntryItem {
+/** The name is the entry's own in this world, or else that of the other version, with its level. */
+export interface PackUpdateEntryItem extends NameInPack {
   key: string;
   entry_type: string;
   /** Null for an entry that the update adds. */
   entry_id: string | null;
   /** Null for an entry that the other version does not have. */
   incoming_entry_id: string | null;
-  /** What people call the entry: its name in this world, else in the other version. Absent when neither has one. */
-  name?: string;
   classification: EntryUpdateClass;
   blocking: boolean;
   /** Only for an addition: it will land under another id. */
   addition_slot_taken?: boolean;
-  /** Only for an addition: the person has removed an entry of this type and id from the world. */
-  removed_earlier?: true;
+  /** Only for an addition that the pack brought before, and that its record has forgotten: what became of it. */
+  known_as?: "deleted" | "still-here";
 }
 
 export interface PackUpdateImageItem {

@@ -89,7 +89,7 @@ test("an update asks about what blocks it, offers the rest, and counts everythin
       entry("d", "removed-upstream"),
       entry("e", "locally-deleted"),
       entry("f", "locally-deleted", { incoming_entry_id: null }),
-      entry("g", "new-upstream", { removed_earlier: true }),
+      entry("g", "new-upstream", { known_as: "deleted" }),
     ],
     images: [
       { file: "a", classification: "different", blocking: true },

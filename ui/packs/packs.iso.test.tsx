@@ -108,8 +108,10 @@ test("a download says why it did not happen, and a review that the world has out
   expect(await tavro.read(`characters/oda-wick-from-${FERRY}.md`)).toContain("[[wren]]");
 });
 
-const withRiverFolk = async (dataFolder: string, version: string, body: string) => {
-  const files = { "characters/traitor.md": packEntry("traitor", body, { spoiler_level: "hidden" }) };
+const withRiverFolk = async (dataFolder: string, version: string, body: string, names = ["traitor"]) => {
+  const files = Object.fromEntries(
+    names.map((name) => [`characters/${name}.md`, packEntry(name, body, { spoiler_level: "hidden" })]),
+  );
   await putInCache(dataFolder, "river-folk", version, await buildPack(files, { pack_version: version }));
 };
 
@@ -118,15 +120,15 @@ test("a review does not name an entry that the spoiler setting hides, and an uni
     route: MY_LIBRARY_ROUTE,
     async prepare(bridge, { dataFolder }) {
       await withRiverFolk(dataFolder, "1.0.0", "One");
-      await withRiverFolk(dataFolder, "1.1.0", "Two");
+      await withRiverFolk(dataFolder, "1.1.0", "Two", ["traitor", "spy"]);
       await bridge.marketplaceInstallPack("river-folk", "1.0.0", "skip-all");
       await bridge.marketplaceRemoveCachedPack("river-folk", "1.0.0");
     },
   });
   await press("Review update…");
-  expect(await textOf("pack-update-review")).toContain("Traitor");
+  expect(await textOf("pack-update-review")).toMatch(/Traitor.*Spy/);
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "public" } })));
-  expect((await screen.findByTestId("pack-update-review")).outerHTML).not.toMatch(/traitor/i);
+  expect((await screen.findByTestId("pack-update-review")).outerHTML).not.toMatch(/traitor|spy/i);
 
   await press("Not now");
   await press("Uninstall…");

@@ -3,9 +3,15 @@ import { isDeepStrictEqual } from "node:util";
 
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import type { PackImportClassification, PackImportConflict } from "../../../common/packs/import.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, shown } from "../../../common/unknown-values.ts";
+import {
+  attachImageRefAssetUids,
+  loadAssetManifest,
+  stripImageRefAssetUids,
+} from "../../formats/asset-manifest.ts";
 import { entriesInPortions } from "../../formats/entry-file-format.ts";
 import type { ArchiveEntry, LoadedArchive } from "../format/archive.ts";
+import { recordsOfPack } from "../landing/incoming-pictures.ts";
 
 export interface ClassifiedEntry {
   incoming: ArchiveEntry;
@@ -29,16 +35,26 @@ export async function classifyArchive(root: string, archive: LoadedArchive): Pro
       if (wanted.has(key)) namesakes.set(key, entry);
     }
   }
+  const packId = archive.manifest["pack_id"];
+  const assetUids = await uidsOfPictures(root, packId);
   return archive.entries.map((incoming) => {
     const existing = namesakes.get(keyOf(incoming));
-    return { incoming, existing, conflict: classifyEntry(incoming, existing, archive.manifest["pack_id"]) };
+    return { incoming, existing, conflict: classifyEntry(incoming, existing, packId, assetUids) };
   });
+}
+
+/** Of those that the pack brought earlier, by their paths in its archive. */
+async function uidsOfPictures(root: string, packId: unknown): Promise<Map<string, string>> {
+  const manifest = await loadAssetManifest(root);
+  const records = recordsOfPack(manifest.state === "valid" ? manifest.assets : [], shown(packId));
+  return new Map([...records].map(([archivePath, { asset_uid }]) => [archivePath, asset_uid]));
 }
 
 function classifyEntry(
   incoming: ArchiveEntry,
   existing: ParsedEntry | undefined,
   packId: unknown,
+  assetUids: ReadonlyMap<string, string>,
 ): PackImportConflict {
   const { entry_id, entry_type } = incoming;
   if (!existing) return { entry_id, entry_type, classification: "clean-install" };
@@ -50,10 +66,21 @@ function classifyEntry(
   if (owner === packId) {
     const isEqual =
       incoming.body === existing.body &&
-      isDeepStrictEqual(stripImportStamps(incoming.frontmatter), stripImportStamps(existing.frontmatter));
+      isDeepStrictEqual(
+        stripImportStamps(asTheWorldReadsIt(incoming, assetUids)),
+        stripImportStamps(existing.frontmatter),
+      );
     classification = isEqual ? "content-equal" : "same-pack-modified";
   }
   return { entry_id, entry_type, classification, existing_pack_id: owner };
+}
+
+/** An import points the entry at this world's pictures, and reading fills in what an entry does not say of itself. */
+function asTheWorldReadsIt(
+  { entry_id: id, frontmatter }: ArchiveEntry,
+  assetUids: ReadonlyMap<string, string>,
+) {
+  return attachImageRefAssetUids({ name: id, ...stripImageRefAssetUids(frontmatter), id }, assetUids);
 }
 
 function stripImportStamps(frontmatter: FrontMatter): FrontMatter {

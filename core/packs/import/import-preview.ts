@@ -2,11 +2,11 @@
 import type { ArchiveRefusal, PackImportPreview } from "../../../common/packs/import.ts";
 import { type PackValidationResult, validatePackManifest } from "../../../common/packs/manifest-validator.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { hasText } from "../../../common/unknown-values.ts";
 import { planSchemaMigration } from "../../schemas/schema-migration.ts";
 import { loadArchive, type LoadedArchive } from "../format/archive.ts";
 import { checkPackGameSystem } from "../format/world-system.ts";
 import { planPackSupport } from "../landing/incoming-support.ts";
+import { nameInPack } from "../landing/pack-members.ts";
 import { classifyArchive } from "./classification.ts";
 
 /** The entry types that the world will have by the time anything lands in it. */
@@ -27,14 +27,10 @@ export async function previewArchive(root: string, archive: LoadedArchive): Prom
     ok: true,
     manifest: archive.manifest,
     validation: validateForImport(archive),
-    conflicts: (await classifyArchive(root, archive)).map(
-      ({
-        conflict,
-        incoming: {
-          frontmatter: { name },
-        },
-      }) => ({ ...conflict, ...(hasText(name) && { name }) }),
-    ),
+    conflicts: (await classifyArchive(root, archive)).map(({ conflict, incoming }) => ({
+      ...conflict,
+      ...nameInPack(incoming),
+    })),
     image_count: archive.image_paths.length,
     game_system: await checkPackGameSystem(root, archive.manifest),
     support: await planPackSupport(root, archive),

@@ -138,6 +138,11 @@ test("pictures land in the pack's folder; one that cannot move never costs the p
   expect((await world.entry("characters/ada.md")).data["images"]).toEqual([
     { path: "images/ada.png", asset_uid: ada?.asset_uid },
   ]);
+  const again = await world.importPack(pictured, "rename-all");
+  expect(again.entries.map(({ status }) => status)).toEqual([
+    "skipped-content-equal",
+    "skipped-content-equal",
+  ]);
 
   await world.put("images/_packs/river-folk/ada.png", "Painted over");
   await world.importPack(pictured);

@@ -1,14 +1,16 @@
 /** What an import, an install and an update put into their one save in the same way. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import type { NameInPack } from "../../../common/packs/import.ts";
 import type { InstalledPackRecord } from "../../../common/packs/installed.ts";
 import { type UncheckedManifest } from "../../../common/packs/manifest.ts";
 import { PACK_ID_RE, packWorldId } from "../../../common/packs/vocabulary.ts";
 import { ABSENT } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import { isFilledText, trimmedText } from "../../../common/unknown-values.ts";
+import { hasText, isFilledText, trimmedText } from "../../../common/unknown-values.ts";
 import { tokenOfText } from "../../disk/byte-token.ts";
 import { attachImageRefAssetUids, stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
 import type { CrossFamilyMember, PlannedCrossFamilyMember } from "../../saving/cross-family-types.ts";
+import type { ArchiveEntry } from "../format/archive.ts";
 
 /** In an import from a file every write is the person's own act. */
 export const AUTHORED = { derivation: "authored" } as const;
@@ -45,6 +47,13 @@ export function landingFrontMatter(
 export function packKeyOf({ frontmatter }: { frontmatter: FrontMatter }): string | null {
   const key = frontmatter["object_uid"];
   return isFilledText(key) ? key : null;
+}
+
+/** How a preview names an entry that the world does not have. By its level the page knows whom not to tell the name. */
+export function nameInPack({
+  frontmatter: { name, spoiler_level },
+}: Pick<ArchiveEntry, "frontmatter">): NameInPack {
+  return { ...(hasText(name) && { name }), ...(spoiler_level !== undefined && { spoiler_level }) };
 }
 
 const LONGEST_TITLE = 200;

@@ -7,6 +7,7 @@ import {
   type PackUpdateImageItem,
 } from "../../../common/packs/update.ts";
 import { hasText } from "../../../common/unknown-values.ts";
+import { nameInPack } from "../landing/pack-members.ts";
 import {
   type IncomingEntry,
   type LocalFacts,
@@ -48,13 +49,13 @@ export function compareEntries(target: UpdateTarget, facts: LocalFacts): Compare
     const classification = tracked
       ? classifyTrackedEntry(tracked.row.baseline, local?.contentHash, incoming?.contentHash)
       : "new-upstream";
-    const name = [local?.name, incoming?.frontmatter["name"]].find(hasText);
+    const named = hasText(local?.name) ? { name: local.name } : incoming && nameInPack(incoming);
     const item = {
       key,
       entry_type,
       entry_id: tracked?.row.entry_id ?? null,
       incoming_entry_id: incoming?.entry_id ?? null,
-      ...(name !== undefined && { name }),
+      ...named,
       classification,
       blocking: classificationBlocks(classification),
     };

@@ -24,19 +24,24 @@ export async function previewPackUpdate(root: string, request: UpdateRequest): P
   const { archive, typeToFolder } = target;
 
   const removals = await removalsByHand(root);
+  const trackedPaths = new Set(local.entries.map((entry) => entry.local.relativePath));
   const entries = await inPortions(compareEntries(target, local), async ({ item, tracked, incoming }) => {
     if (tracked || !incoming) return item;
     const slot = await readLocalEntry(root, typeToFolder, incoming);
-    if (slot.state !== "absent") return { ...item, addition_slot_taken: true };
+    if (slot.state !== "absent") {
+      const isStillHere =
+        !trackedPaths.has(slot.relativePath) && (await isOfPack(root, slot.relativePath, target));
+      return { ...item, addition_slot_taken: true, ...(isStillHere && { known_as: "still-here" as const }) };
+    }
     const removal = removals.get(entryKey(incoming.entry_type, incoming.entry_id));
     const isUnwanted = removal !== undefined && (await wasOfPack(root, removal, target));
-    return { ...item, addition_slot_taken: false, ...(isUnwanted && { removed_earlier: true as const }) };
+    return { ...item, addition_slot_taken: false, ...(isUnwanted && { known_as: "deleted" as const }) };
   });
   // As they will be when the person changes none of the usual answers.
   const worldIds = new Map<string, string>();
   for (const { key, entry_id, incoming_entry_id, classification, ...item } of entries) {
     const id = entry_id ?? incoming_entry_id;
-    const isLeftOut = classification === "locally-deleted" || "removed_earlier" in item;
+    const isLeftOut = classification === "locally-deleted" || "known_as" in item;
     if (id !== null && !isLeftOut) worldIds.set(key, id);
   }
   const edges = await planIncomingEdges(root, archive.relationships, worldIdsByArchiveId(target, worldIds));
@@ -72,11 +77,15 @@ async function removalsByHand(root: string): Promise<Map<string, EntryTombstone>
 }
 
 /** Once the Bin has let go of the text, its type and id are all that is left to go by. */
-async function wasOfPack(root: string, removal: EntryTombstone, { packUid, packId }: UpdateTarget) {
+async function wasOfPack(root: string, removal: EntryTombstone, target: UpdateTarget): Promise<boolean> {
   const { payload_path: copy, state } = removal;
-  const text =
-    copy === null || state !== "trashed" ? null : await readEntryFile(root, copy).catch(() => null);
-  if (text === null) return true;
+  return copy === null || state !== "trashed" || (await isOfPack(root, copy, target)) !== false;
+}
+
+/** Null for a file that cannot be read. */
+async function isOfPack(root: string, path: string, { packUid, packId }: UpdateTarget) {
+  const text = await readEntryFile(root, path).catch(() => null);
+  if (text === null) return null;
   const origin = parseMarkdownUncached(text).data["pack_origin"];
   return isMapping(origin) && [packUid, packId].some((id) => id === origin["pack_id"]);
 }

@@ -133,7 +133,7 @@ test("an update keeps all that the person did, unless they say otherwise", async
 test("an entry that the person threw away is known again, though the pack's record has forgotten it", async () => {
   await using world = await packTestWorld();
   const { root } = world;
-  await world.install(entries({ ada: "1", bo: "1", cy: "1" }));
+  await world.install(entries({ ada: "1", bo: "1", cy: "1", di: "1" }));
   const { typeToFolder } = await buildSchemaFolderMaps(root);
   const removal = {
     family: "entry-lifecycle",
@@ -147,15 +147,14 @@ test("an entry that the person threw away is known again, though the pack's reco
   expect(await persistCrossFamilyIntent(root, intent, typeToFolder)).toMatchObject({ ok: true });
 
   await world.download("2.0.0", entries({ ada: "1", bo: "2" }));
-  await apply(world, planOf(await preview(world)));
-  await world.download("3.0.0", entries({ ada: "1", bo: "3", cy: "3" }));
+  await apply(world, planOf(await preview(world)), { di: "keep-mine" });
+  await world.download("3.0.0", entries({ ada: "1", bo: "3", cy: "3", di: "3" }));
   const additions = planOf(await preview(world, "3.0.0")).entries.slice(1);
-  expect(
-    additions.map((item) => [item.incoming_entry_id, item.classification, item.removed_earlier]),
-  ).toEqual([
-    ["bo", "new-upstream", true],
+  expect(additions.map((item) => [item.incoming_entry_id, item.classification, item.known_as])).toEqual([
+    ["bo", "new-upstream", "deleted"],
     // The update took this one out, not the person.
     ["cy", "new-upstream", undefined],
+    ["di", "new-upstream", "still-here"],
   ]);
 });
 

@@ -7,9 +7,11 @@ import { countedEntries } from "../pack-words.ts";
 /** Ids are unique within a type only, but most links name no type. */
 export function NamesakeNotice({ conflicts }: { conflicts: readonly PackImportConflict[] }) {
   const entries = useDoverodizStore((world) => world.entries);
-  const namesakes = conflicts.filter(
-    ({ classification, entry_id: id }) => classification === "clean-install" && findEntryById(entries, id),
-  );
+  const namesakes = conflicts.filter(({ classification, entry_id: id, entry_type: type }) => {
+    // One of its own type has been deleted outside Tavro, and the page does not know yet.
+    const namesake = classification === "clean-install" ? findEntryById(entries, id) : undefined;
+    return namesake !== undefined && namesake.type !== type;
+  });
   if (namesakes.length === 0) return null;
   return (
     <SeverityNotice severity="info" data-testid="pack-namesakes">

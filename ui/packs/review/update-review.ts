@@ -70,18 +70,32 @@ const OTHER_CHANGES: Partial<Record<EntryUpdateClass, OtherChange>> = {
   "locally-deleted": ["You have deleted it.", "keep-mine", "Leave deleted", "Bring back"],
 };
 
-const REMOVED_EARLIER: OtherChange = [
-  "You have deleted it before.",
-  "keep-mine",
-  "Leave deleted",
-  "Bring back",
+const KNOWN_ADDITIONS: Record<NonNullable<PackUpdateEntryItem["known_as"]>, OtherChange> = {
+  deleted: ["You have deleted it before.", "keep-mine", "Leave deleted", "Bring back"],
+  "still-here": [
+    "Your world has it already, apart from the pack.",
+    "keep-mine",
+    "Keep mine",
+    "Add beside it",
+  ],
+};
+
+const ADDITION_BESIDE: OtherChange = [
+  "This version adds it. Your world has another entry under its file name, so it gets a new one.",
+  "take-update",
+  "Leave out",
+  "Add",
 ];
+
+function changeOf({ classification, known_as, addition_slot_taken }: PackUpdateEntryItem) {
+  if (known_as) return KNOWN_ADDITIONS[known_as];
+  return addition_slot_taken ? ADDITION_BESIDE : OTHER_CHANGES[classification];
+}
 
 /** The entries that differ but need no answer. Each can be given one all the same. */
 export function optionalItems({ entries }: PackUpdatePlan): UpdateDecisionItem[] {
   return entries.flatMap((item) => {
-    const known = item.removed_earlier ? REMOVED_EARLIER : OTHER_CHANGES[item.classification];
-    const change = item.blocking ? undefined : known;
+    const change = item.blocking ? undefined : changeOf(item);
     const isGoneOnBothSides = item.classification === "locally-deleted" && item.incoming_entry_id === null;
     if (!change || isGoneOnBothSides) return [];
     const [explanation, usual, keep, take] = change;
@@ -97,9 +111,9 @@ export function dispositionsOf(
   { entries, images }: PackUpdatePlan,
   answers: UpdateAnswers,
 ): PackUpdateDispositions {
-  const ofEntries = entries.flatMap(({ key, removed_earlier: wasRemoved }) => {
-    // Left unanswered, it would come back as any other new entry.
-    const answer = answers.get(key) ?? (wasRemoved && "keep-mine");
+  const ofEntries = entries.flatMap(({ key, known_as }) => {
+    // Left unanswered, it would come as any other new entry.
+    const answer = answers.get(key) ?? (known_as && "keep-mine");
     return answer ? [[key, answer] as const] : [];
   });
   const ofImages = images.flatMap(({ file }) => {
