@@ -82,6 +82,25 @@ export type SingletonFamily = (typeof SINGLETON_FAMILY_NAMES)[number];
 
 export type SingletonKey = "world:readme" | `world:${SingletonFamily}`;
 
+/** Where each lies in its world. */
+export const SINGLETON_LOCATIONS: Readonly<Record<SingletonKey, string>> = {
+  "world:readme": "README.md",
+  "world:variables": "_world/variables.yaml",
+  "world:timeline-anchors": "anchors.json",
+  "world:event-types": "event-types.json",
+  "world:active-calendar": "calendars/_config.json",
+  "world:ignores:crossref": "_config/crossref-ignores.yaml",
+  "world:ignores:naming": "_config/naming-ignores.yaml",
+  "world:ignores:lore-review": "_config/lore-review-ignores.yaml",
+  "world:ignores:rule-integrity": "_config/rule-integrity-ignores.yaml",
+  "world:pack-registry": "_packs/registry.yaml",
+  "world:relationship-types": "relationships/types.yaml",
+  "world:sim-presets": "_world/sim-presets.yaml",
+  "world:installed-packs": "_config/installed-packs.yaml",
+  "world:name-patterns": "_world/name-patterns.yaml",
+  "world:world-profile": "_config/world-profile.yaml",
+};
+
 /** The identity of a fixed-role file under one world. It is put together when needed and never stored. */
 export interface SingletonRef {
   world_uid: string;

@@ -60,6 +60,7 @@ test("what is written reads back the same, text that looks like another type inc
     day: new Date(0),
     yes: "yes",
     merge: { "<<": "x" },
+    large: 2 ** 63,
     long: "word ".repeat(40),
   };
   const text = yamlCompat.dump(value, { lineWidth: 100, noRefs: true });

@@ -40,13 +40,13 @@ const keysOnlySetTag = defineMappingTag<KeysOnly>("tag:yaml.org,2002:set", {
   identify: () => false,
 });
 
-/** A whole number whose digits match `isText`, or one of twenty digits, could not be written back as it stands. */
+/** A whole number whose digits match `isText`, or most of twenty digits, could not be written back as it stands. */
 function wholeNumberTag(isText?: RegExp): ScalarTagDefinition<number | string> {
   return {
     ...intCoreTag,
     resolve(source, isExplicit, tagName) {
       const number = intCoreTag.resolve(source, isExplicit, tagName);
-      const isExact = Number.isSafeInteger(number) && !isText?.test(source);
+      const isExact = (Number.isSafeInteger(number) || String(number) === source) && !isText?.test(source);
       return isExplicit || isExact || !/^[-+]?\d+$/.test(source) ? number : source;
     },
   };

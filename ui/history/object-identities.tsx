@@ -4,8 +4,10 @@ import type {
   EntryIdentityPreflight,
   IdentityCollision,
 } from "../../common/identity.ts";
+import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import type { WorldManifest } from "../../common/world.ts";
 import { useLoaded } from "../store/world-data.ts";
+import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { SettingRow } from "../widgets/setting-row.tsx";
@@ -59,6 +61,7 @@ function DryRun(props: {
   const keepsHistory = useHistoryStatusStore(({ history }) => history?.state === "on");
   const refusal = keepsHistory ? TOO_LATE : refusalOf(plan);
   const runLabel = runLabelOf(plan);
+  const fileFinding = useFileFinding();
   return (
     <div className="history-stack" data-testid="object-identities-plan" aria-live="polite">
       {plan.toMigrate.length > 0 ? (
@@ -109,6 +112,7 @@ function DryRun(props: {
 }
 
 function Obstacles({ blockers, scanProblems }: Pick<EntryIdentityPreflight, "blockers" | "scanProblems">) {
+  const fileFinding = useFileFinding();
   const items = [
     ...scanProblems.map(({ folder, reason }) =>
       fileFinding(folder, `This folder cannot be read. (${reason})`),
@@ -126,6 +130,7 @@ function Obstacles({ blockers, scanProblems }: Pick<EntryIdentityPreflight, "blo
 
 function Outcome({ result }: { result: EntryIdentityMigrationResult }) {
   const { ok, reason, message, failed, skippedStale, backupPath, git } = result;
+  const fileFinding = useFileFinding();
   const left = [
     ...failed.map((file) => fileFinding(file.relativePath, file.message)),
     ...skippedStale.map((path) => fileFinding(path, "Another program changed it meanwhile.")),
@@ -146,10 +151,11 @@ function Outcome({ result }: { result: EntryIdentityMigrationResult }) {
   );
 }
 
-function fileFinding(path: string, sentence?: string) {
-  return (
+function useFileFinding() {
+  const namesHidden = useHiddenEntryFinder();
+  return (path: string, sentence?: string) => (
     <>
-      <span className="history-file">{path}</span> {sentence}
+      <span className="history-file">{namesHidden(path) ? HIDDEN_ENTRY : path}</span> {sentence}
     </>
   );
 }

@@ -1,9 +1,12 @@
 import { counted } from "../../common/display-words.ts";
 import { useIdentityReportStore, type IdentityAsk, type IdentityReport } from "../store/identity-report.ts";
+import { useSettingsStore } from "../store/settings-store.ts";
+import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
 import { Findings } from "../history/findings.tsx";
 import { Button } from "../widgets/button.tsx";
 import { Icon } from "../widgets/icon.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
+import { useAttempt } from "../widgets/use-attempt.ts";
 
 /** Files that claim the same identity: the questions only the person can answer, and what was mended without them. */
 
@@ -36,20 +39,52 @@ const AT_ONCE = 3;
 
 export function IdentityAsks({ asks, busy, error, onAnswer }: IdentityAsksProps) {
   const later = asks.length - AT_ONCE;
+  const namesHidden = useHiddenEntryFinder();
   return (
     <>
       {asks.slice(0, AT_ONCE).map((ask) => (
         <div key={askKey(ask)} className="shell-ask">
-          <p>{ask.sentence}</p>
-          <div className="hvk-actions">
-            <Answers ask={ask} busy={busy} onAnswer={onAnswer} />
-          </div>
+          {namesHidden(ask.sentence) ? (
+            <HiddenQuestion />
+          ) : (
+            <>
+              <p>{ask.sentence}</p>
+              <div className="hvk-actions">
+                <Answers ask={ask} busy={busy} onAnswer={onAnswer} />
+              </div>
+            </>
+          )}
         </div>
       ))}
       {later > 0 && <p className="hvk-note">{counted(later, "more question")} after these.</p>}
       {error && (
         <p className="shell-danger" role="alert">
           {error}
+        </p>
+      )}
+    </>
+  );
+}
+
+/** Nobody can choose between files whose names they do not see. */
+function HiddenQuestion() {
+  const { isBusy, problem, attempt } = useAttempt();
+  const showAll = () => useSettingsStore.getState().updateView({ spoilerThreshold: "all" });
+  return (
+    <>
+      <p>This is about an entry that the spoiler filter hides. To answer, let Tavro show everything.</p>
+      <div className="hvk-actions">
+        <Button
+          size="small"
+          busy={isBusy}
+          onClick={() => void attempt(showAll, "The spoiler filter stays on.")}
+        >
+          Show everything
+        </Button>
+      </div>
+      {problem && (
+        <p className="shell-danger" role="alert">
+          {problem}
         </p>
       )}
     </>
@@ -90,6 +125,8 @@ function Answers({
   });
 }
 
+const HIDDEN_COPY = "A copy of an entry that the spoiler filter hides now has an identity of its own.";
+
 export interface IdentityBannerProps extends Omit<IdentityAsksProps, "asks"> {
   report: IdentityReport | undefined;
   notices: readonly string[];
@@ -99,11 +136,13 @@ export interface IdentityBannerProps extends Omit<IdentityAsksProps, "asks"> {
 
 export function IdentityBanner({
   report,
-  notices,
+  notices: sentences,
   onDismiss,
   onDismissAll,
   ...answering
 }: IdentityBannerProps) {
+  const namesHidden = useHiddenEntryFinder();
+  const notices = sentences.map((sentence) => (namesHidden(sentence) ? HIDDEN_COPY : sentence));
   const isMany = notices.length > AT_ONCE;
   return (
     <>
@@ -160,6 +199,8 @@ export function IdentityBanner({
 /** The banner of the open world. */
 export function IdentityBanners() {
   const { report, notices, busy, error, dismissNotice, dismissAllNotices, answer } = useIdentityReportStore();
+  // To look for hidden names takes a look at every entry, after each save.
+  if (notices.length === 0 && !(report && belongInBanner(report))) return null;
   return (
     <IdentityBanner
       report={report}

@@ -3,6 +3,7 @@ import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../test/page-on-core.ts";
+import { useUiStore } from "../services/frame-state.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 
 const file = (fields: string, body = "") => `---\n${fields}\n---\n${body}\n`;
@@ -112,4 +113,30 @@ test("a pack in the studio opens only once the filter is lifted", async () => {
   fireEvent.click(await screen.findByRole("button", { name: "Show everything" }));
   await screen.findByRole("link", { name: "Back to the pack" });
   expect((await tavro.bridge.getSettings()).view.spoilerThreshold).toBe("all");
+});
+
+test("neither files that share or lack an identity nor ignored names tell of hidden entries", async () => {
+  const spy = file("name: Spy\nspoiler_level: hidden\nobject_uid: 0b9f5f0e-1c2d-4e3f-8a4b-5c6d7e8f9a0b");
+  await using tavro = await pageOnCore({
+    files: {
+      "characters/SECRET.md": spy,
+      "characters/SECRET-copy.md": spy,
+      "places/SECRET-vault.md": file("name: Vault\nspoiler_level: hidden"),
+      "_config/naming-ignores.yaml":
+        'version: 1\nignores: [{ phrase: SECRET, ignored_at: "2024-01-01" }, { phrase: Old Tom, ignored_at: "2024-01-01" }]',
+    },
+    prepare: (bridge) => bridge.worldIdentityAdopt(),
+  });
+  await showUpTo("public");
+  await tavro.go("/settings?topic=world");
+  const question = await screen.findByTestId("identity-settings-asks");
+  fireEvent.click(await screen.findByTestId("object-identities-check"));
+  await screen.findByTestId("object-identities-plan");
+  act(() => useUiStore.getState().openNamingPanel());
+  fireEvent.click(await screen.findByRole("tab", { name: "Ignored names 1" }));
+  await screen.findByText("Old Tom");
+  expect(document.body.innerHTML).not.toContain("SECRET");
+  act(() => useUiStore.getState().closeNamingPanel());
+  fireEvent.click(within(question).getByRole("button", { name: "Show everything" }));
+  await within(question).findByRole("button", { name: "characters/SECRET" });
 });

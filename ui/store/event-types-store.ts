@@ -1,6 +1,8 @@
 import { reasonOfSettingsRefusal } from "../../common/one-file.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { currentDraftWorld } from "./edit-drafts.ts";
+import { commitSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface EventTypesData {
@@ -29,7 +31,9 @@ export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActi
   actions: ({ get, set, markWorld }) => ({
     async save(types, token) {
       const isSameWorld = markWorld();
+      const world = currentDraftWorld();
       const answer = await bridge().writeEventTypes({ types, token });
+      if (answer.ok) commitSettingsFile("event-types", "Save event types", { world });
       if (!isSameWorld()) return answer.ok ? answer.token : null;
       if (answer.ok) {
         set({ types, token: answer.token, refusal: null });

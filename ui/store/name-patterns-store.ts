@@ -46,6 +46,7 @@ export const useNamePatternsStore = createWorldData<NamePatternsData, NamePatter
           held: () => ({ token: get().token, refresh }),
           isAsOpened: () => dequal(ownValue(get().patterns, culture), shown),
           save: (expected) => bridge().namePatternsSet(culture, steps, expected),
+          message: `Save how names of ${culture} are built`,
         }),
     };
   },

@@ -1,5 +1,7 @@
 import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { currentDraftWorld } from "./edit-drafts.ts";
+import { commitSavedFiles } from "./world-commits.ts";
 import { createWorldData, messageOf } from "./world-data.ts";
 
 interface FilterSetsActions {
@@ -19,8 +21,10 @@ export const useRandomFilterSetsStore = createWorldData<
     /** The core answers the whole new list. */
     async function change(request: () => Promise<RandomFilterSet[]>): Promise<void> {
       const isSameWorld = markWorld();
+      const world = currentDraftWorld();
       try {
         const sets = await request();
+        commitSavedFiles(["random-filter-sets.json"], "Save filter sets", { world });
         if (isSameWorld()) get().setSets(sets);
       } catch (error) {
         if (isSameWorld()) set({ error: messageOf(error) });

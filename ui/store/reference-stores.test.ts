@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
+import { useNamingIgnoresStore } from "../editing/warnings/finding-stores.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
 import { draftFor, newDraft } from "./edit-drafts.ts";
 import { findMirrorEdge, planEdgePairNotes } from "./edge-pairs.ts";
@@ -10,6 +11,8 @@ import { useGitStore } from "./git-store.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
+import { useVariablesStore } from "./variables-store.ts";
+import { useWorldManifestStore } from "./world-identity-store.ts";
 import { useWorldProfileStore, EMPTY_WORLD_PROFILE } from "./world-profile-store.ts";
 import { resetWorldStores } from "./world-reset.ts";
 import { useDoverodizStore } from "./world-store.ts";
@@ -118,18 +121,37 @@ test("notes of a pair that changed meanwhile present what the screen started fro
   expect(planEdgePairNotes(held, undefined, "mine")).toBeNull();
 });
 
-test("relationships and calendars go into the world's git history as they are saved", async () => {
+test("what a screen saves by itself goes into the world's git history", async () => {
   core.answer("gitStatus", (original) => async () => ({ ...(await original()), isRepo: true }));
   await useGitStore.getState().load();
   const calendar = { id: "tides", name: "Tides" } as CalendarDefinition;
   const edge = { id: "e1" } as RelationshipEdge;
   await useRelationshipEdgesStore.getState().saveEdges([edge], { e1: newDraft() });
   await useCalendarsStore.getState().save(calendar, newDraft());
+  core.answer("variablesSave", () => async () => []);
+  core.answer("namingIgnoresSave", () => async () => []);
+  core.answer("worldIdentityAdopt", () => async () => ({
+    ok: true,
+    status: { state: "no-manifest", path: "" },
+  }));
+  await useVariablesStore.getState().load();
+  await useVariablesStore.getState().save({ name: "tide", type: "boolean", scope: "global" });
+  await useEventTypesStore.getState().load();
+  const { types, token, save } = useEventTypesStore.getState();
+  await save(types, token!);
+  await useWorldProfileStore.getState().save(EMPTY_WORLD_PROFILE);
+  await useNamingIgnoresStore.getState().upsertIgnore({ phrase: "Old Tom" });
+  await useWorldManifestStore.getState().adopt();
   await expect
     .poll(() => core.requestsOf("gitCommitPaths"))
     .toEqual([
       [["relationships/e1.yaml"], "Save relationship e1"],
       [["calendars/tides.yaml"], "Save calendar Tides"],
+      [["_world/variables.yaml"], "Save variable tide"],
+      [["event-types.json"], "Save event types"],
+      [["_config/world-profile.yaml"], "Save the world's type and genre"],
+      [["_config/naming-ignores.yaml"], "Save what the checks ignore"],
+      [["_world/world.yaml"], "Save the world's identity"],
     ]);
 });
 

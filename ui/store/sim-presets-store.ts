@@ -32,6 +32,7 @@ export const useSimPresetsStore = createWorldData<SimPresetsData, SimPresetsActi
     const change = (
       id: string,
       opened: SimPreset | undefined,
+      message: string,
       save: (expected: ByteToken) => Promise<unknown>,
     ): Promise<boolean> =>
       changeOneThing({
@@ -44,12 +45,17 @@ export const useSimPresetsStore = createWorldData<SimPresetsData, SimPresetsActi
             opened,
           ),
         save,
+        message,
       });
     return {
       save: (preset, opened) =>
-        change(preset.id, opened, (expected) => bridge().simPresetsSave(preset, expected)),
+        change(preset.id, opened, `Save simulation preset ${preset.name}`, (expected) =>
+          bridge().simPresetsSave(preset, expected),
+        ),
       remove: (opened) =>
-        change(opened.id, opened, (expected) => bridge().simPresetsDelete(opened.id, expected)),
+        change(opened.id, opened, `Delete simulation preset ${opened.name}`, (expected) =>
+          bridge().simPresetsDelete(opened.id, expected),
+        ),
     };
   },
 });

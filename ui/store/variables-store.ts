@@ -40,6 +40,7 @@ export const useVariablesStore = createWorldData<VariablesData, VariablesActions
             opened,
           ),
         save: (expected) => bridge().variablesSave(variable, expected),
+        message: `Save variable ${variable.name}`,
       }),
   }),
 });

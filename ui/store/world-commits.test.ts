@@ -7,10 +7,14 @@ import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
 test("a history begins with all that is written, or the next save would replace what nothing keeps", async () => {
   const core = installFakeBridge();
   onTestFinished(() => core.uninstall());
-  const notAdded = ["places/Ærø.md", "_schemas/place.yaml", "images/map.png", ".halvek/1/revision.json"];
-  core.answer("gitInitRepo", () => async () => ({ notAdded }) as unknown as GitStatus);
+  const written = ["places/Ærø.md", "_schemas/place.yaml"];
+  const others = ["images/map.png", ".halvek/1/revision.json", "_world/lore-review-findings.yaml"];
+  core.answer(
+    "gitInitRepo",
+    () => async () => ({ notAdded: [...written, ...others] }) as unknown as GitStatus,
+  );
   await keepAllInHistory();
-  expect(core.requestsOf("gitCommitPaths")).toEqual([[notAdded.slice(0, 2), expect.any(String)]]);
+  expect(core.requestsOf("gitCommitPaths")).toEqual([[written, expect.any(String)]]);
 });
 
 test("what is saved while a history begins is committed after that, or git would refuse one of the two", async () => {

@@ -1,4 +1,5 @@
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
+import { SINGLETON_LOCATIONS, type SingletonFamily } from "../../common/one-file.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
@@ -39,8 +40,20 @@ export function commitSavedFiles(
   void commitWorldPaths(paths, message, { isStillOpen: () => currentDraftWorld() === world });
 }
 
-/** Neither Tavro's own records and backups, nor pictures, which are large and which no save puts into the history. */
-const WRITTEN = /^(?!\.|[^/]*backup-).*\.(?:md|ya?ml|json)$/;
+/** The same for one of the world's settings files. */
+export function commitSettingsFile(
+  family: SingletonFamily,
+  message: string,
+  draft: Pick<EditDraft, "world">,
+): void {
+  commitSavedFiles([SINGLETON_LOCATIONS[`world:${family}`]], message, draft);
+}
+
+/**
+ * Neither Tavro's own records and backups, nor what a scan found and finds again, nor pictures, which are large and which
+ * no save puts into the history.
+ */
+const WRITTEN = /^(?!\.|[^/]*backup-|_world\/[a-z-]+-findings\.).*\.(?:md|ya?ml|json)$/;
 
 /** What no version holds: the next save would replace it for good. */
 export function textsWithoutVersion({ notAdded }: GitStatus): string[] {

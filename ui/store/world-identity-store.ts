@@ -7,6 +7,8 @@ import type {
 } from "../../common/identity.ts";
 import type { WorldIdentityResolution, WorldManifest, WorldManifestProblem } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { currentDraftWorld } from "./edit-drafts.ts";
+import { commitSavedFiles } from "./world-commits.ts";
 import { messageOf } from "./world-data.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
@@ -56,6 +58,7 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
     const key = worldKey(get());
     const worldChanged = (): boolean => worldKey(get()) !== key;
     set({ busy: true, ...NOTHING_SHOWN });
+    const world = currentDraftWorld();
 
     let answer: ActionAnswer;
     try {
@@ -64,6 +67,7 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
       if (!worldChanged()) set({ busy: false, error: messageOf(error) });
       return;
     }
+    if (answer.ok) commitSavedFiles(["_world/world.yaml"], "Save the world's identity", { world });
     if (worldChanged()) return;
     set({ busy: false });
     await get().reload();

@@ -1,5 +1,7 @@
 import type { PinnedContextFile } from "../../../common/review-findings.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { currentDraftWorld } from "../../store/edit-drafts.ts";
+import { commitSavedFiles } from "../../store/world-commits.ts";
 import { createWorldData } from "../../store/world-data.ts";
 
 interface PinnedContext {
@@ -23,7 +25,9 @@ export const usePinnedContextStore = createWorldData<PinnedContext, PinnedContex
   actions({ set, markWorld }) {
     async function change(request: Promise<PinnedContextFile>): Promise<void> {
       const isSameWorld = markWorld();
+      const world = currentDraftWorld();
       const file = await request;
+      commitSavedFiles(["_world/halvek-pinned-context.yaml"], "Save what Ask always reads", { world });
       if (isSameWorld()) set(idsOf(file));
     }
     return {

@@ -16,6 +16,7 @@ import {
   singletonDraftFor,
   singletonExpectedToken,
 } from "../../store/singleton-reads.ts";
+import { commitSettingsFile } from "../../store/world-commits.ts";
 import { createWorldData, messageOf } from "../../store/world-data.ts";
 
 interface FoundData<Finding> {
@@ -120,8 +121,10 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
           // Another program may have changed the list. What a person ignores does not depend on the rest of it.
           if (isSameWorld()) await get().refresh();
           if (!isSameWorld()) throw new Error("Another world was opened meanwhile.");
+          const draft = singletonDraftFor(family, get().token);
           try {
-            await request(singletonExpectedToken(family, singletonDraftFor(family, get().token)));
+            await request(singletonExpectedToken(family, draft));
+            commitSettingsFile(family, "Save what the checks ignore", draft);
           } catch (error) {
             throw new Error(settingsRefusal(error));
           } finally {

@@ -5,7 +5,7 @@ import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts"
 import { useUiStore } from "../../services/frame-state.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useVisibleEntries } from "../../store/use-visible-entries.ts";
+import { useHiddenEntryFinder, useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -25,7 +25,10 @@ export function NamingPanel() {
   const actions = useNamingActions(() => setChosen(new Set()));
   const progress = useNamingCheckStore((state) => state.progress);
   const issues = usePhrasedIssues();
-  const ignores = useNamingIgnoresStore((state) => state.ignores);
+  const namesHidden = useHiddenEntryFinder();
+  const ignores = useNamingIgnoresStore((state) => state.ignores).filter(
+    ({ phrase }) => !namesHidden(phrase),
+  );
   const ignoresProblem = useNamingIgnoresStore((state) => state.error);
   const entries = useVisibleEntries();
   const placeholders = useMemo(
