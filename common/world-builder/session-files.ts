@@ -1,6 +1,7 @@
 /** What the page and the core say to each other about the World Builder's session files. */
 import type { ByteToken } from "../persistence.ts";
 
+export const WORLD_BUILDER_SESSIONS_DIR = "_world/world-builder/sessions";
 export const SESSION_ID_RE = /^wb-\d{8}-\d{6}-[a-z0-9]{6}$/;
 
 export interface SessionListing {

@@ -45,6 +45,12 @@ test("every file that names the entry follows, and keeps what else is in it", as
   await put("_author/writing.yaml", {
     done: [{ at: { entry_type: "rule", entry_id: "old" } }, { entry_type: "place", entry_id: "old" }],
   });
+  const session = "_world/world-builder/sessions/wb-20261101-093000-abc123.yaml";
+  const asked = (id: string) => ({
+    subject: { kind: "entry", type: "rule", id, name: "Old" },
+    answers: { a: { entries: [{ type: "place", id: "old" }] } },
+  });
+  await put(session, { id: "wb", threads: [asked("old")] });
   await put("device/halvek-tree-layout/family-old.json", {
     nodePositions: { old: 1, a: 2 },
     connections: [{ source: "a", target: "old" }],
@@ -60,6 +66,7 @@ test("every file that names the entry follows, and keeps what else is in it", as
       "_author/writing.yaml",
       brief,
       movedBrief,
+      session,
     ],
     changed: [
       "pinned Tavro context",
@@ -67,6 +74,7 @@ test("every file that names the entry follows, and keeps what else is in it", as
       "rule contradiction findings",
       "the writing studio",
       "the author brief in _packs/elves",
+      "World Builder sessions",
       "family-tree layouts",
     ],
     failed: [],
@@ -86,6 +94,7 @@ test("every file that names the entry follows, and keeps what else is in it", as
   expect(await documentIn("_author/writing.yaml")).toEqual({
     done: [{ at: { entry_type: "rule", entry_id: "new" } }, { entry_type: "place", entry_id: "old" }],
   });
+  expect(await documentIn(session)).toEqual({ id: "wb", threads: [asked("new")] });
   expect(await documentIn("device/halvek-tree-layout/family-new.json")).toEqual({
     nodePositions: { a: 2, new: 1 },
     connections: [{ source: "a", target: "new" }],

@@ -1,6 +1,7 @@
 /*
  * Carries an entry's new id into the files that name it and are no part of the rename's own save: what is pinned for the
- * assistant, the findings of earlier checks, the author's files, and this computer's tree layouts.
+ * assistant, the findings of earlier checks, the author's files, the World Builder's sessions, the regions of maps, and
+ * this computer's tree layouts.
  *
  * The rename has landed and stands, whatever becomes of this. Each file is a step of its own: a step that fails is
  * reported and the next ones still run.
@@ -16,6 +17,7 @@ import {
 import { drawingBlock, splitDrawingFile } from "../../common/maps/drawing-block.ts";
 import { isMapDrawingPath, MAPS_FOLDER } from "../../common/maps/map-paths.ts";
 import { isMapping } from "../../common/unknown-values.ts";
+import { WORLD_BUILDER_SESSIONS_DIR } from "../../common/world-builder/session-files.ts";
 import { canReach } from "../base/file-presence.ts";
 import { isNotFound, withStateFile, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
@@ -107,6 +109,11 @@ async function stepsOf(
       steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editRecords, false));
     }
   }
+  steps.push({
+    label: "World Builder sessions",
+    needsUniqueId: false,
+    run: (worldPaths) => editSessions(root, renamed, worldPaths),
+  });
   steps.push({
     label: "map drawings",
     needsUniqueId: true,
@@ -215,18 +222,41 @@ const editRuleFindings: Edit = (document, renamed) => {
   return changes;
 };
 
-/** Every record at any depth that names the entry by its type and id. */
-const editRecords: Edit = (document, renamed) => {
-  let changes = 0;
-  const visit = (value: unknown): void => {
-    if (Array.isArray(value)) return value.forEach(visit);
-    if (!isMapping(value)) return;
-    if (value["entry_type"] === renamed.type && renameField(value, "entry_id", renamed)) changes += 1;
-    Object.values(value).forEach(visit);
+/** Every record at any depth that names the entry by its type and id, under these keys. */
+function recordsNaming(typeKey: string, idKey: string): Edit {
+  return (document, renamed) => {
+    let changes = 0;
+    const visit = (value: unknown): void => {
+      if (Array.isArray(value)) return value.forEach(visit);
+      if (!isMapping(value)) return;
+      if (value[typeKey] === renamed.type && renameField(value, idKey, renamed)) changes += 1;
+      Object.values(value).forEach(visit);
+    };
+    visit(document);
+    return changes;
   };
-  visit(document);
+}
+const editRecords = recordsNaming("entry_type", "entry_id");
+const editAddresses = recordsNaming("type", "id");
+
+/** What was answered about the entry can be saved on it only under its present id, and is as secret as it is. */
+async function editSessions(
+  root: string,
+  renamed: EntryRenameFollowUpRequest,
+  worldPaths: string[],
+): Promise<number> {
+  const names = await readdir(join(root, WORLD_BUILDER_SESSIONS_DIR)).catch(() => []);
+  let changes = 0;
+  for (const name of names.filter((one) => one.endsWith(".yaml"))) {
+    const path = `${WORLD_BUILDER_SESSIONS_DIR}/${name}`;
+    const edited = await editYamlFile(resolveInsideRoot(root, path), (document) =>
+      editAddresses(document, renamed),
+    );
+    if (edited > 0) worldPaths.push(path);
+    changes += edited;
+  }
   return changes;
-};
+}
 
 async function moveBrief(
   root: string,

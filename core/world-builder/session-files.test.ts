@@ -2,13 +2,9 @@ import { mkdir, readdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 
+import { WORLD_BUILDER_SESSIONS_DIR } from "../../common/world-builder/session-files.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
-import {
-  listWorldBuilderSessions,
-  MAX_SESSION_BYTES,
-  saveWorldBuilderSession,
-  WORLD_BUILDER_SESSIONS_DIR,
-} from "./session-files.ts";
+import { listWorldBuilderSessions, MAX_SESSION_BYTES, saveWorldBuilderSession } from "./session-files.ts";
 
 const id = "wb-20261101-093000-abc123";
 const text = `world_builder_session: 1\nid: ${id}\n`;

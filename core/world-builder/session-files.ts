@@ -6,6 +6,7 @@ import { ABSENT } from "../../common/persistence.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import {
   SESSION_ID_RE,
+  WORLD_BUILDER_SESSIONS_DIR,
   type SessionListing,
   type SessionSaveAnswer,
 } from "../../common/world-builder/session-files.ts";
@@ -14,7 +15,6 @@ import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
 import { entryByteHash, isContentToken } from "../disk/byte-token.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 
-export const WORLD_BUILDER_SESSIONS_DIR = "_world/world-builder/sessions";
 export const MAX_SESSION_BYTES = 1024 * 1024;
 
 export async function listWorldBuilderSessions(root: string): Promise<SessionListing> {

@@ -63,9 +63,15 @@ test("a kept question is offered until another session answers it", () => {
   ).toEqual([]);
 });
 
+test("what was said of an entry stays hidden when that has left the world", () => {
+  expect(worldOf([row("character", "Ann")]).snapshot.isHidden(ANN)).toBe(false);
+  expect(worldOf([]).snapshot.isHidden(ANN)).toBe(true);
+});
+
 test("starts name the emptiest entries and an entry's friends, never a hidden one", () => {
   const around = worldOf(
     [
+      row("asset", "Bo", { name: "Portrait" }),
       row("character", "Ann", { status: "alive" }),
       row("character", "Bo"),
       row("character", "Cy", { spoiler_level: "hidden" }),

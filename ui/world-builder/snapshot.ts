@@ -60,9 +60,10 @@ export function worldBuilderSnapshot({
     edges,
     find: ({ type, id }: EntryAddress) => byAddress.get(`${type}/${id}`),
     nameOf: (id: string, type?: string) => shownEntryName(rows, id, threshold, type),
+    /** Of an entry that has left the world, nobody can tell any more how secret it was. */
     isHidden({ type, id }: EntryAddress): boolean {
       const row = findEntryById(rows, id, type);
-      return row !== undefined && isEntryHidden(row, threshold);
+      return row ? isEntryHidden(row, threshold) : threshold !== "all";
     },
     fieldsOf: (type: string): readonly SchemaFieldDef[] => types.get(type)?.fields ?? [],
     typeLabel: (type: string) => types.get(type)?.name,
@@ -72,7 +73,8 @@ export function worldBuilderSnapshot({
       const found = new Map<string, { entry: SnapshotEntry; type: string }>();
       for (const { from_entry_id: from, to_entry_id: to, type } of edges) {
         const other = from === to ? undefined : from === id ? to : to === id ? from : undefined;
-        const entry = other === undefined ? undefined : entries.find((one) => one.id === other);
+        const row = other === undefined ? undefined : findEntryById(rows, other);
+        const entry = row && byAddress.get(`${row.type}/${row.entry.id}`);
         if (entry) found.set(`${other} ${type}`, { entry, type });
       }
       return [...found.values()].toSorted((one, other) => byName(one.entry, other.entry));

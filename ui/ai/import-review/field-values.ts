@@ -1,7 +1,7 @@
 /** Between the text of a proposed value and what a field stores. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { canFillField, coerceCsvCell } from "../../editing/file-offers/csv-to-stubs.ts";
+import { canFillField, coerceCsvCell, isForEntriesOf } from "../../editing/file-offers/csv-to-stubs.ts";
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { asText } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
@@ -65,10 +65,7 @@ function readItem(field: SchemaFieldDef, text: string, context: MappingContext):
   if (field.type === "number") return readNumber(text) ?? undefined;
   if (field.type === "link" || field.type === "link_list") {
     // An entry's id need not be the slug of its name.
-    const types = field.target_types ?? (field.target_type ? [field.target_type] : undefined);
-    const target = context
-      .named(text)
-      .find(({ type }) => field.source_mode === "any" || !types || types.includes(type));
+    const target = context.named(text).find(({ type }) => isForEntriesOf(type, field));
     if (target) return wikiLink(target.id);
   }
   return [coerceCsvCell(field, text)].flat()[0];

@@ -4,6 +4,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import {
   entryFieldsForThreshold,
   filterBySpoiler,
@@ -114,7 +115,17 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
   if (threshold === "all") return { relativePath: row.relativePath, frontmatter, body };
   // The writer's notes to themselves are for no reader.
   delete frontmatter["designer_notes"];
-  return { relativePath: row.relativePath, frontmatter, body: withoutComments(body) };
+  return { relativePath: row.relativePath, frontmatter, body: withoutNotes(row.type, body) };
+}
+
+/** In a planner, the lines that say which beat a text belongs to look like comments. */
+function withoutNotes(type: string, body: string): string {
+  if (type !== "narrative-planner") return withoutComments(body);
+  const { opening, texts } = readPlannerBody(body);
+  return writePlannerBody({
+    opening: withoutComments(opening),
+    texts: new Map([...texts].map(([beat, text]) => [beat, withoutComments(text)])),
+  });
 }
 
 export function picturePathsOf(frontmatter: FrontMatter): string[] {

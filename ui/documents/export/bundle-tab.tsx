@@ -24,9 +24,10 @@ export function BundleTab({
   return (
     <>
       <p className="hvk-note">
-        Every entry travels as a markdown file, with its pictures and its designer notes. Whoever has Tavro
-        can open the folder as a world. To give somebody a story as a PDF or a Word document, export it from
-        its page under <a href="#/documents">Documents</a>.
+        Every entry travels as a markdown file, with its pictures
+        {bundle.manifest.threshold === "all" && " and its designer notes"}. Whoever has Tavro can open the
+        folder as a world. To give somebody a story as a PDF or a Word document, export it from its page under{" "}
+        <a href="#/documents">Documents</a>.
       </p>
       <section className="hvk-stack">
         <h2 className="hvk-heading">For a game engine</h2>

@@ -97,6 +97,17 @@ test("nothing that travels names a hidden entry by its id, and links to others s
   expect(leftOutLinks).toBe(1);
 });
 
+test("a planner's beats keep their texts, without the notes in them", () => {
+  const planner = rowOf(
+    "plan",
+    { type: "narrative-planner" },
+    "Soon.\n\n<!-- beat: fair -->\nLamps.<!-- SECRET -->\n\n<!-- beat: flood -->\nWater.\n",
+  );
+  expect(buildExportBundle([planner], "public", "all").entries[0]!.body).toBe(
+    "Soon.\n\n<!-- beat: fair -->\nLamps.\n\n<!-- beat: flood -->\nWater.\n",
+  );
+});
+
 test("at the highest level only the world filter holds entries back", () => {
   expect(buildExportBundle(WORLD, "all", "").droppedEntries).toEqual([]);
   const { entries, droppedEntries } = buildExportBundle(WORLD, "all", "north");

@@ -8,13 +8,14 @@ import { buildManuscript, manuscriptMarkdown } from "./manuscript.ts";
 const first = rowOf(
   "first",
   { name: "Chalk", part_of: "[[book]]", chapter_order: 1 },
-  "[[odo]], [[odo|he]], [[lost_bell]] and [[the-aunt]].\r\n\r\n\r\n[[map]]\n\nSee [[map]].<!-- mend this -->\n\n> [spoiler:teased] A hint.\n\n> [spoiler:hidden] Odo did it.\n",
+  "[[odo]]\n\n[[odo]], [[odo|he]], [[lost_bell]] and [[the-aunt]].\r\n\r\n\r\n[[map]]\n\nSee [[map]].<!-- mend this -->\n\n> [spoiler:teased] A hint.\n\n> [spoiler:hidden] Odo did it.\n",
 );
 const entries = [
   rowOf("book", { name: "The Sea" }),
   first,
   rowOf("second", { name: "The Confession", part_of: "[[book]]", chapter_order: 2, spoiler_level: "hidden" }),
   rowOf("scene", { name: "A Scene", part_of: "[[second]]", format: "screenplay" }, "ODO\nI did it."),
+  rowOf("odo", { type: "asset", name: "his portrait", file_path: "images/odo.png" }),
   rowOf("odo", { type: "character", name: "Odo Pell" }),
   rowOf("the-aunt", { type: "character", name: "The Drowned Queen", spoiler_level: "hidden" }),
   rowOf("map", { type: "asset", name: "the map", file_path: "images/map.png" }),
@@ -34,7 +35,7 @@ function exported(scope: "document" | "book", threshold: SpoilerThreshold, docum
 test("a book holds nothing above the chosen level, and says what it left out", () => {
   const { text, leftOut } = exported("book", "teased");
   expect(text).toBe(
-    "# The Sea\n\nNell\n\n# Chalk\n\nOdo Pell, he, lost bell and Hidden entry.\n\nSee the map.\n\nA hint.\n",
+    "# The Sea\n\nNell\n\n# Chalk\n\nOdo Pell\n\nOdo Pell, he, lost bell and Hidden entry.\n\nSee the map.\n\nA hint.\n",
   );
   expect(leftOut).toEqual([
     "2 chapters are left out.",

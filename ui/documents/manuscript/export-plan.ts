@@ -74,8 +74,8 @@ export function planExport(
   const head = cleared(book ?? document);
   const chapters = parts.map(cleared);
   const isPicture = (id: string) => {
-    const entry = findEntryById(entries, id, "asset")?.entry;
-    return entry !== undefined && isImageKind(assetKindOf(entry["kind"], textOrEmpty(entry["file_path"])));
+    const { type, entry } = findEntryById(entries, id) ?? {};
+    return type === "asset" && isImageKind(assetKindOf(entry?.["kind"], textOrEmpty(entry?.["file_path"])));
   };
   const nameOf: NameOf = (id) => {
     const row = findEntryById(entries, id);

@@ -4,7 +4,8 @@ import { rowOf } from "../testing.ts";
 import { NameTally, notEntriesYetCandidates, searchedText, withNameLinked } from "./name-candidates.ts";
 
 const marl = rowOf("iven-marl", { type: "character", name: "Iven Marl", aliases: ["Iven"] });
-const entries = [marl];
+const wall = rowOf("the-long-wall", { type: "place", name: "The Long Wall" });
+const entries = [marl, wall];
 const offered = (text: string, tally?: NameTally) =>
   notEntriesYetCandidates(text, entries, tally).map(
     ({ text: name, count, match }) => `${name} ${count}${match ? " link" : ""}`,
@@ -12,6 +13,7 @@ const offered = (text: string, tally?: NameTally) =>
 
 test.each([
   ["Poor Odo was poor. He saw Odo and Iven.", ["Odo 2", "Iven 1 link"]],
+  ["They went along the Long Wall. The Long Wall was wet.", ["Long Wall 2 link"]],
   ["Rain fell, and more rain. I'm sure. Don't go.", []],
   ["# Chalk Office\n\nIn [[merrow]] and Merrow, `Code` and\n\n```\nBlock\n\nMore\n```", []],
   [

@@ -1,6 +1,6 @@
 /** Names in a document that are not linked: some have an entry, others wait for one. */
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { scanProperNounPhrases } from "../../store/rules/naming/name-phrases.ts";
+import { scanProperNounPhrases, withoutArticle } from "../../store/rules/naming/name-phrases.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
 import { MASK, maskNonProse } from "../prose/mask.ts";
@@ -90,13 +90,13 @@ const namesOfWorlds = new WeakMap<readonly LoadedEntry[], Map<string, LoadedEntr
 function entriesByName(entries: readonly LoadedEntry[]): Map<string, LoadedEntry> {
   let byName = namesOfWorlds.get(entries);
   if (!byName) {
-    byName = new Map(
-      entries.flatMap((row) =>
-        [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])].map(
-          (name) => [name.toLowerCase(), row] as const,
-        ),
+    const named = entries.flatMap((row) =>
+      [row.entry.name, row.entry.id, ...wordsIn(row.entry["aliases"])].map(
+        (name) => [name.toLowerCase(), row] as const,
       ),
     );
+    // Whoever is called just that comes before "The" somebody.
+    byName = new Map([...named.map(([name, row]) => [withoutArticle(name), row] as const), ...named]);
     namesOfWorlds.set(entries, byName);
   }
   return byName;

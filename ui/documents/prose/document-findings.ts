@@ -25,19 +25,28 @@ function lettersOf(paragraph: Node): string {
     .join("");
 }
 
+/** What begins as it pleases, by the node that holds the paragraph. */
+const SIGNS: Readonly<Record<string, string>> = { listItem: "- ", blockquote: "> " };
+
 const checked = new WeakMap<Node, { around: string; findings: ProseFinding[] }>();
 
-/** `before` is the markdown sign of a heading or an item; `after` stands for a quotation that goes on. */
+/** `before` is the markdown sign of a heading, an item or a quotation; `after` stands for a quotation that goes on. */
 function findingsIn(paragraph: Node, before: string, after: string): ProseFinding[] {
   const known = checked.get(paragraph);
   if (known?.around === before + after) return known.findings;
   const letters = lettersOf(paragraph);
   const findings = checkProse(before + letters + after)
-    .map((finding) => ({
-      ...finding,
-      start: Math.max(0, finding.start - before.length),
-      end: finding.end - before.length,
-    }))
+    .map((finding) => {
+      // A lapse in the first word takes the sign along, which is no text of the document.
+      const signs = Math.max(0, before.length - finding.start);
+      return {
+        ...finding,
+        start: finding.start + signs - before.length,
+        end: finding.end - before.length,
+        phrase: finding.phrase.slice(signs),
+        ...(finding.fix !== undefined && { fix: finding.fix.slice(signs) }),
+      };
+    })
     .filter(({ end }) => end <= letters.length);
   checked.set(paragraph, { around: before + after, findings });
   return findings;
@@ -47,7 +56,7 @@ export function documentFindings(doc: Node): PlacedFinding[] {
   const paragraphs: { node: Node; at: number; sign: string }[] = [];
   doc.descendants((node, at, parent) => {
     if (!node.isTextblock) return true;
-    const sign = node.type.name === "heading" ? "# " : parent?.type.name === "listItem" ? "- " : "";
+    const sign = node.type.name === "heading" ? "# " : (SIGNS[parent?.type.name ?? ""] ?? "");
     if (!node.type.spec.code) paragraphs.push({ node, at, sign });
     return false;
   });

@@ -69,7 +69,7 @@ test("one long unbroken text does not stall the checks", () => {
 
 test("in the editor a finding stands at its words, and its fix leaves links and emphasis alone", () => {
   let stored =
-    "# a title\n\n[[odo]]  saw the *the* **wind**.\n\n- an item!!\n\n“It goes on.\n\n“And ends.” He left. then `a  a`\n";
+    "# a title\n\n[[odo]]  saw the *the* **wind**.\n\n- an item!!\n\n- Stop!!\n\n> he ran.\n\n“It goes on.\n\n“And ends.” He left. then `a  a`\n";
   const session = new MarkdownSession(stored, {});
   const editor = new Editor(session.editorOptions);
   onTestFinished(() => editor.destroy());
@@ -88,11 +88,12 @@ test("in the editor a finding stands at its words, and its fix leaves links and 
     "  saw",
     "the the",
     "item!!",
+    "Stop!!",
     ". then",
   ]);
   for (const finding of findings.toReversed()) editor.view.dispatch(fixing(editor.state, finding)!);
   expect(stored).toBe(
-    "# a title\n\n[[odo]] saw the **wind**.\n\n- an item!\n\n“It goes on.\n\n“And ends.” He left. Then `a  a`\n",
+    "# a title\n\n[[odo]] saw the **wind**.\n\n- an item!\n\n- Stop!\n\n> he ran.\n\n“It goes on.\n\n“And ends.” He left. Then `a  a`\n",
   );
   expect(fixing(editor.state, findings[0]!)).toBeNull();
 });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { centredText } from "./elements.ts";
 import { paginateScript } from "./layout.ts";
 import { parseScript } from "./read-script.ts";
 import { lineText, parseScriptRuns, wrapScriptText } from "./script-lines.ts";
@@ -41,6 +42,12 @@ test("a speech that goes over the page says so at both ends", () => {
   expect(pages[0]!.slice(-5)).toEqual(["SAM", "line 1", "line 2", "line 3", "(MORE)"]);
   expect(pages[1]).toEqual(["SAM (CONT'D)", "line 4", "line 5", "line 6"]);
   expect(breaks).toEqual([{ element: 1, page: 2, split: true }]);
+});
+
+test("a centred text of several lines is centred in each", () => {
+  const words = `${"tide ".repeat(14)}ends`;
+  const { pages } = layOut(`> ${words} <`);
+  expect(pages[0]!.map(centredText).join(" ")).toBe(words);
 });
 
 test.each([

@@ -4,6 +4,7 @@
  */
 import type { PageSize } from "../page-sizes.ts";
 import {
+  centredText,
   groupDualDialogue,
   isSpoken,
   type PlacedElement,
@@ -84,7 +85,10 @@ export function buildScriptBlocks(elements: readonly ScriptElement[]): ScriptBlo
   const partOf = ({ element: { type, text }, index }: PlacedElement, width: number): ScriptBlockPart => ({
     element: index,
     type,
-    lines: wrapScriptText(text, width),
+    lines:
+      type === "action"
+        ? text.split("\n").flatMap((line) => actionLines(line, width))
+        : wrapScriptText(text, width),
   });
   const columnOf = (speech: PlacedElement[]) =>
     speech.map((item) => partOf(item, DUAL_WIDTHS[item.element.type] ?? DUAL_COLUMN_WIDTH));
@@ -103,6 +107,13 @@ export function buildScriptBlocks(elements: readonly ScriptElement[]): ScriptBlo
     else blocks.push({ type: BLOCK_TYPES[part.type] ?? "action", first: part.element, parts: [part] });
   }
   return blocks;
+}
+
+/** Centred text that is too long for its line goes on centred. */
+function actionLines(line: string, width: number): ScriptLine[] {
+  const centred = centredText(line);
+  if (centred === null) return wrapScriptText(line, width);
+  return wrapScriptText(centred, width).map((runs) => [{ text: "> " }, ...runs, { text: " <" }]);
 }
 
 const BLOCK_TYPES: Readonly<Partial<Record<ScriptElementType, "heading" | "transition" | "speech">>> = {

@@ -27,6 +27,15 @@ test.each<[SchemaFieldDef["type"], string, unknown]>([
   expect(coerceCsvCell(field(type), cell)).toEqual(value);
 });
 
+test("a link goes to the entry that has the name, whatever its file is called", () => {
+  const idOfEntryNamed = (name: string) => (name === "Elves" ? "elf" : undefined);
+  expect(coerceCsvCell(field("link"), "Elves", idOfEntryNamed)).toBe("[[elf]]");
+  expect(coerceCsvCell(field("link_list"), "Elves, Dwarves", idOfEntryNamed)).toEqual([
+    "[[elf]]",
+    "[[dwarves]]",
+  ]);
+});
+
 test("a choice is known by the words in which it is shown", () => {
   const choice = { ...field("choice"), options: ["noble-house", "clan"] } as SchemaFieldDef;
   expect(coerceCsvCell(choice, "Noble House")).toBe("noble-house");

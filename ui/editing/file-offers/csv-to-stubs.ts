@@ -1,5 +1,5 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
-import type { ChoiceField, SchemaFieldDef } from "../../../common/schemas.ts";
+import type { ChoiceField, LinkField, LinkListField, SchemaFieldDef } from "../../../common/schemas.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { optionLabel } from "../../widgets/labels.ts";
@@ -18,6 +18,8 @@ export interface ColumnMapping {
   fields: readonly SchemaFieldDef[];
   /** Whether an entry has the id already. */
   isExistingId: (id: string) => boolean;
+  /** The id of the entry that a cell calls by its name: it need not be the slug of the name. */
+  idOfEntryNamed?: (name: string, field: LinkField | LinkListField) => string | undefined;
 }
 
 export interface StubEntry {
@@ -39,7 +41,8 @@ export function csvRowsToStubs(rows: ParsedTable["rows"], mapping: ColumnMapping
     given.add(id);
     const fields = mapping.fields.flatMap((field) => {
       const column = mapping.fieldColumns.get(field.id);
-      const value = column === undefined ? undefined : coerceCsvCell(field, cellOf(row, column));
+      const value =
+        column === undefined ? undefined : coerceCsvCell(field, cellOf(row, column), mapping.idOfEntryNamed);
       return value === undefined ? [] : [[field.id, value] as const];
     });
     const base = { ...Object.fromEntries(fields), id, name, needs_followup: true as const };
@@ -55,8 +58,18 @@ export function canFillField({ type }: SchemaFieldDef): boolean {
   return !["image_asset", "relationship_list", "classes", "data_table"].includes(type);
 }
 
+/** Whether the field is meant for entries of the type. */
+export function isForEntriesOf(type: string, field: LinkField | LinkListField): boolean {
+  const types = field.target_types ?? (field.target_type ? [field.target_type] : undefined);
+  return field.source_mode === "any" || !types || types.includes(type);
+}
+
 /** What a field stores for the text of a cell; undefined leaves the field empty. */
-export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
+export function coerceCsvCell(
+  field: SchemaFieldDef,
+  cell: string,
+  idOfEntryNamed?: ColumnMapping["idOfEntryNamed"],
+): unknown {
   const text = cell.trim();
   if (text === "") return undefined;
   switch (field.type) {
@@ -83,9 +96,11 @@ export function coerceCsvCell(field: SchemaFieldDef, cell: string): unknown {
     case "enum_list":
       return filled(partsBetweenCommas(text));
     case "link":
-      return linkTo(text);
+      return linkTo(text, idOfEntryNamed?.(text, field));
     case "link_list":
-      return filled(partsBetweenCommas(text).flatMap((part) => linkTo(part) ?? []));
+      return filled(
+        partsBetweenCommas(text).flatMap((part) => linkTo(part, idOfEntryNamed?.(part, field)) ?? []),
+      );
     case "image_asset":
     case "relationship_list":
     case "classes":
@@ -113,8 +128,7 @@ export const partsBetweenCommas = (text: string): string[] =>
 
 const filled = (list: string[]): string[] | undefined => (list.length > 0 ? list : undefined);
 
-function linkTo(name: string): string | undefined {
-  const id = slugify(name);
+function linkTo(name: string, id = slugify(name)): string | undefined {
   return id === "" ? undefined : wikiLink(id);
 }
 

@@ -2,8 +2,14 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
+import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
+import {
+  FAKE_WORLD,
+  fakeSchema,
+  installFakeBridge,
+  type FakeBridge,
+} from "../../store/testing/fake-bridge.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { DocumentOffer } from "./document-offer.tsx";
 import { SpreadsheetOffer } from "./spreadsheet-offer.tsx";
@@ -56,10 +62,18 @@ test("says why a file was not read and lets one try again", async () => {
 });
 
 test("turns the rows of a spreadsheet into entries that wait to be written", async () => {
-  core = installFakeBridge({ entries: [{ type: "place", fields: { id: "oda" } }] });
+  const within: SchemaFieldDef = { id: "within", name: "Within", type: "link", target_type: "place" };
+  core = installFakeBridge({
+    schemas: [fakeSchema("place", { fields: [within] })],
+    entries: [
+      { type: "place", fields: { id: "oda" } },
+      { type: "character", fields: { id: "the-isles", name: "Far Isles" } },
+      { type: "place", fields: { id: "isles", name: "The Far Isles" } },
+    ],
+  });
   await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
   // As Excel writes it on Windows.
-  const file = Buffer.from("Name,Age\nOda,41\nTam\xE9,9\n,7\n", "latin1");
+  const file = Buffer.from("Name,Within\nOda,\nTam\xE9,Far Isles\n,7\n", "latin1");
   core.answer("readAttachmentBytes", () => () => Promise.resolve(new Uint8Array(file)));
   render(<SpreadsheetOffer entry={asset({ file_path: "attachments/people.csv" })} />);
   await press("Turn it into entries");
@@ -77,5 +91,8 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
   expect((await screen.findByRole("status")).textContent).toContain("2 entries made.");
   expect(core.file("place", "oda")!.frontmatter).not.toHaveProperty("needs_followup");
   expect(core.file("place", "oda-2")!.frontmatter).toMatchObject({ name: "Oda", needs_followup: true });
-  expect(core.file("place", "tame")!.frontmatter).toMatchObject({ name: "Tamé" });
+  expect(core.file("place", "tame")!.frontmatter).toMatchObject({
+    name: "Tamé",
+    within: "[[isles]]",
+  });
 });

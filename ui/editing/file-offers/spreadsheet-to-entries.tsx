@@ -3,6 +3,8 @@ import { useId, useState } from "react";
 import { counted } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
+import { groupBy } from "../../store/rules/naming/similar-names.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -16,7 +18,7 @@ import {
   readMatchingAnswer,
   type ColumnMatches,
 } from "./column-matches.ts";
-import { canFillField, csvRowsToStubs } from "./csv-to-stubs.ts";
+import { canFillField, csvRowsToStubs, isForEntriesOf } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 type Outcome =
@@ -166,12 +168,15 @@ function useRowsToEntries(table: ParsedTable) {
     setOutcome({ kind: "making" });
     const { entries: rows, bulkCreateEntries } = useDoverodizStore.getState();
     const existing = new Set(rows.map((row) => row.entry.id.toLowerCase()));
+    const named = groupBy(rows, (row) => normaliseName(row.entry.name));
     try {
       const made = await bulkCreateEntries(
         csvRowsToStubs(table.rows, {
           ...matches,
           fields: schema.fields,
           isExistingId: (id) => existing.has(id.toLowerCase()),
+          idOfEntryNamed: (name, field) =>
+            named.get(normaliseName(name))?.find(({ type }) => isForEntriesOf(type, field))?.entry.id,
         }),
       );
       setOutcome({ kind: "made", count: made.length, type: matches.type });

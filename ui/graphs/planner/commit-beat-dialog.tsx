@@ -9,7 +9,7 @@ import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { commitBeat, type CommitRefusal, type LinkRow } from "./commit-beat.ts";
+import { commitBeat, idForBeat, type CommitRefusal, type LinkRow } from "./commit-beat.ts";
 import { beatLinks, distinctLinks } from "./planner-stats.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 
@@ -33,7 +33,9 @@ export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitB
   const [type, setType] = useState(typeOr("event"));
   const [rows, setRows] = useState(() => linkRowsOf(beat, text, typeOr("character")));
   const [refusal, setRefusal] = useState<CommitRefusal | null>(null);
-  const id = typedId ?? slugify(name);
+  /** As they were: after a half-failed commit the file name stays. */
+  const [entries] = useState(() => useDoverodizStore.getState().entries);
+  const id = typedId ?? idForBeat(name, type, entries);
   const changeRow = (index: number, change: Partial<LinkRow>) =>
     setRows(rows.with(index, { ...rows[index]!, ...change }));
 

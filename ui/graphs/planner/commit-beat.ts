@@ -1,5 +1,7 @@
 /** Turning a beat into an entry of the world, with placeholders for the links that lead nowhere yet. */
+import { freeEntryId, isFreeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
 import type { WorldState } from "../../store/world-state.ts";
 
@@ -36,6 +38,15 @@ export interface CommitWorld {
 
 const ID_REQUIRED = "Id is required.";
 const STUB_BODY = "_stub: to fill in._\n";
+
+/**
+ * The file name that follows the name. One that an entry of another type has would take its links; one that the own type
+ * has is left to be refused, because the beat may have been committed already.
+ */
+export function idForBeat(name: string, type: string, entries: readonly LoadedEntry[]): string {
+  const wanted = slugify(name);
+  return isFreeEntryId(entries, type, wanted) ? freeEntryId(entries, wanted) : wanted;
+}
 
 /** Answers null once all is written. A refusal writes nothing; what was made before a failure stays. */
 export async function commitBeat(commit: BeatCommit, world: CommitWorld): Promise<CommitRefusal | null> {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { markdownLineToPlainText } from "./beat-preview.ts";
-import { commitBeat, type BeatCommit, type LinkRow } from "./commit-beat.ts";
+import { commitBeat, idForBeat, type BeatCommit, type LinkRow } from "./commit-beat.ts";
 import {
   changeBeat,
   deleteBeat,
@@ -123,4 +123,10 @@ test.each<[Partial<BeatCommit>, object]>([
     },
   );
   expect(refusal?.rows ? Object.fromEntries(refusal.rows) : refusal).toEqual(expected);
+});
+
+test("a committed beat takes no links from an entry of another type", () => {
+  const town = { type: "place", relativePath: "places/fall.md", entry: { id: "fall", name: "Fall" } };
+  const idFor = (type: string) => idForBeat("Fall", type, [town as LoadedEntry]);
+  expect([idFor("event"), idFor("place")]).toEqual(["fall-2", "fall"]);
 });

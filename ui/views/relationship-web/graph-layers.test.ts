@@ -81,3 +81,12 @@ test("the web shows what is connected, or what lies around one entry", () => {
   const [typed] = GRAPH_LAYERS;
   expect(idsFor({ layers: [typed], focusId: "cy" })).toEqual(["ann", "cy"]);
 });
+
+test("a person whose portrait has the same id is shown as the person", () => {
+  const entries = [row("asset", "ann"), ...world.entries];
+  const { nodes } = chooseWebNodes(
+    { ...world, entries },
+    { layers: GRAPH_LAYERS, hiddenTypes: new Set(), focusId: null },
+  );
+  expect(nodes.find(({ id }) => id === "ann")?.entryType).toBe("character");
+});

@@ -1,3 +1,4 @@
+import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { GraphLayer, GraphLayerContext } from "./graph-layers.ts";
 import type { WebNode } from "./web-content.ts";
@@ -26,11 +27,12 @@ export function chooseWebNodes(
   context: Omit<GraphLayerContext, "nodeIds">,
   { layers, hiddenTypes, focusId }: WebNodesWanted,
 ): ChosenNodes {
-  /** Links name an id only, so of two entries that share one the first stands for both. */
+  /** Links name an id only, so of two entries that share one the one that a link means stands for both. */
   const rows = new Map<string, LoadedEntry>();
   for (const row of context.entries) {
     const { id } = row.entry;
-    if (!rows.has(id) && (id === focusId || !hiddenTypes.has(row.type))) rows.set(id, row);
+    if (row !== findEntryById(context.entries, id)) continue;
+    if (id === focusId || !hiddenTypes.has(row.type)) rows.set(id, row);
   }
   const neighbours = new Map<string, Set<string>>();
   const nodeIds = new Set(rows.keys());

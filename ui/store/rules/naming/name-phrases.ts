@@ -48,3 +48,8 @@ export function scanProperNounPhrases(text: string): NamePhrase[] {
     return STOP_PHRASES.has(phrase) ? [] : [{ phrase, start: index + lead, end }];
   });
 }
+
+/** A name as the scan finds it: the article stays in the text, before the phrase. */
+export function withoutArticle(name: string): string {
+  return name.replace(/^the\s+(?=\S)/i, "");
+}

@@ -2,7 +2,7 @@
 
 import { entryTextFields } from "../entry-texts.ts";
 import type { ReadableEntry } from "../entry-texts.ts";
-import { scanProperNounPhrases } from "./name-phrases.ts";
+import { scanProperNounPhrases, withoutArticle } from "./name-phrases.ts";
 import {
   buildNameIndex,
   candidateFor,
@@ -109,11 +109,6 @@ function* proseIssues(
 
 function beginsSentence(text: string, start: number): boolean {
   return /(?:^|[.!?:…\n])[^\p{L}\p{N}\n]*$/u.test(text.slice(Math.max(0, start - 20), start));
-}
-
-/** The article stands in the text already, before the phrase. */
-function withoutArticle(name: string): string {
-  return name.replace(/^the\s+(?=\S)/i, "");
 }
 
 /** Which apostrophe a text has depends on the keyboard, not on the name. */
