@@ -29,6 +29,7 @@ const WITHOUT_SCREEN = {
     "importAttachmentFromPath",
     "listReviewable",
     "loadAllEntries",
+    "packRegistryAddMember",
     "planAcceptance",
     "readCalendarConfig",
     "relationshipsSave",

@@ -67,6 +67,7 @@ test(
     await page.getByTestId("browser-entry-menu-select").click();
     await press("Add to pack…");
     await press("Add to pack");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
     await see("in Trees, old and new");
     expect(await page.evaluate("devadidov.packPublishChecks('trees')")).toMatchObject({
       kind: "ready",

@@ -118,6 +118,19 @@ test("the regions of a map lead to the entry under its new name, and its picture
   expect(JSON.parse(splitDrawingFile(text)!.json)).toEqual(drawing("new"));
 });
 
+test("an AI draft keeps its mark, and its sources, under its new name", async () => {
+  const [facts, writing] = ["entry-facts", "writing"].map((name) => `_packs/elves/_author/${name}.yaml`);
+  const draft = { writing: "draft", category: null };
+  await put(facts!, { categories: [], entries: { "place/old": {}, "rule/old": draft } });
+  await put(writing!, { citations: { "rule/old": ["lays"] } });
+  expect((await follow()).worldPaths).toEqual([writing, facts]);
+  expect(await documentIn(facts!)).toEqual({
+    categories: [],
+    entries: { "place/old": {}, "rule/new": draft },
+  });
+  expect(await documentIn(writing!)).toEqual({ citations: { "rule/new": ["lays"] } });
+});
+
 test("an id that another entry has too is followed only where the type stands beside it", async () => {
   await put(pins, { entries: [{ entry_id: "old" }] });
   await put("_author/writing.yaml", { entry_type: "rule", entry_id: "old" });

@@ -68,6 +68,7 @@ const AUTHOR_FILES: readonly { name: string; label: string }[] = [
   { name: "artwork-imports.yaml", label: "imported artwork" },
   { name: "artwork-left-out.yaml", label: "artwork left out" },
   { name: "writing.yaml", label: "the writing studio" },
+  { name: "entry-facts.yaml", label: "the writing statuses" },
   { name: "entity-list.yaml", label: "the entity list" },
   { name: "review-queue.yaml", label: "the review queue" },
 ];
@@ -106,7 +107,7 @@ async function stepsOf(
       run: (worldPaths) => moveBrief(root, `${base}_author/briefs`, renamed, worldPaths),
     });
     for (const { name, label } of AUTHOR_FILES) {
-      steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editRecords, false));
+      steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editAuthorFile, false));
     }
   }
   steps.push({
@@ -238,6 +239,20 @@ function recordsNaming(typeKey: string, idKey: string): Edit {
 }
 const editRecords = recordsNaming("entry_type", "entry_id");
 const editAddresses = recordsNaming("type", "id");
+
+/** Author files name entries in records, and by keys `<type>/<id>`: a draft that lost its mark would be published unreviewed. */
+const editAuthorFile: Edit = (document, renamed) => {
+  const [from, to] = [renamed.fromId, renamed.toId].map((id) => `${renamed.type}/${id}`) as [string, string];
+  let changes = editRecords(document, renamed);
+  for (const list of ["entries", "citations"]) {
+    const byEntry = document[list];
+    if (!isMapping(byEntry) || !Object.hasOwn(byEntry, from)) continue;
+    const { [from]: own, ...others } = byEntry;
+    document[list] = { ...others, [to]: own };
+    changes += 1;
+  }
+  return changes;
+};
 
 /** What was answered about the entry can be saved on it only under its present id, and is as secret as it is. */
 async function editSessions(

@@ -8,6 +8,8 @@ import { bakedPublicConfigOnly, type Environment } from "../base/public-config.t
 import { exchange, type Reply } from "../community/exchange.ts";
 
 const OWNER_TIMEOUT_MS = 60_000;
+/** The answer comes once the whole speech model has been copied and verified. */
+const STAGING_TIMEOUT_MS = 15 * 60_000;
 
 /** In an installed build no variable on the person's computer can send the owner's token to another server. */
 export function ownerEnvironment(): Readonly<Environment> {
@@ -30,7 +32,8 @@ export async function postOperation(
   request: Pick<HostedRequest, "endpoint" | "path" | "bearer" | "json">,
   failureOf: (reply: Reply) => OwnerFailure,
 ): Promise<OwnerOperationResult> {
-  const reply = await exchange({ ...request, deadlineMs: OWNER_TIMEOUT_MS });
+  const deadlineMs = operation.op === "stage-dictation" ? STAGING_TIMEOUT_MS : OWNER_TIMEOUT_MS;
+  const reply = await exchange({ ...request, deadlineMs });
   if (reply.kind !== "reply") return ownerFailure("network-unavailable");
   if (!isSuccess(reply)) return accessFailure(reply) ?? failureOf(reply);
   const value = readOwnerReply(operation, reply.body);

@@ -9,9 +9,16 @@ import {
   type PackRegistryRow,
 } from "../../common/studio/registry.ts";
 import { hasText, ownValue } from "../../common/unknown-values.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { fetchSingletonWithToken } from "./singleton-reads.ts";
 import type { ForeignMember } from "./world-state.ts";
+
+const changes = createKeyedQueue();
+
+/** Each change of the packs builds on the registry, or the manifest, that the one before it saved. Not re-entrant. */
+export const changePacksInTurn = <Result>(change: () => Promise<Result>): Promise<Result> =>
+  changes.run("packs", change);
 
 export interface PackContext {
   packId: string;

@@ -41,7 +41,6 @@ interface RegistryActions {
   ): Promise<PackSummary>;
   setStatus(packId: string, status: PackStatus): Promise<void>;
   setMembership(packId: string, entries: readonly PackEntryRef[]): Promise<void>;
-  addMember(packId: string, entry: PackEntryRef): Promise<void>;
   deletePack(packId: string): Promise<void>;
 }
 
@@ -61,7 +60,6 @@ export const usePackRegistryStore = createWorldData<{ packs: PackSummary[] }, Re
         thenRead(bridge().packRegistryCreate(marker, manifest, status)),
       setStatus: (packId, status) => thenRead(bridge().packRegistrySetStatus(packId, status)),
       setMembership: (packId, entries) => thenRead(bridge().packRegistrySetMembership(packId, entries)),
-      addMember: (packId, entry) => thenRead(bridge().packRegistryAddMember(packId, entry)),
       async deletePack(packId) {
         await thenRead(bridge().packRegistryDelete(packId));
         // The root's marker goes with the pack that it names.

@@ -1,12 +1,11 @@
 /** Where an AI drafting run meets the world: what is there already, writing one entry into the pack, and the run's log. */
 import type { FrontMatter } from "../../common/entries.ts";
-import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { ReviewQueueEntry, RunLogInput, RunStatus } from "../../common/studio/drafting.ts";
 import type { PackEntryRef } from "../../common/studio/registry.ts";
 import { isFilledText, isText } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { fileIdOf, type LoadedEntry } from "./loaded-entry.ts";
-import { readPackContext } from "./pack-entries.ts";
+import { changePacksInTurn, readPackContext } from "./pack-entries.ts";
 import { listOrNone } from "./rules/stored-values.ts";
 import { useDoverodizStore } from "./world-store.ts";
 
@@ -49,9 +48,6 @@ export function matchPlannedEntry(
   return null;
 }
 
-/** Each write changes the registry, so one that was planned beside another would be refused as stale. */
-const writes = createKeyedQueue();
-
 export function writePackRunEntry(
   record: FrontMatter,
   planned: PlannedEntry,
@@ -64,7 +60,7 @@ export function writePackRunEntry(
   const fields = { ...written, id, name, pack_origin: { pack_id: packId, pack_version: packVersion } };
   const { path } = useDoverodizStore.getState();
 
-  return writes.run("pack-registry", async () => {
+  return changePacksInTurn(async () => {
     const { registryToken, members } = await readPackContext(packId, `"${id}" was not written`);
     const world = useDoverodizStore.getState();
     if (world.path !== path) throw new Error(`Another world was opened, so "${name}" was not written.`);

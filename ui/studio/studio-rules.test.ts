@@ -76,6 +76,25 @@ test("a folder's system files and unreadable files stay out, and an id cannot le
   ]);
 });
 
+test("imported entries link to each other, and not to those of the world that have their old ids", () => {
+  const file = (id: string, name: string, body: string) => ({
+    path: `places/${name}.md`,
+    text: `---\nid: ${id}\nname: ${name}\nnear: "[[ford]]"\n---\n${body}`,
+  });
+  const read = readMarkdownFolderImport("world", [
+    file("ford", "Ford", "[[ford-2]], [[mill]]"),
+    file("ford-2", "High Ford", "[[ford|The low one]]"),
+    file("old-mill", "Mill", ""),
+    file("weir", "Weir", "[[old-mill]]"),
+  ]);
+  expect(buildImportPlan(read, target).map(({ entry }) => entry && [entry.base, entry.body])).toEqual([
+    [{ id: "ford-2", name: "Ford", near: "[[ford-2]]" }, "[[ford-2-2]], [[mill]]"],
+    [{ id: "ford-2-2", name: "High Ford", near: "[[ford-2]]" }, "[[ford-2|The low one]]"],
+    null,
+    [{ id: "weir", name: "Weir", near: "[[ford-2]]" }, "[[mill]]"],
+  ]);
+});
+
 test.each([
   ["/art/SaltMother_final.png", { entry_id: "salt-mother", band: "high" }],
   ["C:\\art\\brinewife02.jpg", { entry_id: "salt-mother", method: "alias" }],

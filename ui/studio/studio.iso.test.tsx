@@ -28,17 +28,25 @@ const AS_OWNER = { HALVEK_OWNER_GATE_STUB: "owner" };
 const FILES = { "places/mill.md": "---\nid: mill\nname: Mill\ncoordinates: north\n---\nIt grinds.\n" };
 
 async function makePack(bridge: NonNullable<typeof devadidov>): Promise<void> {
+  await makeEmptyPack(bridge, "fen", "Fen");
+  await bridge.packRegistryAddMember("fen", { type: "place", id: "mill" });
+}
+
+async function makeEmptyPack(
+  bridge: NonNullable<typeof devadidov>,
+  pack_id: string,
+  name: string,
+): Promise<void> {
   const manifest = newManifest(
-    "fen",
-    { name: "Fen", description: "", version: "1.0.0", audience: "Everyone", archetype: "place", systems: [] },
+    pack_id,
+    { name, description: "", version: "1.0.0", audience: "Everyone", archetype: "place", systems: [] },
     ["place"],
   );
   await bridge.packRegistryCreate(
-    { pack_id: "fen", pack_archetype: "place", world_id: "pack/fen" },
+    { pack_id, pack_archetype: "place", world_id: `pack/${pack_id}` },
     manifest,
     "finalised",
   );
-  await bridge.packRegistryAddMember("fen", { type: "place", id: "mill" });
 }
 
 test("no studio screen opens without the owner's role", async () => {
@@ -187,6 +195,32 @@ test("a draft that comes back from the Bin still waits for its review", async ()
   expect(await tavro.bridge.packPublishChecks("fen")).toMatchObject({
     blockers: [expect.stringContaining("unreviewed AI draft")],
   });
+});
+
+test("an AI draft that joins a second pack waits for its review there, and a written entry counts as written", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(ownerStandIn);
+  await using tavro = await pageOnCore({
+    files: { ...FILES, "places/weir.md": "---\nid: weir\nname: Weir\n---\nIt holds.\n" },
+    env: standIns.env,
+    prepare: (bridge) => signInOwner(bridge).then(() => makePack(bridge)),
+  });
+  await makeEmptyPack(tavro.bridge, "moor", "Moor");
+  await tavro.bridge.entryFactsUpdate({ kind: "set", keys: ["place/mill"], writing: "draft" }, "fen");
+  await tavro.go("/browser");
+  fireEvent.contextMenu(await screen.findByText("Mill"));
+  fireEvent.click(await screen.findByTestId("browser-entry-menu-select"));
+  fireEvent.click(screen.getByRole("checkbox", { name: "Weir" }));
+  await press("Add to pack…");
+  fireEvent.change(await screen.findByRole("combobox", { name: "Pack" }), { target: { value: "moor" } });
+  await press("Add to pack");
+  await expect.poll(() => screen.queryByTestId("selection-pack-dialog")).toBeNull();
+
+  expect(await tavro.bridge.packPublishChecks("moor")).toMatchObject({
+    blockers: [expect.stringContaining("unreviewed AI draft")],
+  });
+  await tavro.go("/owner/content/moor");
+  await screen.findByRole("img", { name: "0 reviewed · 1 written · 1 AI draft · 0 empty" });
 });
 
 test("a removed field comes back with its values", async () => {

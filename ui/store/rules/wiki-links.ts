@@ -86,7 +86,14 @@ export interface RewrittenLinks<Value> {
 }
 
 /** Points every link to one entry at another, in a text or in all texts of a nested value. Shown texts stay. */
-export function rewriteWikiLinks<Value>(value: Value, fromId: string, toId: string): RewrittenLinks<Value> {
+export const rewriteWikiLinks = <Value>(value: Value, fromId: string, toId: string): RewrittenLinks<Value> =>
+  retargetWikiLinks(value, new Map([[fromId, toId]]));
+
+/** The same for many entries at once, so that no link is led on from one new id to the next. Null leaves links alone. */
+export function retargetWikiLinks<Value>(
+  value: Value,
+  newIds: ReadonlyMap<string, string | null>,
+): RewrittenLinks<Value> {
   let rewrites = 0;
   function rewrite(part: unknown): unknown {
     if (typeof part === "string") return rewriteText(part);
@@ -102,7 +109,8 @@ export function rewriteWikiLinks<Value>(value: Value, fromId: string, toId: stri
   function rewriteText(text: string): string {
     if (!text.includes("[[")) return text;
     return text.replace(LINK, (link: string, target: string) => {
-      if (target.trim() !== fromId) return link;
+      const toId = newIds.get(target.trim()) ?? null;
+      if (toId === null) return link;
       rewrites += 1;
       // What follows the target, a shown text above all, is kept letter by letter.
       return `[[${toId}${link.slice(2 + target.length)}`;

@@ -1,4 +1,5 @@
 import { type ReactNode, useMemo, useRef, useState } from "react";
+import { Link } from "react-router";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { counted } from "../../../common/display-words.ts";
@@ -28,6 +29,7 @@ import { TickBox } from "../../widgets/tick.tsx";
 import { PortionedTable, useKeySet } from "../shared/studio-parts.tsx";
 import { usePackAnswer } from "../shared/use-answer.ts";
 import { ReadProblem, useWork, WorkNotice } from "../shared/use-work.tsx";
+import { studioPackRoute } from "../studio-routes.ts";
 import {
   approveRows,
   type ArtworkRow,
@@ -291,7 +293,16 @@ export function ArtworkTab({ pack }: { pack: PackSummary }) {
         </div>
       )}
       {report.value?.kind === "blocked" && (
-        <SeverityNotice severity="info">{report.value.message}</SeverityNotice>
+        <SeverityNotice
+          severity="info"
+          actions={
+            pack.entry_ids.length > 0 && (
+              <Link to={studioPackRoute(packId, "validation")}>Open the validation</Link>
+            )
+          }
+        >
+          {report.value.message}
+        </SeverityNotice>
       )}
       {rows.length > 0 && (
         <PortionedTable label="Artwork" rows={rows} rowKey={({ key }) => key} columns={columns} />

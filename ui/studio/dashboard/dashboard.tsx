@@ -5,6 +5,7 @@ import { counted } from "../../../common/display-words.ts";
 import { waitsForApproval } from "../../../common/studio/artwork.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -15,9 +16,10 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { Tabs } from "../../widgets/tabs.tsx";
 import { ResearchLibrary } from "../research/research-library.tsx";
-import { PackProgressBar, writingCounts } from "../shared/pack-progress.tsx";
+import { PackProgressBar, withWrittenEntries, writingCounts } from "../shared/pack-progress.tsx";
 import { packTitleOf } from "../shared/pack-saves.ts";
 import { PACK_STATUS_WORDS, packFactsLine } from "../shared/pack-words.ts";
+import { membersIn } from "../shared/studio-entries.ts";
 import { useStudioPacks } from "../shared/studio-parts.tsx";
 import { useAnswer } from "../shared/use-answer.ts";
 import { ReadProblem, useArrivalNote, useWork, type WorkNote, WorkNotice } from "../shared/use-work.tsx";
@@ -182,6 +184,7 @@ const MOST_OUTSTANDING = 3;
 
 function ProgressCells({ pack, isBusy }: { pack: PackSummary; isBusy: boolean }) {
   const { pack_id: id, entry_ids: members } = pack;
+  const entries = useDoverodizStore((world) => world.entries);
   // A duplicate is listed before it has been filled.
   const [isComplete, setComplete] = useState(!isBusy);
   if (!isBusy && !isComplete) setComplete(true);
@@ -201,7 +204,7 @@ function ProgressCells({ pack, isBusy }: { pack: PackSummary; isBusy: boolean })
       </td>
     );
   }
-  const counts = writingCounts(members, value.facts);
+  const counts = writingCounts(members, withWrittenEntries(value.facts, membersIn(entries, members)));
   const pairs =
     value.artwork.kind === "ok" ? value.artwork.pairs.filter(({ status }) => status !== "left-out") : [];
   const share = Math.round((100 * (counts.written + counts.reviewed)) / counts.total);

@@ -1,7 +1,6 @@
 /** Duplicating, archiving and deleting a pack. Each answers the line that says what happened, and what did not. */
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { collectWikiLinkIdsDeep } from "../../../common/packs/manifest-validator.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
 import { factFor } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
@@ -9,7 +8,7 @@ import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
+import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -40,11 +39,7 @@ export function duplicatePackEntries(rows: readonly LoadedEntry[], newId: IdMake
   return rows.map((row, place) => {
     // With the first pack's stamp, the copy would ship in that pack too.
     const { world: _stamp, ...fields } = copiedFields(row.entry);
-    let content = { fields, body: row.body };
-    for (const id of new Set(collectWikiLinkIdsDeep(content))) {
-      const to = renamed.get(id);
-      if (to) content = rewriteWikiLinks(content, id, to).value;
-    }
+    const content = retargetWikiLinks({ fields, body: row.body }, renamed).value;
     const base = {
       ...content.fields,
       ...pictureLinks(row.type, fields),

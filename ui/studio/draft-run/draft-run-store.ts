@@ -10,7 +10,6 @@ import { nameKey } from "../../ai/extraction/name-keys.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { fileIdOf } from "../../store/loaded-entry.ts";
 import { readPackContext } from "../../store/pack-entries.ts";
-import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { appendPackRunLog, matchPlannedEntry } from "../../store/pack-run.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
@@ -35,7 +34,7 @@ import {
   createAuthorBrokerDispatcher,
 } from "../drafting/run-context.ts";
 import { bookAnswer, NOTHING_SPENT, withAnswerPaid } from "../shared/ai-spend.ts";
-import { entryNow, isWritten, worldEntries } from "../shared/pack-saves.ts";
+import { entryNow, isWritten, listInPack, worldEntries } from "../shared/pack-saves.ts";
 import { idMaker, keysInUse, memberKeyOf, nameOfRow, refOf, typesOfPack } from "../shared/studio-entries.ts";
 import { saveDraft } from "./draft-saving.ts";
 
@@ -286,7 +285,7 @@ async function draftOne(
     existing &&
     (await readPackContext(packId)).members.some((ref) => entryFactsKey(ref) === memberKeyOf(existing));
   if (existing && (isWritten(existing) || !isMember)) {
-    await usePackRegistryStore.getState().addMember(packId, refOf(existing));
+    await listInPack(packId, [refOf(existing)]);
     return { stage: "reused" };
   }
   const brief = { ...planned, entry_id: existing ? fileIdOf(existing) : planned.entry_id };

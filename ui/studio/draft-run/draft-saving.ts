@@ -5,7 +5,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { writePackRunEntry } from "../../store/pack-run.ts";
 import { recordsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
 import type { Draft, DraftBrief } from "../drafting/entry-pipeline.ts";
-import { entryNow, isWritten } from "../shared/pack-saves.ts";
+import { entryNow, isWritten, markAsDraft } from "../shared/pack-saves.ts";
 import { nameOfRow } from "../shared/studio-entries.ts";
 
 export async function saveDraft(pack: PackSummary, planned: DraftBrief, draft: Draft): Promise<void> {
@@ -18,7 +18,7 @@ export async function saveDraft(pack: PackSummary, planned: DraftBrief, draft: D
   };
   refuseIfWritten();
   // Before the entry: whenever the run is cut off, no AI text stands unmarked or uncited.
-  await bridge().entryFactsUpdate({ kind: "set", keys: [key], writing: "draft" }, pack.pack_id);
+  await markAsDraft(pack.pack_id, key);
   await citeSources(
     pack.pack_id,
     key,

@@ -6,7 +6,14 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
 import { bookAnswer, type PaidAnswer } from "../shared/ai-spend.ts";
 import { applyFieldEdits, IDENTITY_KEYS } from "../shared/field-groups.ts";
-import { ENTRY_LEFT_PACK, entryNow, isWritten, saveMember, tryFactsChange } from "../shared/pack-saves.ts";
+import {
+  ENTRY_LEFT_PACK,
+  entryNow,
+  isWritten,
+  markAsDraft,
+  saveMember,
+  warnOfFacts,
+} from "../shared/pack-saves.ts";
 import { contentOf, fieldValueOf, haveSameContent, memberKeyOf } from "../shared/studio-entries.ts";
 import {
   regenerateField,
@@ -95,7 +102,6 @@ export async function acceptFieldProposal(packId: string, proposal: WritingPropo
   } catch (error) {
     return `${messageOf(error)} Nothing was changed.`;
   }
-  if (!isWritten(row))
-    await tryFactsChange(packId, { kind: "set", keys: [memberKeyOf(row)], writing: "draft" });
+  if (!isWritten(row)) await markAsDraft(packId, memberKeyOf(row)).catch(warnOfFacts);
   return null;
 }

@@ -26,7 +26,7 @@ import {
   mayBeSuggested,
   valueAtKey,
 } from "../shared/field-groups.ts";
-import { packTitleOf } from "../shared/pack-saves.ts";
+import { isWritten, packTitleOf } from "../shared/pack-saves.ts";
 import { contentOf, nameOfRow, typeNameOf } from "../shared/studio-entries.ts";
 import {
   NotInStudio,
@@ -100,7 +100,9 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
                 label="Writing status"
                 value={entry.status}
                 onChange={entry.mark}
-                options={WRITING_STATUSES.map((value) => ({ value, label: WRITING_WORDS[value].label }))}
+                options={WRITING_STATUSES.filter((one) => one !== "empty" || !row || !isWritten(row)).map(
+                  (value) => ({ value, label: WRITING_WORDS[value].label }),
+                )}
               />
             )}
             <Button icon="sparkles" disabled={!row || work.isBusy} onClick={() => setAsking(true)}>

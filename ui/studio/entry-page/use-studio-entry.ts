@@ -14,6 +14,7 @@ import { buildPipelineRunContext } from "../drafting/run-context.ts";
 import { acceptFieldProposal, suggestFields, takeBackProposal } from "../drafting/suggestions.ts";
 import { useFillRunStep } from "../pack-page/fill/fill-runs.tsx";
 import { applyFieldEdits, type EntryFieldRow, valueAtKey } from "../shared/field-groups.ts";
+import { withWrittenEntries } from "../shared/pack-progress.tsx";
 import { entryNow, isWritten, saveMember, tryFactsChange } from "../shared/pack-saves.ts";
 import { contentOf, haveSameContent } from "../shared/studio-entries.ts";
 import { readFieldText, type TypedValue } from "../shared/typed-values.ts";
@@ -164,7 +165,7 @@ export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
     suggest,
     decide,
     mark,
-    status: facts.value && factFor(facts.value, key).writing,
+    status: facts.value && factFor(withWrittenEntries(facts.value, row ? [row] : []), key).writing,
     proposals: writing.value?.proposals.filter((one) => one.entry_type === type && one.entry_id === id) ?? [],
     save: () => work.start(settle),
     discard: () => setEdits(new Map()),

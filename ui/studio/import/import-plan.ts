@@ -7,7 +7,7 @@ import { canFillField, coerceCsvCell, partsBetweenCommas } from "../../editing/f
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isFiniteNumber, withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
-import { parseWikiLink } from "../../store/rules/wiki-links.ts";
+import { parseWikiLink, retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
 import { addEntriesToPack } from "../shared/pack-saves.ts";
 import { idMaker, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
@@ -122,8 +122,14 @@ function typeOfRecord({ values, folder }: ImportRecord, { types, defaultType }: 
 
 export function buildImportPlan({ records }: ImportRead, target: ImportTarget): ImportPlanRow[] {
   const newId = idMaker(keysInUse(target.entries));
-  const names = new Set(target.members.map((row) => `${row.type}/${nameKey(nameOfRow(row))}`));
-  return records.map((record) => {
+  const idsByName = new Map(
+    target.members.map((row) => [`${row.type}/${nameKey(nameOfRow(row))}`, row.entry.id]),
+  );
+  /** By the id in the file; null for one that two records have, so that links to it are left alone. */
+  const newIds = new Map<string, string | null>();
+  const linksLeadTo = (id: string, ownId: string) =>
+    ownId !== "" && newIds.set(ownId, newIds.has(ownId) ? null : id);
+  const plan = records.map((record): ImportPlanRow => {
     const schema = typeOfRecord(record, target);
     const [fields, notes] = [new Map<string, unknown>(), [] as string[]];
     const own = { name: "", id: "", body: record.body ?? "" };
@@ -150,11 +156,19 @@ export function buildImportPlan({ records }: ImportRead, target: ImportTarget): 
     if (own.name === "") return skipped("It has no name");
     if (!schema) return skipped("Its entry type is not one of this pack’s");
     const key = `${schema.id}/${nameKey(own.name)}`;
-    if (names.has(key)) return skipped("The pack has an entry of this name already");
-    names.add(key);
-    const base = { ...Object.fromEntries(fields), id: newId(schema.id, own.id || own.name), name: own.name };
+    const known = idsByName.get(key);
+    if (known !== undefined) {
+      linksLeadTo(known, own.id);
+      return skipped("The pack has an entry of this name already");
+    }
+    const id = newId(schema.id, own.id || own.name);
+    idsByName.set(key, id);
+    linksLeadTo(id, own.id);
+    const base = { ...Object.fromEntries(fields), id, name: own.name };
     return { row: record.row, name: own.name, entry: { type: schema.id, base, body: own.body }, notes };
   });
+  // An id that the world has is given anew, and what links to that entry must not lead to the world's.
+  return plan.map((row) => ({ ...row, entry: retargetWikiLinks(row.entry, newIds).value }));
 }
 
 export async function landImportPlan(

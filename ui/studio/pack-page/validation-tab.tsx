@@ -3,7 +3,7 @@ import { Link } from "react-router";
 
 import { counted, inWords } from "../../../common/display-words.ts";
 import { supportFor } from "../../../common/packs/game-systems.ts";
-import type { PublishCheckResult } from "../../../common/studio/publishing.ts";
+import type { PublishCheckResult, ReadyRelease } from "../../../common/studio/publishing.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { SupportLines } from "../../packs/pack/game-system-notes.tsx";
@@ -25,7 +25,17 @@ import { packPreviewRoute, studioEntryRoute } from "../studio-routes.ts";
 export const usePublishChecks = (packId: string): Answer<PublishCheckResult> =>
   useAnswer(useCallback(() => bridge().packPublishChecks(packId), [packId]));
 
-export function ChecksSection({ checks }: { checks: Answer<PublishCheckResult> }) {
+function contentsInWords(release: ReadyRelease, pickLists: number): string {
+  const entries = release.byType.filter(({ type }) => type !== "asset");
+  return inWords([
+    ...entries.map(({ count, label }) => `${count} ${label.toLowerCase()}`),
+    ...(pickLists > 0 ? [counted(pickLists, "pick list")] : []),
+    ...(release.imageCount > 0 ? [counted(release.imageCount, "picture")] : []),
+    ...(release.relationshipCount > 0 ? [counted(release.relationshipCount, "relationship")] : []),
+  ]);
+}
+
+export function ChecksSection({ pack, checks }: { pack: PackSummary; checks: Answer<PublishCheckResult> }) {
   const result = checks.value;
   return (
     <StudioSection
@@ -63,17 +73,8 @@ export function ChecksSection({ checks }: { checks: Answer<PublishCheckResult> }
           ))}
           <Facts
             facts={[
-              [
-                "Holds",
-                inWords([
-                  ...result.byType
-                    .filter(({ type }) => type !== "asset")
-                    .map(({ count, label }) => `${count} ${label.toLowerCase()}`),
-                  counted(result.imageCount, "picture"),
-                  counted(result.relationshipCount, "relationship"),
-                ]),
-              ],
-              ["Such as", result.samples.join(", ")],
+              ["Holds", contentsInWords(result, pack.manifest?.enum_lists?.length ?? 0)],
+              ...(result.samples.length > 0 ? [["Such as", result.samples.join(", ")] as const] : []),
               ["Credits", result.credits.join("; ") || "None"],
               ["Size", `${Math.ceil(result.byteSize / 1024).toLocaleString("en-GB")} kB`],
             ]}
@@ -97,7 +98,7 @@ export function ValidationTab({ pack }: { pack: PackSummary }) {
   const issues = report?.kind === "ok" ? report.issues : [];
   return (
     <>
-      <ChecksSection checks={checks} />
+      <ChecksSection pack={pack} checks={checks} />
       {issues.length > 0 && (
         <StudioSection title="Entry by entry">
           <PortionedTable

@@ -68,7 +68,7 @@ export function PublishingTab({ pack }: { pack: PackSummary }) {
   return (
     <>
       {needsSecondStep && <TwoStepPanel onDone={product.reload} />}
-      <ChecksSection checks={checks} />
+      <ChecksSection pack={pack} checks={checks} />
       <WorkNotice work={work} />
       {!found && <Spinner>Looking at the Marketplace…</Spinner>}
       {found?.kind === "unknown" && (

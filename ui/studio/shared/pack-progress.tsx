@@ -5,6 +5,20 @@ import {
   type WritingStatus,
 } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef } from "../../../common/studio/registry.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { isWritten } from "./pack-saves.ts";
+import { memberKeyOf } from "./studio-entries.ts";
+
+/** What was written outside the studio has no record in it, and is no less written. */
+export function withWrittenEntries(facts: EntryFacts, members: readonly LoadedEntry[]): EntryFacts {
+  const entries = { ...facts.entries };
+  for (const row of members) {
+    const key = memberKeyOf(row);
+    const fact = factFor(facts, key);
+    if (fact.writing === "empty" && isWritten(row)) entries[key] = { ...fact, writing: "written" };
+  }
+  return { ...facts, entries };
+}
 
 export type WritingCounts = Record<WritingStatus | "total", number>;
 

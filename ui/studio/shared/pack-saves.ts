@@ -1,17 +1,21 @@
 /** The studio's ways to change a pack: its entries, its members and its manifest. */
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
 import { packWorldId } from "../../../common/packs/vocabulary.ts";
-import type { EntryFactsChange } from "../../../common/studio/entry-facts.ts";
+import { type EntryFactsChange, factFor } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
 import type { WritingSource, WritingState } from "../../../common/studio/writing.ts";
 import { textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { entryHasText, readPackContext } from "../../store/pack-entries.ts";
+import {
+  changePacksInTurn,
+  entryHasText,
+  markPackEntriesWriting,
+  readPackContext,
+} from "../../store/pack-entries.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
@@ -34,19 +38,35 @@ export const entryNow = (type: string, fileId: string): LoadedEntry | undefined 
 export const isWritten = ({ type, entry, body }: LoadedEntry): boolean =>
   entryHasText(schemaOf(useSchemasStore.getState().schemas, type)?.fields ?? [], entry, body);
 
-/** Each change of a pack's manifest or of its list of entries builds on what the one before it saved. */
-const changesOfPack = createKeyedQueue();
-
 export function addEntriesToPack(packId: string, items: readonly NewEntry[], intent: string): Promise<void> {
-  return changesOfPack.run(packId, async () => {
+  return changePacksInTurn(async () => {
     const pack = await readPackContext(packId);
     await useDoverodizStore.getState().createEntriesInPack(items, { ...pack, intent });
   });
 }
 
+/** In every pack that has the entry, or its AI text would go to the Marketplace unreviewed with another one. */
+export async function markAsDraft(packId: string, key: string): Promise<void> {
+  await markPackEntriesWriting(packId, [key], "draft");
+  for (const { pack_id, entry_ids } of await bridge().packRegistryList())
+    if (pack_id !== packId && entry_ids.some((ref) => entryFactsKey(ref) === key))
+      await markPackEntriesWriting(pack_id, [key], "draft");
+}
+
+/** An AI draft that nobody has reviewed, whichever pack it was written for, waits for its review in this one too. */
+async function takeOverDrafts(packId: string, refs: readonly PackEntryRef[]): Promise<void> {
+  const keys = refs.map(entryFactsKey);
+  for (const { pack_id } of await bridge().packRegistryList()) {
+    const facts = await bridge().entryFactsRead(pack_id);
+    const drafts = keys.filter((key) => factFor(facts, key).writing === "draft");
+    await markPackEntriesWriting(packId, drafts, "draft", ["empty"]);
+  }
+}
+
 /** Makes entries that the world has already part of a pack. */
-export function listInPack(packId: string, refs: readonly PackEntryRef[]): Promise<void> {
-  return changesOfPack.run(packId, async () => {
+export async function listInPack(packId: string, refs: readonly PackEntryRef[]): Promise<void> {
+  await takeOverDrafts(packId, refs);
+  await changePacksInTurn(async () => {
     const pack = await bridge().packRegistryRead(packId);
     const types = pack?.manifest?.entry_type_allowlist ?? [];
     const newTypes = [...new Set(refs.map(({ type }) => type))].filter(
@@ -75,7 +95,7 @@ export async function removeFromPack(packId: string, leaving: readonly PackEntry
   const intent = `Roviviz Arezor: take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`;
   await useDoverodizStore.getState().bulkUpdateEntries(rows, unstamp, intent);
   const keys = new Set(leaving.map(entryFactsKey));
-  await changesOfPack.run(packId, async () => {
+  await changePacksInTurn(async () => {
     const { members } = await readPackContext(packId);
     await usePackRegistryStore.getState().setMembership(
       packId,
@@ -100,7 +120,7 @@ export async function changeManifest(
   packId: string,
   change: (manifest: PackManifest) => PackManifest,
 ): Promise<void> {
-  await changesOfPack.run(packId, async () => {
+  await changePacksInTurn(async () => {
     const manifest = await bridge().packManifestRead(packId);
     if (!manifest) throw new Error("This pack has no manifest.");
     await bridge().packManifestWrite(change(manifest), packId);
@@ -130,8 +150,9 @@ export async function changeSources(
 }
 
 /** For what follows a save that has landed, and must not turn it into a failure. */
+export const warnOfFacts = (error: unknown): void =>
+  console.warn("[devadidov] the pack's entry facts were not changed:", error);
+
 export async function tryFactsChange(packId: string, change: EntryFactsChange): Promise<void> {
-  await bridge()
-    .entryFactsUpdate(change, packId)
-    .catch((error: unknown) => console.warn("[devadidov] the pack's entry facts were not changed:", error));
+  await bridge().entryFactsUpdate(change, packId).catch(warnOfFacts);
 }

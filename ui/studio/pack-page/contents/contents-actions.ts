@@ -12,7 +12,7 @@ import { uniqueBy } from "../../../ai/extraction/name-keys.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { countedEntries } from "../../../packs/pack-words.ts";
 import { copiedFields, type LoadedEntry } from "../../../store/loaded-entry.ts";
-import { readPackContext } from "../../../store/pack-entries.ts";
+import { changePacksInTurn, readPackContext } from "../../../store/pack-entries.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";
 import { addEntriesToPack, removeFromPack, tryFactsChange, worldEntries } from "../../shared/pack-saves.ts";
@@ -67,12 +67,10 @@ export async function addEntry(
   category: string,
 ): Promise<PackEntryRef> {
   const id = idMaker(keysInUse(worldEntries()))(type, name);
-  const { registryToken } = await readPackContext(packId);
-  await useDoverodizStore.getState().createEntryInPack(type, { id, name }, "", {
-    packId,
-    registryToken,
-    alreadyMember: false,
-    producedBy: "human",
+  await changePacksInTurn(async () => {
+    const { registryToken } = await readPackContext(packId);
+    const options = { packId, registryToken, alreadyMember: false, producedBy: "human" } as const;
+    await useDoverodizStore.getState().createEntryInPack(type, { id, name }, "", options);
   });
   if (category) await tryFactsChange(packId, { kind: "set", keys: [entryFactsKey({ type, id })], category });
   return { type, id };

@@ -21,8 +21,9 @@ import { SelectionDock } from "../../../widgets/selection-dock.tsx";
 import { TickBox } from "../../../widgets/tick.tsx";
 import { useDraftRunStep } from "../../draft-run/draft-run-card.tsx";
 import { isRunning, useDraftRun } from "../../draft-run/draft-run-store.ts";
-import { PackProgressBar, writingCounts } from "../../shared/pack-progress.tsx";
-import { typeNameOf } from "../../shared/studio-entries.ts";
+import { PackProgressBar, withWrittenEntries, writingCounts } from "../../shared/pack-progress.tsx";
+import { isWritten } from "../../shared/pack-saves.ts";
+import { membersIn, typeNameOf } from "../../shared/studio-entries.ts";
 import { useKeySet, usePortion, WRITING_WORDS, WritingChip } from "../../shared/studio-parts.tsx";
 import { useAnswer, usePackAnswer } from "../../shared/use-answer.ts";
 import { ReadProblem, useWork, WorkNotice } from "../../shared/use-work.tsx";
@@ -50,11 +51,15 @@ function useContents({ pack_id: packId, entry_ids: members }: PackSummary) {
   );
   const report = useAnswer(check, useDraftRun(isRunning) || members.length).value;
   const writing = usePackAnswer("writingRead", packId, useFillRunStep()).value;
+  const known = useMemo(
+    () => facts.value && withWrittenEntries(facts.value, membersIn(entries, members)),
+    [facts.value, entries, members],
+  );
   const rows = useMemo(() => {
     const [pairs, proposals] = [report?.kind === "ok" ? report.pairs : [], writing?.proposals ?? []];
-    return facts.value ? packContentsRows(members, entries, { facts: facts.value, pairs, proposals }) : [];
-  }, [members, entries, facts.value, report, writing]);
-  return { facts, rows };
+    return known ? packContentsRows(members, entries, { facts: known, pairs, proposals }) : [];
+  }, [members, entries, known, report, writing]);
+  return { facts, known, rows };
 }
 
 type Line = ContentsRow | { key: string; title: string; count: number };
@@ -74,7 +79,7 @@ function groupedLines(
 
 export function ContentsTab({ pack }: { pack: PackSummary }) {
   const packId = pack.pack_id;
-  const { facts, rows } = useContents(pack);
+  const { facts, known, rows } = useContents(pack);
   const work = useWork();
   const [selection, folded] = [useKeySet(), useKeySet()];
   const [search, setSearch] = useState("");
@@ -144,8 +149,8 @@ export function ContentsTab({ pack }: { pack: PackSummary }) {
             value={search}
             onChange={setSearch}
           />
-          {facts.value && rows.length > 0 && (
-            <PackProgressBar legend counts={writingCounts(pack.entry_ids, facts.value)} />
+          {known && rows.length > 0 && (
+            <PackProgressBar legend counts={writingCounts(pack.entry_ids, known)} />
           )}
         </div>
         <div className="hvk-actions">
@@ -239,6 +244,7 @@ export function ContentsTab({ pack }: { pack: PackSummary }) {
                 }
                 lines={WRITING_STATUSES.map((writing) => ({
                   label: WRITING_WORDS[writing].label,
+                  disabled: writing === "empty" && loaded(chosen).some(isWritten),
                   onSelect: () => setFacts({ writing }, `marked as ${WRITING_WORDS[writing].label}`),
                 }))}
               />
