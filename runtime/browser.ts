@@ -34,6 +34,8 @@ const QUIET_SWITCHES = [
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--autoplay-policy=no-user-gesture-required",
+  // A page that opened a large world would otherwise keep 64 MB for short-lived objects. Half of that is as quick.
+  "--js-flags=--max-semi-space-size=16",
 ];
 
 export interface BrowserOptions {

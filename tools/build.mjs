@@ -83,6 +83,7 @@ async function buildInto(folder, minify, common) {
     build({
       ...page,
       entryPoints: { main: "ui/main.tsx" },
+      plugins: [reactOnce],
       outdir: join(folder, "ui"),
       format: "esm",
       splitting: true,
@@ -133,6 +134,24 @@ async function buildInto(folder, minify, common) {
     }),
   ]);
 }
+
+/** React is no ES module: every file that imports it would make its own copy of all its names. One module now does. */
+const reactOnce = {
+  name: "react-once",
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^react(-dom)?(\/jsx-runtime|\/client)?$/ }, ({ path, kind, namespace }) =>
+      kind === "import-statement" && namespace === "file" ? { path, namespace: "react-once" } : undefined,
+    );
+    onLoad({ filter: /./, namespace: "react-once" }, async ({ path }) => {
+      const { default: react } = await import(path);
+      const names = Object.keys(react).join(", ");
+      return {
+        contents: `import react from "${path}"; export default react; export const { ${names} } = react;`,
+        resolveDir: projectFolder,
+      };
+    });
+  },
+};
 
 /** As for a Tavro that is run from source: the environment first, then the project's own file. */
 async function publicConfig() {

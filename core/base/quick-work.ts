@@ -6,7 +6,8 @@ import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs
 import { setImmediate as nextTurn } from "node:timers/promises";
 
 const LONGEST_TURN_MS = 8;
-const LARGEST_SMALL_FILE = 256 * 1024;
+/** In bytes. A larger one could keep the core from its other work. */
+export const LARGEST_SMALL_FILE = 256 * 1024;
 
 let turnBegan = 0;
 

@@ -10,12 +10,15 @@
  * every name and path in a record is proven on its own.
  */
 import { randomUUID } from "node:crypto";
-import { open, readdir, readFile, rm } from "node:fs/promises";
+import { closeSync, fsync, openSync, writeFileSync } from "node:fs";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { promisify } from "node:util";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { codeOrMessage, isMapping, messageOf, shown } from "../../common/unknown-values.ts";
 import type { RecoveryRecordCounts } from "../../common/world.ts";
+import { LARGEST_SMALL_FILE } from "../base/quick-work.ts";
 import { isNothingThere } from "../base/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { isStagedTempFor, stagedTempPathFor } from "./staged-temp-names.ts";
@@ -101,42 +104,45 @@ export function recoveryProvenanceOf(intent: RecoveryIntent): RecoveryProvenance
 
 // ---- Flushing ----------------------------------------------------------------------------------------------
 
+// Only a flush waits for the disk, so only a flush is sent through Node's few threads. Every other step would queue
+// there behind the flushes of other files, and take several times as long as it does on the spot.
+const flush = promisify(fsync);
+
 /** Flushes a file's contents to the disk. */
-export async function syncFile(path: string): Promise<void> {
-  const file = await open(path, "r+");
-  try {
-    await file.sync();
-  } finally {
-    await file.close();
-  }
+export function syncFile(path: string): Promise<void> {
+  return withOpenFile(path, "r+", flush);
 }
 
 /** Writes a file, and answers once its contents are on the disk. */
 export async function writeFlushed(path: string, content: string | Uint8Array): Promise<void> {
-  const file = await open(path, "w");
-  try {
-    await file.writeFile(content);
-    await file.sync();
-  } finally {
-    await file.close();
+  if (content.length > LARGEST_SMALL_FILE) {
+    await writeFile(path, content);
+    return syncFile(path);
   }
+  return withOpenFile(path, "w", (file) => {
+    writeFileSync(file, content);
+    return flush(file);
+  });
 }
 
 /** Flushes a folder's names. Some systems cannot: false then, and no save may fail for it. */
-export async function syncDirectory(path: string): Promise<boolean> {
-  let folder;
+export function syncDirectory(path: string): Promise<boolean> {
+  return withOpenFile(path, "r", flush).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function withOpenFile(
+  path: string,
+  flags: string,
+  work: (file: number) => Promise<void>,
+): Promise<void> {
+  const file = openSync(path, flags);
   try {
-    folder = await open(path, "r");
-  } catch {
-    return false;
-  }
-  try {
-    await folder.sync();
-    return true;
-  } catch {
-    return false;
+    await work(file);
   } finally {
-    await folder.close().catch(() => {});
+    closeSync(file);
   }
 }
 

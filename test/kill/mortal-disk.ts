@@ -2,12 +2,13 @@
  * A disk that stops at a chosen moment: the code under test gets these modules in place of Node's own. They do the real
  * work, count every operation that changes the disk, and let the world end before the chosen one.
  *
- * Operations through callbacks or write streams are not counted.
+ * Operations through callbacks or write streams are not counted, except for flushes.
  */
 import fs from "node:fs";
 import fsPromises, { type FileHandle } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { resolve } from "node:path";
+import { callbackify } from "node:util";
 import { compileFunction } from "node:vm";
 
 export interface MortalDisk {
@@ -59,6 +60,8 @@ export function mortalDisk(
   const marks = new Map<string, { unflushed: boolean; safeLength?: number }>();
   const underWay = new Set<Promise<unknown>>();
   const openHandles = new Set<FileHandle>();
+  /** The paths of files that were opened synchronously, by their numbers. */
+  const openFiles = new Map<number, string>();
 
   let lastChange: Promise<unknown> = Promise.resolve();
 
@@ -77,6 +80,8 @@ export function mortalDisk(
       // What the system already has under way still reaches the disk.
       void Promise.allSettled(underWay).then(async () => {
         await Promise.allSettled([...openHandles].map((handle) => handle.close()));
+        for (const file of openFiles.keys()) fs.closeSync(file);
+        openFiles.clear();
         end(unflushedFiles());
       });
     }
@@ -89,6 +94,13 @@ export function mortalDisk(
     else if (!mark.unflushed) mark.safeLength = fs.statSync(path).size;
     mark.unflushed = true;
     marks.set(path, mark);
+  }
+
+  /** Only the note matters here, and real flushes would take most of the time. */
+  function noteFlush(path: string): void {
+    step(`flush ${path}`);
+    const mark = marks.get(path);
+    if (mark) mark.unflushed = false;
   }
 
   /** The bookkeeping of one call: counts it, then answers what to note once it is done. */
@@ -106,6 +118,12 @@ export function mortalDisk(
   }
   for (const [name, target] of Object.entries(wholeFile)) {
     noted[name] = (args) => {
+      const opened = openFiles.get(args[target] as number);
+      if (opened !== undefined) {
+        step(`${name} into ${opened}`);
+        markUnflushed(opened);
+        return () => {};
+      }
       const path = resolve(String(args[target]));
       step(`${name} ${path}`);
       // One call, but a crash can fall between emptying the file and filling it.
@@ -152,12 +170,7 @@ export function mortalDisk(
               step(`${name} into ${path}`);
               markUnflushed(path, { isAppend: name === "appendFile" });
             }
-            if (!isFlush) return method.apply(target, args);
-            step(`flush ${path}`);
-            // Only the note matters here, and real flushes would take most of the time.
-            const mark = marks.get(path);
-            if (mark) mark.unflushed = false;
-            return undefined;
+            return isFlush ? noteFlush(path) : method.apply(target, args);
           });
         };
       },
@@ -190,6 +203,20 @@ export function mortalDisk(
       return result;
     };
   }
+  synchronous["openSync"] = (path: string, flags?: string | number, mode?: number) => {
+    if (changesFile(flags)) step(`open ${resolve(path)}`);
+    const file = fs.openSync(path, flags ?? "r", mode);
+    openFiles.set(file, resolve(path));
+    return file;
+  };
+  synchronous["closeSync"] = (file: number) => {
+    // The end has closed it already.
+    if (openFiles.delete(file)) fs.closeSync(file);
+  };
+  synchronous["fsync"] = callbackify((file: number) => {
+    const path = openFiles.get(file)!;
+    return inTurn(async () => noteFlush(path));
+  });
   synchronous["promises"] = promised;
 
   const nodeRequire = createRequire(resolve("package.json"));

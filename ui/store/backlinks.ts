@@ -1,3 +1,4 @@
+import { lazyValues } from "./lazy-map.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./rules/wiki-links.ts";
 
@@ -10,47 +11,53 @@ export interface Backlink {
   inBody: boolean;
 }
 
-interface OutgoingLink {
-  targetId: string;
-  /** How the target sees it. */
-  backlink: Backlink;
+/** The ids that an entry links to, its own among them. */
+interface OutgoingLinks {
+  inFrontmatter: readonly string[];
+  inBody: readonly string[];
 }
 
 /** Rows are never changed in place, so what a row links to is read once in its life. */
-const linksByRow = new WeakMap<LoadedEntry, readonly OutgoingLink[]>();
+const linksByRow = new WeakMap<LoadedEntry, OutgoingLinks>();
 
-/** The entries that one links to, each once and itself among them. */
-export function outgoingLinksOf(row: LoadedEntry): readonly OutgoingLink[] {
+export function outgoingLinksOf(row: LoadedEntry): OutgoingLinks {
   const known = linksByRow.get(row);
   if (known) return known;
-  const inFrontmatter = frontmatterLinkIds(row.entry);
-  const inBody = new Set(extractWikiLinks(row.body).map((link) => link.id));
-  const links = [...new Set([...inFrontmatter, ...inBody])].map((targetId) => ({
-    targetId,
-    backlink: {
-      sourceId: row.entry.id,
-      sourceType: row.type,
-      sourceName: row.entry.name,
-      inFrontmatter: inFrontmatter.has(targetId),
-      inBody: inBody.has(targetId),
-    },
-  }));
+  const links = {
+    inFrontmatter: [...frontmatterLinkIds(row.entry)],
+    inBody: [...new Set(extractWikiLinks(row.body).map((link) => link.id))],
+  };
   linksByRow.set(row, links);
   return links;
 }
 
-/** The links that lead to each entry, by its id, sorted by the names of the entries they come from. */
-export function computeBacklinks(rows: readonly LoadedEntry[]): Map<string, Backlink[]> {
-  const byTarget = new Map<string, Backlink[]>();
+/**
+ * The links that lead to each entry, by its id, sorted by the names of the entries they come from. A large world has
+ * many times more links than entries, so a `Backlink` is made only when somebody asks for those of its target.
+ */
+export function computeBacklinks(rows: readonly LoadedEntry[]): ReadonlyMap<string, readonly Backlink[]> {
+  const sources = new Map<string, LoadedEntry[]>();
   for (const row of inOrderOfNames(rows)) {
-    for (const { targetId, backlink } of outgoingLinksOf(row)) {
-      if (targetId === row.entry.id) continue;
-      const list = byTarget.get(targetId);
-      if (list) list.push(backlink);
-      else byTarget.set(targetId, [backlink]);
+    const { inFrontmatter, inBody } = outgoingLinksOf(row);
+    for (const id of new Set([...inFrontmatter, ...inBody])) {
+      if (id === row.entry.id) continue;
+      const list = sources.get(id);
+      if (list) list.push(row);
+      else sources.set(id, [row]);
     }
   }
-  return byTarget;
+  return lazyValues(sources, (linking, id) => linking.map((row) => backlinkFrom(row, id)));
+}
+
+function backlinkFrom(row: LoadedEntry, id: string): Backlink {
+  const { inFrontmatter, inBody } = outgoingLinksOf(row);
+  return {
+    sourceId: row.entry.id,
+    sourceType: row.type,
+    sourceName: row.entry.name,
+    inFrontmatter: inFrontmatter.includes(id),
+    inBody: inBody.includes(id),
+  };
 }
 
 const { compare: compareTexts } = new Intl.Collator();

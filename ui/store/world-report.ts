@@ -236,7 +236,8 @@ function isStillValid(row: LoadedEntry, known: CheckedRow, now: Surroundings): b
   // What a class gives comes from the texts of other entries, not only from their being there.
   if (Array.isArray(row.entry["classes"]) && row.entry["classes"].length > 0) return false;
   const before = known.surroundings.idToType;
-  return outgoingLinksOf(row).every(({ targetId }) => now.idToType.get(targetId) === before.get(targetId));
+  const { inFrontmatter, inBody } = outgoingLinksOf(row);
+  return [inFrontmatter, inBody].every((ids) => ids.every((id) => now.idToType.get(id) === before.get(id)));
 }
 
 function duplicateFinding(row: LoadedEntry): EntryWarning {

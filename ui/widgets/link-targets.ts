@@ -26,19 +26,26 @@ export const useLinkTargets = () => useContext(LinkTargetsContext);
 
 const MOST_MATCHES = 40;
 
-/** Make it once for each state of the world: the names are folded here, not at every key press. */
+/**
+ * Make it once for each state of the world: its lists are put together when the first field needs them, and not at every
+ * key press.
+ */
 export function linkTargetsOf(
   entries: readonly EntryReference[],
   fold: (text: string) => string,
 ): LinkTargets {
-  // The first of several with one id, as on every page.
-  const byId = new Map(entries.toReversed().map((entry) => [entry.id, entry]));
-  const indexed = entries
-    .map((entry) => ({ entry, text: fold(entry.name || entry.id) }))
-    .toSorted((a, b) => (a.text < b.text ? -1 : 1));
+  let indexed: { entry: EntryReference; text: string }[] | undefined;
+  let byId: ReadonlyMap<string, EntryReference> | undefined;
   return {
-    get: (id) => byId.get(id),
+    get(id) {
+      // The first of several with one id, as on every page.
+      byId ??= new Map(entries.toReversed().map((entry) => [entry.id, entry]));
+      return byId.get(id);
+    },
     find(text, { types, excludedIds }) {
+      indexed ??= entries
+        .map((entry) => ({ entry, text: fold(entry.name || entry.id) }))
+        .toSorted((a, b) => (a.text < b.text ? -1 : 1));
       const wanted = fold(text.trim());
       const starting: EntryReference[] = [];
       const containing: EntryReference[] = [];

@@ -6,6 +6,7 @@ import { EntryBackButton } from "../../editing/read-view/entry-back-button.tsx";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
+import { Spinner } from "../../widgets/spinner.tsx";
 import { BackButton, JumpButton, TopBar } from "../../widgets/top-bar.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { goBack } from "../../entries/way-back.ts";
@@ -15,6 +16,7 @@ import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { keysText } from "../../services/shortcuts-keys.ts";
 import { toggleFocusMode } from "./shortcuts.ts";
 import { UpdateReadyCue } from "../update-cues.tsx";
+import { useIsOpening } from "./use-is-opening.ts";
 
 /** The bar over every screen: where you are, or the way back, and what is always at hand. */
 export function FrameBar() {
@@ -25,6 +27,7 @@ export function FrameBar() {
   const openSidebarDrawer = useUiStore((state) => state.openSidebarDrawer);
   const toggleCommandPalette = useUiStore((state) => state.toggleCommandPalette);
   const setBarPlace = useUiStore((state) => state.setBarPlace);
+  const isOpening = useIsOpening();
   const isFocusMode = useSettingsStore((settings) => settings.accessibility.focusMode);
   return (
     <TopBar
@@ -41,6 +44,11 @@ export function FrameBar() {
             <span className="hvk-topbar__here hvk-clip">{screen?.title ?? "Not found"}</span>
           )}
           <span ref={setBarPlace} style={{ display: "contents" }} />
+          {isOpening && (
+            <span className="hvk-note hvk-arrive">
+              <Spinner>Opening…</Spinner>
+            </span>
+          )}
         </>
       }
     >

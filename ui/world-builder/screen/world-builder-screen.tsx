@@ -6,6 +6,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { Skeleton } from "../../widgets/skeleton.tsx";
 import { parseWorldBuilderRoute, WORLD_BUILDER_ROUTE } from "../route.ts";
 import type { WorldBuilderSession } from "../session/session.ts";
 import { useSessionsStore } from "../session/sessions-store.ts";
@@ -40,7 +41,13 @@ function InWorld() {
         .filter((session) => !touchesHidden(session, around.snapshot)),
     [held, around],
   );
-  if (!isRead) return null;
+  if (!isRead) {
+    return (
+      <Page>
+        <Skeleton />
+      </Page>
+    );
+  }
 
   if (route.mode === "develop")
     return <DevelopView address={route.entry} around={around} sessions={sessions} />;

@@ -1,0 +1,38 @@
+// @vitest-environment happy-dom
+import { act, render } from "@testing-library/react";
+import { createMemoryRouter, Outlet, RouterProvider } from "react-router";
+import { afterEach, expect, test, vi } from "vitest";
+
+import { useIsOpening } from "./use-is-opening.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+function Frame() {
+  return (
+    <>
+      {useIsOpening() && "Opening, "}
+      <Outlet />
+    </>
+  );
+}
+
+test("a screen that is long in coming is announced until it is there, and one that comes at once never is", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  let arrive = (_code: { Component: () => string }): void => {};
+  const code = new Promise<{ Component: () => string }>((resolve) => (arrive = resolve));
+  const children = [
+    { path: "/", element: "home" },
+    { path: "/near", element: "near" },
+    { path: "/far", lazy: () => code },
+  ];
+  const router = createMemoryRouter([{ Component: Frame, children }]);
+  const { container } = render(<RouterProvider router={router} />);
+  const shown = async (happens: () => unknown) => {
+    await act(async () => void happens());
+    await act(async () => void vi.advanceTimersByTime(1000));
+    return container.textContent;
+  };
+  expect(await shown(() => router.navigate("/near"))).toBe("near");
+  expect(await shown(() => router.navigate("/far"))).toBe("Opening, near");
+  expect(await shown(() => arrive({ Component: () => "far" }))).toBe("far");
+});
