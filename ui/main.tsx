@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { bridge } from "./bridge/devadidov.ts";
 import { App } from "./shell/app.tsx";
 import { createAppRouter } from "./shell/app-router.ts";
+import { keepFormOfCopies } from "./entries/copied-passages.ts";
 import { takeKeptWorkAlong } from "./shell/worlds/moved-world.ts";
 import { startAppUpdateMirror } from "./shell/app-updates.ts";
 import { connectScreenHandlers } from "./services/close-guard.ts";
@@ -25,6 +26,7 @@ async function start(): Promise<void> {
   keepFindingsCurrent();
   followMovedWorlds(takeKeptWorkAlong);
   keepTypingWhenThePageGoes();
+  keepFormOfCopies();
   const page = document.getElementById("root");
   if (!page) throw new Error(`The page ${location.href} has no element with the id "root".`);
 

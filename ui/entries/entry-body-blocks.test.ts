@@ -7,7 +7,7 @@ test("reads a page into its blocks", () => {
     "# One",
     "##### Five",
     "Text\nin two lines.",
-    "- a\n  1. b\n- [x] c",
+    "- a\n  1. b\n\n  after\n- [x] c",
     "3. d",
     "> said\n> so",
     "---",
@@ -21,18 +21,19 @@ test("reads a page into its blocks", () => {
     { kind: "p", text: "Text\nin two lines." },
     {
       kind: "ul",
-      items: [
-        { text: "a", lists: [{ kind: "ol", items: [{ text: "b", lists: [] }] }] },
-        { text: "☑ c", lists: [] },
-      ],
+      items: [["a", { kind: "ol", items: [["b"]] }, "after"], ["☑ c"]],
     },
-    { kind: "ol", start: 3, items: [{ text: "d", lists: [] }] },
+    { kind: "ol", start: 3, items: [["d"]] },
     { kind: "blockquote", text: "said\nso" },
     { kind: "hr" },
     { kind: "p", text: "`` let `a` ``\\\n\\\n`` b ``" },
     { kind: "p", text: "**K** · **V**" },
     { kind: "p", text: "1 · 2" },
   ]);
+});
+
+test("a task between blank lines has one box", () => {
+  expect(markdownBlocks("- [ ] a\n\n- [x] b")).toEqual([{ kind: "ul", items: [["☐ a"], ["☑ b"]] }]);
 });
 
 test("a text that is nested too deeply is shown as it stands", () => {
@@ -47,7 +48,8 @@ test.each([
     "a **b [[c|d]]** `[[e]]`",
     [text("a "), { kind: "bold", text: "b [[c|d]]" }, text(" "), { kind: "code", text: "[[e]]" }],
   ],
-  ["[[a*b|c*d]]\nx", [{ kind: "wiki", text: "a*b|c*d" }, text(" x")]],
+  ["[[a*b|c*d]]\nx", [{ kind: "wiki", text: "a*b|c*d" }, text("\n"), text("x")]],
+  ["ann@merrow.org", [text("ann@merrow.org")]],
   ["~~a **b**~~ c", [{ kind: "struck", text: "a **b**" }, text(" c")]],
   ["a\\\nb &lt;c&gt;", [text("a"), text("\n"), text("b <c>")]],
   [

@@ -19,11 +19,8 @@ export interface MarkdownList {
   items: MarkdownItem[];
 }
 
-export interface MarkdownItem {
-  text: string;
-  /** The lists inside the item. */
-  lists: MarkdownList[];
-}
+/** Texts, and the lists inside the item, in their order. */
+export type MarkdownItem = (string | MarkdownList)[];
 
 /** The first row is the head. Rows can be of different lengths. */
 export interface MarkdownTable {
@@ -96,18 +93,38 @@ function listOf({ ordered, start, items }: Tokens.List): MarkdownList {
   return {
     kind: ordered ? "ol" : "ul",
     ...(ordered && start !== "" && start !== 1 && { start }),
-    items: items.map(({ tokens, task, checked }) => {
-      const mark = task ? (checked ? "☑ " : "☐ ") : "";
-      const own = tokens.filter((token) => token.type !== "list" && token.type !== "checkbox");
-      const inner = tokens.filter((token): token is Tokens.List => token.type === "list");
-      return { text: mark + joinedTexts(own), lists: inner.map(listOf) };
-    }),
+    items: items.map(itemOf),
   };
 }
 
-/** The texts of all items; those of inner lists follow the one they belong to. */
+function itemOf({ tokens, task, checked }: Tokens.ListItem): MarkdownItem {
+  const parts: MarkdownItem = [];
+  let own: Token[] = [];
+  const endText = () => {
+    if (own.length > 0) parts.push(joinedTexts(own));
+    own = [];
+  };
+  for (const token of tokens) {
+    if (token.type === "list") {
+      endText();
+      parts.push(listOf(token as Tokens.List));
+    } else if (token.type !== "checkbox" && token.type !== "space") own.push(token);
+  }
+  endText();
+  if (!task) return parts;
+  const mark = checked ? "☑ " : "☐ ";
+  const [first] = parts;
+  if (typeof first !== "string") return [mark, ...parts];
+  // Between blank lines, the box is part of the item's paragraph.
+  const isInText = tokens.find(({ type }) => type !== "checkbox")?.type === "paragraph";
+  return [mark + (isInText ? first.replace(/^\[.\]\s/, "") : first), ...parts.slice(1)];
+}
+
+/** The texts of all items, with those of inner lists in their places. */
 export function listTexts({ items }: MarkdownList): string[] {
-  return items.flatMap(({ text, lists }) => [text, ...lists.flatMap(listTexts)]);
+  return items.flatMap((parts) =>
+    parts.flatMap((part) => (typeof part === "string" ? part : listTexts(part))),
+  );
 }
 
 function joinedTexts(tokens: readonly Token[]): string {
@@ -139,7 +156,7 @@ function rowsOf({ header, rows }: Tokens.Table): string[] {
 const [OPEN, CLOSE] = ["\uFDD0", "\uFDD1"];
 const PLACEHOLDER = new RegExp(`${OPEN}(\\d+)${CLOSE}`, "g");
 
-/** The pieces of one text. Line breaks that count are line breaks in the plain pieces. */
+/** The pieces of one text. Each line break is one, as in the editor: poems are pasted with bare ones. */
 export function inlinePieces(text: string): InlinePiece[] {
   // A link's bar and brackets mean other things to markdown, so the links wait outside while it reads.
   const links: string[] = [];
@@ -152,7 +169,8 @@ export function inlinePieces(text: string): InlinePiece[] {
   }
   const withLinks = (part: string) =>
     part.replace(PLACEHOLDER, (_, index: string) => links[Number(index)] ?? "");
-  return Lexer.lexInline(rest + text.slice(done)).flatMap((token) => piecesOf(token, links, withLinks));
+  const tokens = Lexer.lexInline(rest + text.slice(done), { gfm: true, breaks: true });
+  return tokens.flatMap((token) => piecesOf(token, links, withLinks));
 }
 
 function piecesOf(
@@ -170,6 +188,8 @@ function piecesOf(
     case "link": {
       const { href, text: shown } = token as Tokens.Link;
       const text = characters(withLinks(shown));
+      // An address that stands in the text was not made a link by anybody.
+      if (href === `mailto:${shown}`) return [{ kind: "text", text }];
       return [
         href.startsWith("#/") ? { kind: "route", route: href.slice(1), text } : { kind: "link", href, text },
       ];

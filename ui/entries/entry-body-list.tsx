@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from "react";
+import { Fragment, type ReactElement, type ReactNode } from "react";
 
 import type { MarkdownList } from "./entry-body-blocks.ts";
 
@@ -11,10 +11,15 @@ export function drawList(
   const { key, ...others } = attributes;
   return (
     <List key={key} {...others} {...(start !== undefined && { start })}>
-      {items.map(({ text, lists }, place) => (
+      {items.map((parts, place) => (
         <li key={place}>
-          {draw(text)}
-          {lists.map((inner, index) => drawList(inner, draw, { key: index }))}
+          {parts.map((part, index) =>
+            typeof part === "string" ? (
+              <Fragment key={index}>{draw(part)}</Fragment>
+            ) : (
+              drawList(part, draw, { key: index })
+            ),
+          )}
         </li>
       ))}
     </List>

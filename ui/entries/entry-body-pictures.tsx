@@ -70,7 +70,7 @@ function Picture({ item, onEnlarge }: { item: PictureItem; onEnlarge: (() => voi
     <img src={worldAssetUrlFor(target.filePath)} alt={target.altText || target.name} loading="lazy" />
   );
   return (
-    <figure>
+    <figure data-picture={id} data-caption={item.caption}>
       {onEnlarge ? (
         <button type="button" aria-label={`Enlarge ${target.altText || target.name}`} onClick={onEnlarge}>
           {picture}

@@ -70,6 +70,7 @@ export function EntryBody({ text, lead, onEnlargePicture, className }: EntryBody
           <section
             key={place}
             className="hvk-entry-body__spoiler"
+            data-spoiler={level}
             aria-label={`Spoiler: ${humanizeLabel(level)}`}
           >
             <p className="hvk-eyebrow">{humanizeLabel(level)}</p>
@@ -281,6 +282,8 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
     return (
       <img
         className="hvk-entry-body__inline-picture"
+        data-picture={id}
+        data-caption={display}
         src={worldAssetUrlFor(target.filePath)}
         alt={target.altText || (display ?? target.name)}
         title={display ?? (target.assetCaption || undefined)}

@@ -6,8 +6,8 @@ import type { ScreenHandlers } from "./close-guard.ts";
 export interface NewEntryRequest {
   type?: string | undefined;
   name?: string | undefined;
-  /** The file name, where links name the entry already. */
-  id?: string | undefined;
+  /** What links call the entry already. */
+  linkedAs?: string | undefined;
 }
 
 interface UiState {

@@ -49,7 +49,7 @@ export const ProseEditor = memo(function ProseEditor({ checks, ref }: ProseEdito
         checks={checks}
         readOnly={useIsReadOnly(controller)}
         onCreateStub={(slug, display) => setStub({ slug, display })}
-        onPicturesInserted={(assetIds) => addPicturesToImages(picturesOf(controller), assetIds)}
+        onPicturesInserted={(assetIds, level) => addPicturesToImages(picturesOf(controller), assetIds, level)}
         data-testid="desk-prose"
       />
       {stub && (

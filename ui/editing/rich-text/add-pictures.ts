@@ -1,6 +1,8 @@
+import { rankOf } from "../../../common/spoiler-levels.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
+import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
@@ -10,10 +12,14 @@ export interface PictureList {
   onImagesChange: (images: unknown[]) => void;
 }
 
-/** Lists pictures that now stand in an entry's text among its own; those it has already stay as they are. */
+/**
+ * Lists pictures that now stand in an entry's text among its own; those it has already stay as they are. `level` is that of
+ * the passage they stand in.
+ */
 export function addPicturesToImages(
   { images, onImagesChange }: PictureList,
   assetIds: readonly string[],
+  level: SpoilerLevel = "public",
 ): void {
   const { entries } = useDoverodizStore.getState();
   const { assets } = useAssetManifestStore.getState();
@@ -26,11 +32,12 @@ export function addPicturesToImages(
     const path = slashed(textOrEmpty(asset?.["file_path"]));
     if (!asset || path === "" || known.has(path)) continue;
     known.add(path);
+    const ownLevel = textOrEmpty(asset["spoiler_level"]) || "public";
     const uid = assets.find((record) => slashed(record.path) === path)?.asset_uid;
     added.push({
       path,
       caption: textOrEmpty(asset["caption"]),
-      spoiler_level: textOrEmpty(asset["spoiler_level"]) || "public",
+      spoiler_level: rankOf(ownLevel) < rankOf(level) ? level : ownLevel,
       ...(uid !== undefined && { asset_uid: uid }),
     });
   }

@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
-import { getSchema } from "@tiptap/core";
+import { fireEvent } from "@testing-library/dom";
+import { Editor, getSchema } from "@tiptap/core";
 import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { expect, test } from "vitest";
 
 import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
-import { hidePassage, showPassage } from "./hidden-passages.ts";
+import { hiddenPassages, hidePassage, showPassage } from "./hidden-passages.ts";
 import { markdownToEditorHtml } from "./markdown-in.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
 
@@ -47,4 +48,101 @@ test("hides nothing twice, and no mere spaces", () => {
   expect(run(hidePassage, "> [spoiler:hidden] a‹ ›b")).toBeNull();
   expect(run(hidePassage, "a‹ ›b")).toBeNull();
   expect(run(showPassage, "> a‹›")).toBeNull();
+});
+
+const press =
+  (...keys: string[]) =>
+  (editor: Editor) =>
+    keys.forEach((key) => fireEvent.keyDown(editor.view.dom, { key }));
+const paste = (editor: Editor) => editor.view.pasteHTML("<blockquote><p>[spoiler:hidden] P</p></blockquote>");
+
+const copyUp = ({ commands, state, view }: Editor) => {
+  commands.setTextSelection({ from: state.selection.from, to: state.doc.content.size - 2 });
+  const { dom } = view.serializeForClipboard(view.state.selection.content());
+  commands.setTextSelection(2);
+  view.pasteHTML(dom.innerHTML);
+};
+
+test.each<[string, string, (editor: Editor) => unknown, string]>([
+  [
+    "Enter twice in the middle",
+    "> [spoiler:hidden] One‹\n>\n> Two",
+    press("Enter", "Enter"),
+    "> [spoiler:hidden] One\n\nX\n\n> [spoiler:hidden] Two",
+  ],
+  [
+    "Enter twice in what is for one audience",
+    "> [audience:dm] One‹\n>\n> Two",
+    press("Enter", "Enter"),
+    "> [audience:dm] One\n\nX\n\n> [audience:dm] Two",
+  ],
+  [
+    "Enter twice at the end",
+    "> [spoiler:hidden] One‹",
+    press("Enter", "Enter"),
+    "> [spoiler:hidden] One\n\nX",
+  ],
+  ["words before the marker", "> ‹[spoiler:teased] One", () => {}, "> [spoiler:teased] XOne"],
+  [
+    "bold",
+    "> [spoiler:hidden] One‹",
+    (editor) => editor.chain().selectAll().toggleBold().setTextSelection(2).run(),
+    "> [spoiler:hidden] X**One**",
+  ],
+  [
+    "a list",
+    "> [spoiler:hidden] One‹",
+    (editor) => editor.commands.toggleBulletList(),
+    "> [spoiler:hidden]\n>\n> - OneX",
+  ],
+  [
+    "no quote",
+    "> [spoiler:hidden] One‹\n>\n> Two",
+    (editor) => editor.commands.toggleBlockquote(),
+    "> [spoiler:hidden] OneX\n\n> [spoiler:hidden] Two",
+  ],
+  [
+    "Backspace at the marker",
+    "a\n\n> [spoiler:hidden] ‹One",
+    press("Backspace"),
+    "a\n\n> [spoiler:hidden] XOne",
+  ],
+  ["Backspace, until no words are left", "a\n\n> [spoiler:hidden] ‹", press("Backspace"), "a\n\nX"],
+  ["Delete at the marker", "> ‹[spoiler:hidden] One", press("Delete"), "> [spoiler:hidden] XOne"],
+  [
+    "Backspace between two",
+    "> [spoiler:hidden] One\n\n> [spoiler:hidden] ‹Two",
+    press("Backspace"),
+    "> [spoiler:hidden] OneXTwo",
+  ],
+  [
+    "Backspace between two levels",
+    "> [spoiler:teased] One\n\n> [spoiler:hidden] ‹Two",
+    press("Backspace"),
+    "> [spoiler:teased] One\n\n> [spoiler:hidden] XTwo",
+  ],
+  [
+    "copying all of its words",
+    "a\n\n> [spoiler:hidden] ‹One",
+    copyUp,
+    "a\n\n> [spoiler:hidden] One\n\n> [spoiler:hidden] XOne",
+  ],
+  ["pasting into words", "a‹b", paste, "a\n\n> [spoiler:hidden] P\n\nXb"],
+  ["pasting into a list", "- a‹\n- b", paste, "- a\n- b\n\n> [spoiler:hidden] PX"],
+])("what is hidden stays so through %s", (_what, marked, change, after) => {
+  const editor = new Editor({
+    extensions: [...documentNodes, hiddenPassages],
+    content: markdownToEditorHtml(marked),
+  });
+  editor.state.doc.descendants((node, position) => {
+    const at = node.text?.indexOf("‹") ?? -1;
+    if (at < 0) return;
+    const caret = position + at;
+    editor.view.dispatch(editor.state.tr.delete(caret, caret + 1).setMeta("loaded", true));
+    editor.commands.setTextSelection(caret);
+  });
+  change(editor);
+  editor.view.dispatch(editor.state.tr.insertText("X"));
+  expect(blocksToMarkdown(editor.state.doc.children)).toBe(after);
+  editor.destroy();
 });

@@ -3,12 +3,15 @@
  * every text that players get.
  */
 import { Extension } from "@tiptap/core";
-import type { Node } from "@tiptap/pm/model";
+import { Fragment, NodeRange, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
-import { Decoration, DecorationSet } from "@tiptap/pm/view";
-import { HIDDEN_BLOCK_MARKER } from "../../store/rules/spoilers.ts";
+import { Mapping } from "@tiptap/pm/transform";
+import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
+import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 
 const MARKER = /^\[spoiler:\w+\]\s*/i;
+/** A quote can also be for one audience only. */
+const MARKER_OR_AUDIENCE = /^\[(?:spoiler:\w+|audience:[^\]]+)\]\s*/i;
 
 declare module "@tiptap/core" {
   interface Commands<ReturnType> {
@@ -21,11 +24,13 @@ declare module "@tiptap/core" {
 }
 
 /** The marker at the start of a quote, with the white space after it; empty when the quote hides nothing. */
-function markerOf(quote: Node | null | undefined): string {
+function markerOf(quote: Node | null | undefined, form = MARKER): string {
   const words = quote?.type.name === "blockquote" ? quote.firstChild?.firstChild : null;
   if (quote?.firstChild?.type.name !== "paragraph" || !words?.isText || words.marks.length > 0) return "";
-  return MARKER.exec(words.text ?? "")?.[0] ?? "";
+  return form.exec(words.text ?? "")?.[0] ?? "";
 }
+
+const keptBackBy = (quote: Node | null) => markerOf(quote, MARKER_OR_AUDIENCE);
 
 /** The hidden passage around the whole selection. */
 export function hiddenPassageAround({ selection }: EditorState): { from: number; quote: Node } | null {
@@ -34,6 +39,13 @@ export function hiddenPassageAround({ selection }: EditorState): { from: number;
     if (markerOf($from.node(depth)) !== "") return { from: $from.before(depth), quote: $from.node(depth) };
   }
   return null;
+}
+
+/** How secret the passage is that the selection ends in. */
+export function levelAtCaret({ selection: { $to } }: EditorState): SpoilerLevel {
+  const marker = $to.depth > 0 ? keptBackBy($to.node(1)).toLowerCase() : "";
+  if (marker === "") return "public";
+  return SPOILER_LEVELS.find((level) => marker.startsWith(`[spoiler:${level}]`)) ?? "hidden";
 }
 
 export function hidePassage(state: EditorState, tr: Transaction): boolean {
@@ -50,19 +62,21 @@ export function hidePassage(state: EditorState, tr: Transaction): boolean {
   const range = tr.doc.resolve(start).blockRange(tr.doc.resolve(end), (node) => node === tr.doc);
   if (!range) return false;
   tr.wrap(range, [{ type: blockquote }]);
-  const inside = range.start + 1;
-  if (tr.doc.nodeAt(inside)?.type === paragraph) {
-    tr.insert(inside + 1, state.schema.text(`${HIDDEN_BLOCK_MARKER} `));
-  } else {
-    tr.insert(inside, paragraph.create(null, state.schema.text(HIDDEN_BLOCK_MARKER)));
-  }
+  markQuote(tr, range.start, HIDDEN_BLOCK_MARKER);
   // The words stay selected, so that the same button shows them again.
   const quote = tr.doc.nodeAt(range.start)!;
-  const words = inside + 1 + markerOf(quote).length;
+  const words = range.start + 2 + markerOf(quote).length;
   const last = range.start + quote.nodeSize - 1;
   tr.setSelection(TextSelection.between(tr.doc.resolve(words), tr.doc.resolve(last)));
   tr.setStoredMarks([]).scrollIntoView();
   return true;
+}
+
+function markQuote(tr: Transaction, at: number, marker: string): void {
+  const { schema } = tr.doc.type;
+  const inside = at + 1;
+  if (tr.doc.nodeAt(inside)?.type.name === "paragraph") tr.insert(inside + 1, schema.text(`${marker} `));
+  else tr.insert(inside, schema.node("paragraph", null, schema.text(marker)));
 }
 
 /** Makes the selected words of a paragraph a paragraph of their own, without the spaces around them. */
@@ -99,8 +113,121 @@ export function showPassage(state: EditorState, tr: Transaction): boolean {
   return true;
 }
 
+/**
+ * What was hidden stays so until its marker is removed: through Enter twice in its middle, which makes two quotes of it,
+ * words typed in front of the marker, or the marker made bold, a heading or a list.
+ */
+function keepHidden(
+  changes: readonly Transaction[],
+  before: EditorState,
+  { doc, tr }: EditorState,
+): Transaction | null {
+  if (!changes.some((change) => change.docChanged) || changes.some((change) => change.getMeta("loaded"))) {
+    return null;
+  }
+  const now = new Mapping(changes.flatMap((change) => change.mapping.maps));
+  before.doc.forEach((passage, at) => {
+    const marker = keptBackBy(passage).trimEnd();
+    if (marker === "") return;
+    const { pos: start, deletedAfter } = now.mapResult(at + 2);
+    const markerEnd = start + marker.length;
+    if (deletedAfter || markerEnd > doc.content.size || doc.textBetween(start, markerEnd) !== marker) return;
+    const end = now.map(at + passage.nodeSize - 1, -1);
+    const uncovered: number[] = [];
+    doc.nodesBetween(start, end, (block, place) => {
+      if (block.content.size > 0 && keptBackBy(block) === "") uncovered.push(place);
+      return false;
+    });
+    if (uncovered[0] !== undefined && uncovered[0] < start) {
+      const space = doc.textBetween(markerEnd, markerEnd + 1) === " " ? 1 : 0;
+      tr.delete(tr.mapping.map(start), tr.mapping.map(markerEnd + space));
+    }
+    // From the end, so that the earlier places stay true.
+    for (const place of uncovered.reverse()) hideBlock(tr, tr.mapping.map(place), marker);
+  });
+  return tr.docChanged ? tr : null;
+}
+
+function hideBlock(tr: Transaction, at: number, marker: string): void {
+  const { blockquote } = tr.doc.type.schema.nodes;
+  const block = tr.doc.nodeAt(at)!;
+  let quoteAt = at;
+  if (block.type !== blockquote) {
+    const range = new NodeRange(tr.doc.resolve(at + 1), tr.doc.resolve(at + block.nodeSize - 1), 0);
+    tr.wrap(range, [{ type: blockquote! }]);
+  } else if (block.childCount > 1 && block.firstChild!.content.size === 0) {
+    // An empty line at the start is where somebody goes on outside of the passage.
+    tr.lift(tr.doc.resolve(at + 2).blockRange()!, 0);
+    quoteAt += block.firstChild!.nodeSize;
+  }
+  markQuote(tr, quoteAt, marker);
+}
+
+/** A hidden passage is pasted as one, not as words in the middle of others. */
+function withClosedPassages({ content, openStart, openEnd }: Slice): Slice {
+  const isHidden = (block: Node | null) => keptBackBy(block) !== "";
+  return new Slice(
+    content,
+    isHidden(content.firstChild) ? 0 : openStart,
+    isHidden(content.lastChild) ? 0 : openEnd,
+  );
+}
+
+/** Whoever takes all words of a hidden passage elsewhere does not think of its marker. */
+function withMarkerOfAll(slice: Slice, { state }: EditorView): Slice {
+  const { $from, $to } = state.selection;
+  if ($from.sharedDepth($to.pos) < 1) return slice;
+  const marker = keptBackBy($from.node(1));
+  const areAllWords = $from.pos <= $from.start(1) + 1 + marker.length && $to.pos >= $from.end(1) - 1;
+  return marker !== "" && areAllWords ? new Slice(Fragment.from($from.node(1)), 0, 0) : slice;
+}
+
+/**
+ * Only a quote on its own is kept from players, so inside a list or a quote it goes below that. A passage whose words were
+ * cut gives way to it.
+ */
+function pasteBelow({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
+  if (selection.$from.depth < 2 || !content.content.some((block) => keptBackBy(block) !== "")) return null;
+  const { $from } = tr.deleteSelection().selection;
+  const marker = keptBackBy($from.node(1));
+  const isSpent = marker !== "" && $from.node(1).content.size === marker.length + 2;
+  const place = isSpent ? $from.before(1) : $from.after(1);
+  tr.replaceWith(place, $from.after(1), content);
+  return tr.setSelection(TextSelection.near(tr.doc.resolve(place + content.size), -1)).scrollIntoView();
+}
+
+/**
+ * At either end of a marker, neither Backspace nor Delete breaks it; inside, one can change it. Between two passages that are
+ * alike, Backspace joins them.
+ */
+function eraseAtMarker({ selection, doc, tr }: EditorState, isForwards: boolean): Transaction | null {
+  const { $from, empty } = selection;
+  if (!empty || $from.depth !== 2) return null;
+  const marker = keptBackBy($from.node(1));
+  const at = $from.before(1);
+  const start = at + 2;
+  const words = start + marker.length;
+  const isAtEnd = !isForwards && $from.pos >= start + marker.trimEnd().length && $from.pos <= words;
+  if (marker === "" || ($from.pos !== start && !isAtEnd)) return null;
+  if ($from.node(1).content.size === marker.length + 2) {
+    tr.delete(start, words);
+    return tr.lift(tr.selection.$from.blockRange()!, 0);
+  }
+  if (isForwards) return tr.setSelection(TextSelection.create(doc, words));
+  const above = doc.resolve(at).nodeBefore;
+  const isAlike = keptBackBy(above).trimEnd() === marker.trimEnd();
+  return isAlike && above!.lastChild!.type.name === "paragraph" ? tr.delete(at - 2, words) : tr;
+}
+
+function dispatchIfAny(view: EditorView, tr: Transaction | null): boolean {
+  if (tr) view.dispatch(tr);
+  return tr !== null;
+}
+
 export const hiddenPassages = Extension.create({
   name: "hiddenPassages",
+  // Its keys come before those that join and lift blocks.
+  priority: 1000,
   addCommands: () => ({
     hidePassage:
       () =>
@@ -111,9 +238,25 @@ export const hiddenPassages = Extension.create({
       ({ state, tr }) =>
         showPassage(state, tr),
   }),
+  addKeyboardShortcuts() {
+    const erase = (isForwards: boolean) => () => {
+      const { state, view } = this.editor;
+      return dispatchIfAny(view, eraseAtMarker(state, isForwards));
+    };
+    return {
+      Backspace: erase(false),
+      "Mod-Backspace": erase(false),
+      Delete: erase(true),
+      "Mod-Delete": erase(true),
+    };
+  },
   addProseMirrorPlugins: () => [
     new Plugin({
+      appendTransaction: keepHidden,
       props: {
+        transformCopied: withMarkerOfAll,
+        transformPasted: withClosedPassages,
+        handlePaste: (view, _event, slice) => dispatchIfAny(view, pasteBelow(view.state, slice)),
         decorations: ({ doc }) => {
           const marks: Decoration[] = [];
           doc.forEach((block, at) => {

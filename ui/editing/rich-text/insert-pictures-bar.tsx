@@ -4,6 +4,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Tooltip } from "../../widgets/tooltip.tsx";
 import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";
 import { addPicturesToImages, type PictureList } from "./add-pictures.ts";
+import { levelAtCaret } from "./hidden-passages.ts";
 import type { WikiLinkEditorHandle } from "./wiki-link-editor.tsx";
 
 export interface InsertPicturesBarProps extends PictureList {
@@ -16,8 +17,9 @@ export function InsertPicturesBar({ editor, entryId, ...pictures }: InsertPictur
   const [isPicking, setPicking] = useState(false);
   const insert = (assetIds: readonly string[]) => {
     setPicking(false);
+    const level = editor ? levelAtCaret(editor.editor.state) : "public";
     editor?.insertPictures(assetIds);
-    addPicturesToImages(pictures, assetIds);
+    addPicturesToImages(pictures, assetIds, level);
   };
   return (
     <>

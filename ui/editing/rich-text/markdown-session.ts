@@ -14,10 +14,12 @@ import { documentNodes } from "./document-nodes.ts";
 import { parseEditorHtml } from "./editor-document.ts";
 import { hiddenPassages } from "./hidden-passages.ts";
 import { openText, withEditedDocument, type KeptText } from "./kept-source.ts";
+import { linesAroundCode } from "./lines-around-code.ts";
 import { mergeText } from "./merge-text.ts";
 import { namingIssueDecorations } from "./naming-issue-decorations.ts";
-import { withMarkdownTables } from "./pasted-tables.ts";
+import { pastedHtml } from "./pasted-html.ts";
 import { textPieces } from "./text-pieces.ts";
+import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 import { TypingPace } from "./typing-pace.ts";
 import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
 import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
@@ -69,6 +71,8 @@ export class MarkdownSession {
     extensions: [
       ...documentNodes,
       hiddenPassages,
+      linesAroundCode,
+      typedForms,
       textPieces,
       wikiLinkSuggestion.configure({
         onTyping: (typed) => this.#owner.onTyping(typed),
@@ -81,13 +85,16 @@ export class MarkdownSession {
       }),
       writingCheckDecorations.configure({ getChecks: () => this.#owner.checks }),
     ],
+    enableInputRules: TYPING_RULES,
+    // What is pasted has been read as markdown by then.
+    enablePasteRules: false,
     injectCSS: false,
     editorProps: {
       attributes: () => this.#owner.attributes,
       clipboardTextParser: (text: string, _place: unknown, isPlain: boolean, { state }: EditorView) =>
         isPlain ? sliceFromPlainText(state.schema, text) : sliceFromMarkdown(state.schema, text),
       clipboardTextSerializer: markdownFromSlice,
-      transformPastedHTML: withMarkdownTables,
+      transformPastedHTML: pastedHtml,
       handleDrop: (view: EditorView, event: DragEvent) => this.#takeFiles(view, event),
       handleDOMEvents: this.#pace.domEvents,
     },

@@ -1,3 +1,4 @@
+import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { literalBlock } from "./markdown-in.ts";
 
 /**
@@ -30,5 +31,11 @@ function markdownTable(rows: readonly (readonly string[])[]): string {
   return [line(head), line(Array.from({ length: width }, () => "---")), ...others.map(line)].join("\n");
 }
 
-const cellText = (cell: Element): string =>
-  (cell.textContent ?? "").replace(/\s+/g, " ").trim().replaceAll("|", "\\|");
+/** On one line, with the links to entries as they are written. */
+function cellText(cell: Element): string {
+  for (const link of cell.querySelectorAll<HTMLElement>("[data-wiki-link]")) {
+    link.textContent = wikiLink(link.dataset["slug"] ?? "", link.dataset["display"]);
+  }
+  for (const line of cell.querySelectorAll("br, p, div, li")) line.after(" ");
+  return (cell.textContent ?? "").replace(/\s+/g, " ").trim().replaceAll("|", "\\|");
+}

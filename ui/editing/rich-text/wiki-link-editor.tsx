@@ -3,10 +3,12 @@ import { EditorContent, useEditorState } from "@tiptap/react";
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
+import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { isImageKind } from "../assets/asset-kinds.ts";
 import { bringInFiles } from "../assets/file-drop.ts";
 import { FormatBubble } from "./format-bubble.tsx";
+import { levelAtCaret } from "./hidden-passages.ts";
 import { LinkPreview } from "./link-preview.tsx";
 import { indexInIdleTime } from "./link-suggestions.ts";
 import { MarkdownSession, type SessionOwner } from "./markdown-session.ts";
@@ -17,7 +19,7 @@ import type { TypedLink } from "./wiki-link-suggestion.ts";
 import type { WritingCheck } from "./writing-check-decorations.ts";
 
 export interface WikiLinkEditorHandle {
-  /** Puts pictures into the text, each on its own line below the caret's block. */
+  /** Puts pictures into the text, each on its own line below the caret's block; into a hidden passage, where it is in one. */
   insertPictures: (assetIds: readonly string[]) => void;
   focus: () => void;
   /** As a new `value`, for an owner that is not drawn at every key: React reads the whole text whenever it draws. */
@@ -39,8 +41,8 @@ export interface WikiLinkEditorProps {
   entryId?: string | undefined;
   /** Offers to make an entry for a name that has none; called after its link stands in the text. */
   onCreateStub?: ((slug: string, display: string | null) => void) | undefined;
-  /** Called for a picture that was linked while typing, or dropped into the text. */
-  onPicturesInserted?: ((assetIds: readonly string[]) => void) | undefined;
+  /** Called for a picture that was linked while typing, or dropped into the text, with how secret its passage is. */
+  onPicturesInserted?: ((assetIds: readonly string[], level: SpoilerLevel) => void) | undefined;
   checks?: readonly WritingCheck[] | undefined;
   id?: string | undefined;
   "aria-describedby"?: string | undefined;
@@ -105,7 +107,9 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
     if (!typed) return;
     editor.chain().focus().insertContentAt(typed, { type: "wikiLink", attrs: target }).run();
     const { entries } = useDoverodizStore.getState();
-    if (findEntryById(entries, target.slug)?.type === "asset") onPicturesInserted?.([target.slug]);
+    if (findEntryById(entries, target.slug)?.type === "asset") {
+      onPicturesInserted?.([target.slug], levelAtCaret(editor.state));
+    }
   };
   const createStub = (stub: WikiLinkAttributes) => {
     link(stub);
@@ -167,9 +171,10 @@ function insertPictures(editor: Editor, assetIds: readonly string[]): void {
     content: [{ type: "wikiLink", attrs: { slug } }],
   }));
   const { $to } = editor.state.selection;
-  const isBlank = $to.depth === 1 && $to.parent.childCount === 0;
+  const depth = levelAtCaret(editor.state) === "public" ? 1 : 2;
+  const isBlank = $to.depth === depth && $to.parent.childCount === 0;
   const place =
-    $to.depth === 0 ? $to.pos : isBlank ? { from: $to.before(1), to: $to.after(1) } : $to.after(1);
+    $to.depth === 0 ? $to.pos : isBlank ? { from: $to.before(), to: $to.after() } : $to.after(depth);
   editor.chain().focus().insertContentAt(place, lines).run();
 }
 
@@ -180,12 +185,18 @@ function useDroppedFiles(editor: Editor, onPicturesInserted: WikiLinkEditorProps
   return async (paths: readonly string[]) => {
     const assets = await bringInFiles(paths);
     if (assets.length === 0 || editor.isDestroyed) return;
+    const level = levelAtCaret(editor.state);
     insertPictures(
       editor,
       assets.map(({ assetId }) => assetId),
     );
     const pictures = assets.filter(({ kind }) => isImageKind(kind));
-    if (pictures.length > 0) latest.current?.(pictures.map(({ assetId }) => assetId));
+    if (pictures.length > 0) {
+      latest.current?.(
+        pictures.map(({ assetId }) => assetId),
+        level,
+      );
+    }
   };
 }
 

@@ -76,7 +76,9 @@ export function WikiLinkTextField(props: WikiLinkTextFieldProps) {
         readOnly={readOnly}
         minHeight={`${Math.round(Math.max(5, rows * 1.4) * 10) / 10}rem`}
         onCreateStub={(slug, display) => setStub({ slug, display })}
-        onPicturesInserted={pictureList && ((assetIds) => addPicturesToImages(pictureList, assetIds))}
+        onPicturesInserted={
+          pictureList && ((assetIds, level) => addPicturesToImages(pictureList, assetIds, level))
+        }
       />
       {stub && (
         <StubCreateDialog

@@ -11,7 +11,7 @@ export function EntryMissing({ id }: { id: string }) {
   const startNewEntry = useUiStore((state) => state.startNewEntry);
   const make = () => {
     const name = nameForMissing(id, useDoverodizStore.getState().entries);
-    startNewEntry(slugify(id) === id ? { name, id } : { name });
+    startNewEntry({ name, linkedAs: id });
   };
   return (
     <Page>
@@ -20,7 +20,8 @@ export function EntryMissing({ id }: { id: string }) {
         title="This entry is not here"
         body={
           <>
-            {`No entry of this world has the file name “${id}”. It may have been renamed or moved to the Bin, or nobody has written it yet. `}
+            {`No entry of this world has the file name “${id}”. It may have been renamed or moved to `}
+            <a href="#/trash">the Bin</a>, or nobody has written it yet.{" "}
             <a href="#/browser">Look in the library</a>
           </>
         }

@@ -1,6 +1,10 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
 
+import { messageOf } from "../../../common/unknown-values.ts";
+import { leadWaitingLinksTo } from "../../editing/rename/waiting-links.ts";
+import { alertDialog } from "../../services/dialogs.tsx";
+import { slugify } from "../../store/entry-paths.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -12,15 +16,15 @@ import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.
 export interface CreateEntryDialogProps {
   type?: string | undefined;
   name?: string | undefined;
-  /** The file name that links name it by already. */
-  id?: string | undefined;
+  /** What links call it already. */
+  linkedAs?: string | undefined;
   /** The new entry begins with all that this one holds. */
   copyOf?: LoadedEntry | undefined;
   onClose: () => void;
 }
 
 /** Asks for a new entry's name, makes the entry, and goes there to write it. */
-export function CreateEntryDialog({ type, name, id: linkedId, copyOf, onClose }: CreateEntryDialogProps) {
+export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: CreateEntryDialogProps) {
   const navigate = useNavigate();
   const createEntry = useDoverodizStore((world) => world.createEntry);
   // Fetched while one thinks of a name: until the page is there, the keys would go into the one that is left.
@@ -33,7 +37,14 @@ export function CreateEntryDialog({ type, name, id: linkedId, copyOf, onClose }:
           spoiler_level: "public",
           ...defaultFieldsOf(schemaOf(useSchemasStore.getState().schemas, chosenType)),
         };
-    await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
+    const made = await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
+    if (linkedAs !== undefined) {
+      await leadWaitingLinksTo(made, linkedAs).catch((error: unknown) =>
+        alertDialog(`The entry is made, but the links to it were not changed: ${messageOf(error)}`, {
+          title: "Links still lead nowhere",
+        }),
+      );
+    }
     useEntryModeStore.getState().setMode("edit");
     // In one step with the closing: between the two, the keys would go into the page that is left.
     const arrived = navigate(entryRoute(id, chosenType), { flushSync: true });
@@ -44,7 +55,7 @@ export function CreateEntryDialog({ type, name, id: linkedId, copyOf, onClose }:
   return (
     <NewEntryDialog
       type={copyOf?.type ?? type}
-      initialId={linkedId}
+      initialId={linkedAs !== undefined && slugify(linkedAs) === linkedAs ? linkedAs : undefined}
       initialName={copyOf ? `${copyOf.entry.name} (copy)` : name}
       title={copyOf && `Copy of ${copyOf.entry.name}`}
       onDismiss={onClose}

@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+
+import { pastedHtml } from "./pasted-html.ts";
+
+const item = (level: number, sign: string, words: string) =>
+  `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 level${level} lfo1'><!--[if !supportLists]--><span style='mso-list:Ignore'>${sign}<span>&nbsp;&nbsp; </span></span><!--[endif]-->${words}</p>`;
+
+test("lists from Word are lists again, with those inside them", () => {
+  const html = [
+    "<p>Before</p>",
+    item(1, "·", "one"),
+    item(2, "o", "<b>inner</b>"),
+    item(1, "·", "two"),
+    item(1, "3.", "third"),
+    "<p>Between</p>",
+    item(1, "a)", "first"),
+  ].join("");
+  expect(pastedHtml(html).replaceAll(/<!--.*?-->/g, "")).toBe(
+    '<p>Before</p><ul><li>one<ul><li><b>inner</b></li></ul></li><li>two</li></ul><ol start="3"><li>third</li></ol><p>Between</p><ol start="1"><li>first</li></ol>',
+  );
+});
+
+test("a heading is not bold on top of it, and emphasis stays", () => {
+  const page = `<h2 id="a" style="color: rgb(0, 0, 0); font-weight: 700;">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`;
+  expect(pastedHtml(page)).toBe(`<h2 id="a">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`);
+});
+
+test("a table keeps its links, and the lines of a cell apart", () => {
+  const link = '<span data-wiki-link="true" data-slug="hesper" data-display="her">her</span>';
+  const page = `<table><tr><td>Who</td><td>What</td></tr><tr><td>${link}</td><td><p>a key</p><p>a rope<br>a lamp</p></td></tr></table>`;
+  const { textContent } = new DOMParser().parseFromString(pastedHtml(page), "text/html").body;
+  expect(textContent).toBe("| Who | What |\n| --- | --- |\n| [[hesper\\|her]] | a key a rope a lamp |");
+});

@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { act, cleanup, render } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+
+import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { passageHtml } from "./copied-passages.ts";
+import { EntryBody } from "./entry-body.tsx";
+
+let core: FakeBridge;
+afterEach(() => {
+  cleanup();
+  core.uninstall();
+});
+
+test("a copied passage has the links, the pictures and the hidden parts of its text", async () => {
+  core = installFakeBridge({
+    entries: [
+      { type: "character", fields: { id: "hesper", name: "Hesper Sallow" } },
+      { type: "asset", fields: { id: "dawn", name: "Dawn", file_path: "images/dawn.png" } },
+    ],
+  });
+  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  const text = "Ask [[hesper]] or [[hesper|her]].\n\n[[dawn|At low water]]\n\n> [spoiler:hidden] She did it.";
+  const { container } = render(<EntryBody text={text} />);
+  const copied = (node: Node) => {
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    const page = document.createElement("div");
+    page.innerHTML = passageHtml(range) ?? "";
+    const links = [...page.querySelectorAll<HTMLElement>("[data-wiki-link]")];
+    return { page, links: links.map(({ dataset }) => `${dataset["slug"]}|${dataset["display"]}`) };
+  };
+  const { page, links } = copied(container);
+  expect(links).toEqual(["hesper|", "hesper|her", "dawn|At low water"]);
+  expect(page.querySelector("blockquote")?.textContent).toBe("[spoiler:hidden] She did it.");
+  const part = container.querySelector("[data-spoiler] p:last-child")!.firstChild!;
+  expect(copied(part).page.textContent).toBe("[spoiler:hidden] She did it.");
+});

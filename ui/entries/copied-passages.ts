@@ -1,0 +1,84 @@
+/**
+ * What is copied from a page, in the form in which a text holds it: pasted into one, its links lead to entries, its pictures
+ * are there, and what was hidden stays so. Other programs get plain words for links that only Tavro can follow.
+ */
+import { findEntryById } from "../store/entry-index.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
+import { isForTyping } from "../widgets/typing-target.ts";
+import { classifyAddress } from "./entry-body-links.ts";
+
+export function keepFormOfCopies(): void {
+  document.addEventListener("copy", (event) => {
+    const { clipboardData, defaultPrevented, target } = event;
+    const selection = getSelection();
+    // What is copied inside of a text has its form.
+    if (!clipboardData || defaultPrevented || isForTyping(target) || !selection?.rangeCount) return;
+    const html = passageHtml(selection.getRangeAt(0));
+    if (html === null) return;
+    clipboardData.setData("text/html", html);
+    clipboardData.setData("text/plain", selection.toString());
+    event.preventDefault();
+  });
+}
+
+/** Null for a passage without anything that the browser's own copy would lose. */
+export function passageHtml(range: Range): string | null {
+  const passage = clonePassage(range);
+  const pieces = passage.querySelectorAll<HTMLElement>('a[href^="#/entries/"], [data-picture]');
+  const secrets = passage.querySelectorAll<HTMLElement>("[data-spoiler]");
+  if (pieces.length + secrets.length === 0) return null;
+  for (const piece of pieces) {
+    const { picture, caption = "" } = piece.dataset;
+    piece.replaceWith(picture === undefined ? linkOf(piece) : wikiLinkPiece(picture, caption));
+  }
+  for (const secret of secrets) secret.replaceWith(hiddenQuote(secret));
+  return passage.innerHTML;
+}
+
+const LIST_OR_TABLE = "ul, ol, table, thead, tbody, tr";
+
+/** With what holds it, where it would mean something else on its own. */
+function clonePassage(range: Range): HTMLElement {
+  const passage = document.createElement("div");
+  passage.append(range.cloneContents());
+  const { commonAncestorContainer: common } = range;
+  const around = common instanceof Element ? common : common.parentElement;
+  const wrapIn = (holder: Element) => {
+    const copy = holder.cloneNode() as Element;
+    copy.append(...passage.childNodes);
+    passage.append(copy);
+  };
+  for (let holder = around; holder?.matches(LIST_OR_TABLE); holder = holder.parentElement) wrapIn(holder);
+  for (const selector of ["a", "[data-spoiler]"]) {
+    const holder = around?.closest(selector);
+    if (holder) wrapIn(holder);
+  }
+  return passage;
+}
+
+function linkOf(link: HTMLElement): Node {
+  const [address = ""] = link.getAttribute("href")!.split("?");
+  const target = classifyAddress(address);
+  const words = (link.textContent ?? "").replace(/^⚠ /, "").trim();
+  if (target.kind !== "entry") return document.createTextNode(words);
+  const name = findEntryById(useDoverodizStore.getState().entries, target.id)?.entry.name ?? target.id;
+  return wikiLinkPiece(target.id, words === name ? "" : words, words);
+}
+
+/** As the text editor reads it. */
+function wikiLinkPiece(slug: string, display: string, words = display || slug): HTMLElement {
+  const piece = document.createElement("span");
+  Object.assign(piece.dataset, { wikiLink: "true", slug, display });
+  piece.textContent = words;
+  return piece;
+}
+
+/** A hidden passage is a quote that begins with its level. */
+function hiddenQuote(secret: HTMLElement): HTMLElement {
+  secret.querySelector(".hvk-eyebrow")?.remove();
+  const quote = document.createElement("blockquote");
+  quote.append(...secret.childNodes);
+  if (quote.firstElementChild?.localName !== "p") quote.prepend(document.createElement("p"));
+  quote.firstElementChild!.prepend(`[spoiler:${secret.dataset["spoiler"]}] `);
+  return quote;
+}
