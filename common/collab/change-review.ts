@@ -55,6 +55,13 @@ export interface ObjectChange extends ComparedObject {
   offeredFields: string[];
 }
 
+/** The world holds all of it, so nothing is left to write or to decide. */
+export function isInPlace({ disposition, fields }: ComparedObject): boolean {
+  return (
+    disposition === "pending" && fields.every((field) => ["accepted", "rejected"].includes(field.disposition))
+  );
+}
+
 export interface SetCounts {
   safeCount: number;
   conflictCount: number;

@@ -215,6 +215,12 @@ describe.each([
       { acceptedFields: ["name"], rejectedFields: ["summary"] },
       { acceptedFields: ["feeds"] },
     ]);
+    // What follows is in place now, and does not keep the owner from the rest of its cause.
+    await load();
+    expect(await save(owner.bridge.authorizeCluster(linked, cause.objectUid))).toMatchObject({
+      ok: true,
+      touchedPaths: ["places/mill.md"],
+    });
     expect(await owner.bridge.authorizeTakeTheirs(fought, conflict.objectUid)).toMatchObject({ ok: false });
   });
 

@@ -61,8 +61,12 @@ export const DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
  * The wanted id, or the first of `-2`, `-3` … that no entry has. A link says no type: an entry that took the id of one of
  * another type would get the links to that one, or lose its own.
  */
-export function freeEntryId(entries: readonly LoadedEntry[], wanted: string): string {
-  const taken = new Set(entries.flatMap(namesOf));
+export function freeEntryId(
+  entries: readonly LoadedEntry[],
+  wanted: string,
+  alsoTaken: readonly string[] = [],
+): string {
+  const taken = new Set([...entries.flatMap(namesOf), ...alsoTaken.map((id) => id.toLowerCase())]);
   let id = wanted;
   for (let number = 2; taken.has(id.toLowerCase()) || DEVICE_NAME.test(id); number += 1)
     id = `${wanted}-${number}`;

@@ -33,6 +33,7 @@ test.each([
 
 test("a new entry takes no links from one of another type, and no file of its own on any computer", () => {
   expect(freeEntryId(rows, "Rome")).toBe("Rome-2");
+  expect(freeEntryId(rows, "weir", ["Weir", "weir-2"])).toBe("weir-3");
   // Windows can hold no file of that name.
   expect(freeEntryId(rows, "con")).toBe("con-2");
   expect(isFreeEntryId(rows, "place", "Rome")).toBe(false);

@@ -2,11 +2,12 @@
 // plan. Two rules hold throughout: a write is guarded by the bytes that the owner reviewed, never by a fresh read; and a
 // change is never written apart from those that follow from it.
 
-import type {
-  AcceptancePlanMember,
-  FieldChange,
-  ObjectChange,
-  ReviewableChangeSet,
+import {
+  type AcceptancePlanMember,
+  type FieldChange,
+  isInPlace,
+  type ObjectChange,
+  type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import { ABSENT } from "../../../common/persistence.ts";
@@ -180,6 +181,8 @@ export function planCoupledAcceptanceForSet(
 
   const members: AcceptancePlanMember[] = [];
   for (const [change, input] of inputs) {
+    // As after the owner took a part of the cause. The rest of it must not wait for what is written already.
+    if (change !== cause && isInPlace(change)) continue;
     const member = planMember(input, change, change === cause ? selectedFields : undefined);
     if (member.kind === "refusal") return member;
     members.push(member);

@@ -7,27 +7,38 @@ import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { fileIdOf } from "../../formats/entry-file-format.ts";
 import type { OwnerSnapshot } from "./served-proposals.ts";
 
+const IDENTITY_LINE = new RegExp(`^${OBJECT_UID_FIELD}:[ \\t]*["']?([^"'\\s]+)`, "m");
+
 /** What a proposal calls the entry. One that has no identity yet goes by its id. */
-export function identityOfEntry({ frontmatter, id }: ParsedEntry): string {
+export function identityOfEntry({ frontmatter, id, parseErrors, body }: ParsedEntry): string {
   const uid = frontmatter[OBJECT_UID_FIELD];
-  return isText(uid) ? uid : id;
+  if (isText(uid)) return uid;
+  // All of a damaged file is its body. Without its identity the entry would pass for a deleted one.
+  return (parseErrors.length > 0 && IDENTITY_LINE.exec(body)?.[1]) || id;
 }
 
-/** Of the entries that these proposals name. Of two with one identity the later is reviewed. */
+/**
+ * Of the entries that these proposals name. A copy that another program left has the identity of its original: the one
+ * that still has the id that the collaborator knows is reviewed, and else the later.
+ */
 export function snapshotsOf(
   entries: readonly ParsedEntry[],
   sets: readonly ProposedChangeSet[],
 ): Map<string, OwnerSnapshot> {
-  const named = new Set(sets.flatMap(({ objects }) => objects.map(({ objectUid }) => objectUid)));
+  const objects = sets.flatMap((set) => set.objects);
+  const knownIds = new Map(objects.map(({ objectUid, base }) => [objectUid, base?.frontmatter["id"]]));
+  const isKnown = (entry: ParsedEntry) => Number(knownIds.get(identityOfEntry(entry)) === entry.id);
+  const named = entries.filter((entry) => knownIds.has(identityOfEntry(entry)));
   const snapshots = new Map<string, OwnerSnapshot>();
-  for (const entry of entries.filter((each) => named.has(identityOfEntry(each)))) {
+  for (const entry of named.toSorted((a, b) => isKnown(a) - isKnown(b))) {
     const { type, frontmatter, body, byteHash, parseErrors } = entry;
     snapshots.set(identityOfEntry(entry), {
       entryType: type,
       entryId: fileIdOf(entry),
       state: { frontmatter, body },
       byteHash,
-      ...(parseErrors.length > 0 && { problem: parseErrors.join("; ") }),
+      // The lines below the first quote the file.
+      ...(parseErrors[0] && { problem: parseErrors[0].split("\n")[0] }),
     });
   }
   return snapshots;

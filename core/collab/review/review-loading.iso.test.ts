@@ -105,3 +105,18 @@ test("a change goes into the owner's file, whatever id is written inside it", as
     plan: { members: [{ entryId: "Old Harbour", frontmatter: { id: "haven", depth: 3 } }] },
   });
 });
+
+test("a change goes into the original, whatever copy another program left beside it", async () => {
+  await writeEntryFile(activeWorldRoot()!, "places/mill2.md", MILL);
+  await load();
+  expect(verifyAuthorizedCluster(authorize())).toMatchObject({ plan: { members: [{ entryId: "mill" }] } });
+});
+
+test("an entry whose file is damaged is not taken for a deleted one, and nothing of it is quoted", async () => {
+  const known = { frontmatter: { object_uid: "lair", id: "den" }, body: "" };
+  const damaged = "---\nowner: Ada: Bram\nobject_uid: lair\nid: den\n---\n";
+  await writeEntryFile(activeWorldRoot()!, "places/den.md", damaged);
+  expect(await load(undefined, [proposalOf([editOf(known, { depth: 3 })])])).toMatchObject({
+    sets: [{ objects: [{ reason: expect.stringMatching(/^your copy of this entry could not be read.*$/) }] }],
+  });
+});

@@ -74,8 +74,11 @@ test("ticked sets are accepted with what follows from them, and a conflict waits
       Flood: [cause, editOf(mill, { summary: "Wet." }, cause)],
       Build: [newEntry("place", "weir", { name: "The weir", summary: "New." })],
       Drain: [{ ...editOf(earlier(pond), { summary: "Dry." }), label: "A harmless puddle" }],
+      // Ada's world says so already.
+      Echo: [editOf(earlier(pond), { summary: "Old." })],
     };
   });
+  expect(screen.getAllByTestId("change-set")).toHaveLength(3);
   expect(screen.getAllByTestId("change-set")[0]?.textContent).toContain("Bram Oster");
   for (const intent of ["Flood", "Build", "Drain"]) await press(`Tick ${intent}`, "checkbox");
   await press("Accept ticked sets");
@@ -145,6 +148,26 @@ test("what the spoiler filter hides is neither shown nor accepted unseen", async
   await expect.poll(() => tavro.delivered.verdicts.length).toBe(2);
   fireEvent.change(screen.getByLabelText("Search the changes"), { target: { value: "miller" } });
   await screen.findByText("Nothing matches what you are looking for.");
+});
+
+test("what follows from a change is in place after the first part of it, and the rest can still be taken", async () => {
+  await using _tavro = await inboxWith(({ ford, mill }) => {
+    const cause = editOf(ford, { summary: "Deep.", name: "Weir", id: "weir" });
+    return { Flood: [cause, editOf(mill, { summary: "Wet." }, cause)] };
+  });
+  await press("Field by field", "switch");
+  await press("Take Name", "checkbox");
+  await press("Accept");
+  await waitFor(() => expect(shownSummary("mill")).toBe("Wet."));
+  await press("Check again");
+  await waitFor(() => expect(screen.queryByText("Written into your world: Summary.")).toBeNull());
+  await screen.findByText(/1 of 2 entries decided/);
+  await press("Take Name", "checkbox");
+  await press("Accept");
+  await screen.findByText("Written into your world: Name.");
+  await screen.findByText(/2 of 2 entries decided/);
+  // Its new id is held, so not everything was accepted.
+  expect(screen.getByTestId("change-decision-line").textContent).toMatch(/^Your world is up to date/);
 });
 
 test("the rest of a partly taken change that has become a conflict can be turned down, and is not offered in vain", async () => {

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { isInPlace } from "../../../common/collab/change-review.ts";
 import { inWords } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
@@ -42,7 +43,7 @@ export interface EntryChangeProps {
 
 export function EntryChange(props: EntryChangeProps) {
   const { row, entry, shown, labelOf, isLocked, isNext } = props;
-  const { change, isRuled, offerable, isParked } = entry;
+  const { change, decision, isRuled, offerable, isParked } = entry;
   const isBusy = useInboxStore(({ busyKey }) => busyKey === entry.key);
   /** Null unless the owner decides field by field. */
   const [chosen, setChosen] = useState<readonly string[] | null>(null);
@@ -102,6 +103,9 @@ export function EntryChange(props: EntryChangeProps) {
         </div>
       </header>
       {change.changeKind === "new" && !isRuled && <NewEntryNote typeName={shown.typeName} />}
+      {!decision && isInPlace(change) && (
+        <p className="hvk-note">Your entry says all of this already, so there is nothing to decide.</p>
+      )}
       {followers.length > 0 && (
         <p className="hvk-note">
           {cause === change

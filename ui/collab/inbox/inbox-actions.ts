@@ -5,6 +5,7 @@
 import {
   type AuthorizationAnswer,
   type CoupledSaveResult,
+  isInPlace,
   type ObjectChange,
   pairKey,
   type ReviewableChangeSet,
@@ -57,8 +58,7 @@ async function accept(set: ReviewableChangeSet, entry: ObjectChange, choice: Cho
   const { generation } = inbox();
   const isSuperseded = () => inbox().generation !== generation;
   const world = { isStillOpen: markOpenWorld() };
-  const group = "takesTheirs" in choice ? null : linkedGroupOf(entry.objectUid, set.objects);
-  const members = group ?? [entry];
+  const members = "takesTheirs" in choice ? [entry] : writtenTogether(set, entry);
   const key = keyOf(set, entry);
   const nothing = { landed: [], wasTurnedAway: false };
   const turnAway = (message: string) => {
@@ -69,12 +69,11 @@ async function accept(set: ReviewableChangeSet, entry: ObjectChange, choice: Cho
 
   setInbox({ busyKey: key });
   try {
-    const granted = await authorize(set, members, choice);
+    const granted = await authorize(set, entry, choice);
     if (isSuperseded()) return nothing;
     if (!granted.ok) return turnAway(granted.reason);
-    const intent = group
-      ? `Accept ${members[0]?.label} and ${granted.memberCount - 1} linked update(s)`
-      : `Accept ${entry.label}`;
+    const linked = granted.memberCount - 1;
+    const intent = `Accept ${entry.label}${linked > 0 ? ` and ${linked} linked update(s)` : ""}`;
     const answer = await bridge().saveCoupledEntries(intent, granted.authorization, undefined);
     // Whatever became of the listing, the world has changed.
     const refreshProblem = answer.ok ? await showLandedEntries(answer, world, intent) : null;
@@ -102,13 +101,19 @@ async function accept(set: ReviewableChangeSet, entry: ObjectChange, choice: Cho
 
 function authorize(
   set: ReviewableChangeSet,
-  members: readonly ObjectChange[],
+  entry: ObjectChange,
   choice: Choice,
 ): Promise<AuthorizationAnswer> {
-  const named = [set.changeset_uid, members[0]?.objectUid ?? ""] as const;
+  const named = [set.changeset_uid, entry.objectUid] as const;
   if ("takesTheirs" in choice) return bridge().authorizeTakeTheirs(...named);
-  const ask = members.length > 1 ? bridge().authorizeCluster : bridge().authorizeSingle;
+  const ask = entry.causes?.length ? bridge().authorizeCluster : bridge().authorizeSingle;
   return ask(...named, choice.ticked);
+}
+
+/** The entry, and what follows from it as far as that is not in place already. */
+function writtenTogether(set: ReviewableChangeSet, entry: ObjectChange): ObjectChange[] {
+  const group = linkedGroupOf(entry.objectUid, set.objects) ?? [entry];
+  return group.filter((member) => member === entry || !isInPlace(member));
 }
 
 /** Answers what the owner must be told beside the entries' own results. */
@@ -250,7 +255,7 @@ export async function acceptTickedSets(
   for (const { set, change } of work) {
     if (signal.aborted || inbox().generation !== generation) break;
     onProgress(acceptances.length, work.length);
-    attempted += linkedGroupOf(change.objectUid, set.objects)?.length ?? 1;
+    attempted += writtenTogether(set, change).length;
     acceptances.push(await accept(set, change, {}));
   }
   if (inbox().generation !== generation) return;

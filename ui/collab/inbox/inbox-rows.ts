@@ -1,5 +1,6 @@
 /** The change sets as the screen lists them: what is still open in each, and what may be done about it. */
 import {
+  isInPlace,
   type ObjectChange,
   pairKey,
   type ReviewableChangeSet,
@@ -51,9 +52,7 @@ export function setRowsOf(facts: InboxFacts): SetRow[] {
       entries,
       isDecided: open.length === 0,
       hasConflict: open.some(({ change }) => change.disposition === "conflicted"),
-      hasHeld: open.some(({ change }) =>
-        [change, ...change.fields].some((part) => part.disposition === "blocked"),
-      ),
+      hasHeld: open.some(({ change }) => isHeldInPart(change)),
       hasParked: open.some(({ isParked }) => isParked),
       decisionLine: changeDecisionLine(verdict, { isHosted }),
     };
@@ -77,7 +76,12 @@ function entryRowOf(
     decision !== undefined &&
     !isObjectRuled(decision) &&
     undecidedFields(decision, fieldsOfTheirs(change)).length > 0;
-  const isRuled = isObjectRuled(decision) || isCreated || (verdict?.withheld === true && !isOpenConflict);
+  // Taken on another computer, or written by hand. A refusal would tell the collaborator that it was turned down.
+  const isInWorld =
+    isInPlace(change) &&
+    set.objects.every((other) => other.causedByObjectUid !== change.objectUid || isInPlace(other));
+  const isRuled =
+    isObjectRuled(decision) || isCreated || isInWorld || (verdict?.withheld === true && !isOpenConflict);
   return {
     key,
     change,
@@ -90,13 +94,18 @@ function entryRowOf(
   };
 }
 
+function isHeldInPart(change: ObjectChange): boolean {
+  return [change, ...change.fields].some(({ disposition }) => disposition === "blocked");
+}
+
 function decisionOf({ decision, result, isRuled, change }: EntryRow): EntryDecision {
   if (!isRuled && (result?.status === "stale" || result?.status === "failed"))
     return { state: result.status };
   if (!isRuled || !decision) return { state: "undecided" };
   const { acceptedFields, originalOffer } = decision;
   if (acceptedFields.length === 0) return { state: "rejected" };
-  const isWhole = originalOffer.every((field) => acceptedFields.includes(field));
+  // What is held was never on offer, and has not been taken either.
+  const isWhole = !isHeldInPart(change) && originalOffer.every((field) => acceptedFields.includes(field));
   return { state: "applied", isWhole, reviewedByteHash: change.reviewedByteHash };
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
+import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { collaborationViewOf, readCollaborationStatus } from "../collaboration-view.ts";
 import { inboxListState, readUnreportedDecisions, unreportedDecisionsNotice } from "./inbox-notices.ts";
 import { parkConflict, readParkedConflicts } from "./parked-conflicts.ts";
@@ -96,6 +97,20 @@ test("a change is read in names, unless two entries have the same one", () => {
     "In Wrackham.",
     "In [[Wrackham]].",
   ]);
+});
+
+test("a change is hidden with any file of its entry, for a copy may not say yet that it is", () => {
+  const rows = ["hidden", "public"].map((spoiler_level) =>
+    toLoadedEntry({ type: "place", frontmatter: { object_uid: "den", name: "Den", spoiler_level } } as never),
+  );
+  const change = { objectUid: "den", label: "Den", fields: [{ field: "summary", local: "Smugglers." }] };
+  expect(changeReader(rows, [], "public").show(change as never)).toMatchObject({
+    label: HIDDEN_ENTRY,
+    fields: [{ yours: HIDDEN_BY_FILTER }],
+  });
+  // The file of this one is damaged, so nothing but its name came with it.
+  const unread = { objectUid: "lair", label: "Lair", fields: [] };
+  expect(changeReader(rows, [], "public").labelOf(unread as never)).toBe(HIDDEN_ENTRY);
 });
 
 test("a title cannot turn round or hide what stands beside it", () => {

@@ -17,6 +17,7 @@ import { isFilledText, isText } from "../../../common/unknown-values.ts";
 import { withLinksAs } from "../../documents/link-names.ts";
 import { wordsOf } from "../../git/entry-comparison.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { groupBy } from "../../store/rules/naming/similar-names.ts";
 import {
   fieldVisible,
   type SpoilerThreshold,
@@ -70,16 +71,22 @@ export function changeReader(
   schemas: readonly Schema[],
   threshold: SpoilerThreshold,
 ): ChangeReader {
-  // An entry without an identity of its own goes by its id.
-  const copies = new Map(entries.map((row) => [row.rawFrontmatter["object_uid"] ?? row.entry.id, row]));
+  // An entry without an identity of its own goes by its id. Another program may have left a second file of one.
+  const rows = groupBy(entries, ({ rawFrontmatter: { object_uid: uid }, entry }) =>
+    isText(uid) ? uid : entry.id,
+  );
+  const rowsOf = (change: ObjectChange) => rows.get(change.objectUid) ?? [];
   /** What either side hides is hidden. With no filter nothing is, not even behind a level that cannot be read. */
   const versionsOf = (change: ObjectChange): FrontMatter[] =>
-    threshold === "all" ? [] : [copies.get(change.objectUid)?.entry ?? {}, proposedFieldsOf(change)];
+    threshold === "all" ? [] : [...rowsOf(change).map((row) => row.entry), proposedFieldsOf(change)];
+  // Of a change without fields to an entry that cannot be found, only a name is known, and that may be a secret.
+  const isUnknown = (change: ObjectChange) => change.fields.length === 0 && rowsOf(change).length === 0;
   const isHidden = (change: ObjectChange) =>
+    (threshold !== "all" && isUnknown(change)) ||
     versionsOf(change).some((version) => !spoilerVisible(version["spoiler_level"], threshold));
   // A proposal may call an entry anything, so the heading is the name of the entry that would be written.
   const labelOf = (change: ObjectChange) =>
-    isHidden(change) ? HIDDEN_ENTRY : copies.get(change.objectUid)?.entry.name || inOneLine(change.label);
+    isHidden(change) ? HIDDEN_ENTRY : rowsOf(change)[0]?.entry.name || inOneLine(change.label);
 
   const namesHiddenEntry = (text: string) =>
     threshold !== "all" &&
@@ -102,7 +109,7 @@ export function changeReader(
     const versions = versionsOf(change);
     const proposed = proposedFieldsOf(change);
     const proposedType = [proposed["entry_type"], proposed["type"]].find(isFilledText);
-    const type = copies.get(change.objectUid)?.type ?? proposedType ?? "entry";
+    const type = rowsOf(change)[0]?.type ?? proposedType ?? "entry";
     const schema = schemaOf(schemas, type);
     const isWholeHidden = isHidden(change);
     let hidesSomething = isWholeHidden;

@@ -25,11 +25,8 @@ export function NewEntryDialog({ inDraft, onAdd, onDismiss }: Props) {
     if (!entryType) return;
     // A name in another script leaves no letters for a file name.
     const stem = slugify(name) || `entry-${crypto.randomUUID().slice(0, 8)}`;
-    const free = (wanted: string) => freeEntryId(useDoverodizStore.getState().entries, wanted);
-    const isInDraft = (id: string) =>
-      inDraft.some((entry) => entry.entryType === entryType && entry.entryId === id);
-    let entryId = free(stem);
-    for (let number = 2; isInDraft(entryId); number++) entryId = free(`${stem}-${number}`);
+    const drafted = inDraft.map((entry) => entry.entryId);
+    const entryId = freeEntryId(useDoverodizStore.getState().entries, stem, drafted);
     onAdd({ entryType, entryId, fields: { name: name.trim() }, attachments: [], create: true });
     onDismiss();
   }
