@@ -34,6 +34,8 @@ export type InlinePiece =
   /** What stands between the double brackets. */
   | { kind: "wiki"; text: string }
   | { kind: "link"; href: string; text: string }
+  /** Where it is not drawn, its text stands for it. */
+  | { kind: "picture"; href: string; text: string }
   /** A screen of the application. */
   | { kind: "route"; route: string; text: string };
 
@@ -194,8 +196,10 @@ function piecesOf(
         href.startsWith("#/") ? { kind: "route", route: href.slice(1), text } : { kind: "link", href, text },
       ];
     }
-    case "image":
-      return [{ kind: "text", text: characters((token as Tokens.Image).text) }];
+    case "image": {
+      const { href, text } = token as Tokens.Image;
+      return [{ kind: "picture", href, text: characters(text) }];
+    }
     case "br":
       return [{ kind: "text", text: "\n" }];
     case "del":

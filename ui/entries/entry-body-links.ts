@@ -1,6 +1,7 @@
 /** Where the links of an entry's text lead, and what its pictures are. */
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { spoilerVisible, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { textOrEmpty } from "../store/rules/stored-values.ts";
 
 export type LinkAddress =
@@ -41,6 +42,23 @@ export interface PictureTarget {
   name: string;
   altText: string;
   assetCaption: string;
+}
+
+/**
+ * A picture that the text names by its path, as accepted proposals do. Only those of the world are drawn, and where an
+ * entry is about the file, that entry says who may see it.
+ */
+export function pictureAtPath(
+  { href, text }: { href: string; text: string },
+  assets: readonly LoadedEntry[],
+  threshold: SpoilerThreshold,
+): PictureTarget | null {
+  const filePath = decoded(href);
+  if (!/^images\/(?!.*\.\.)/.test(filePath) || !PICTURE.test(filePath)) return null;
+  const visible = assets
+    .filter(({ entry }) => entry["file_path"] === filePath)
+    .every((row) => !isEntryHidden(row, threshold));
+  return { isAsset: true, filePath, isImage: true, visible, name: text, altText: text, assetCaption: "" };
 }
 
 export type FindEntry = (id: string) => LoadedEntry | undefined;

@@ -3,7 +3,8 @@ import type { PictureTarget } from "./entry-body-links.ts";
 import { Icon } from "../widgets/icon.tsx";
 
 export interface PictureItem {
-  id: string;
+  /** Of its entry. A file that the text names by its path has none. */
+  id: string | undefined;
   /** What the writer says of the picture here, in place of the asset's own caption. */
   caption?: string | undefined;
   target: PictureTarget;
@@ -58,7 +59,7 @@ export function PictureLine({ items, firstPicture, onEnlarge }: PictureLineProps
 function Picture({ item, onEnlarge }: { item: PictureItem; onEnlarge: (() => void) | undefined }) {
   const { id, target } = item;
   if (!target.visible) return <HiddenLink />;
-  if (!target.isImage) {
+  if (!target.isImage && id !== undefined) {
     return (
       <a className="hvk-entry-link" href={`#/entries/${encodeURIComponent(id)}`}>
         <Icon name="file-text" /> {item.caption ?? target.name}

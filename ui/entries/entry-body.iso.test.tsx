@@ -23,6 +23,7 @@ async function show(text: string, onEnlargePicture?: (index: number) => void) {
       asset("dawn", "images/dawn.png"),
       asset("notes", "files/notes.pdf"),
       asset("dusk", "images/dusk.png"),
+      { type: "asset", fields: { id: "mask", file_path: "images/mask.png", spoiler_level: "hidden" } },
     ],
   });
   await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
@@ -84,4 +85,13 @@ test("pictures know their place among all pictures of the page", async () => {
   for (const picture of screen.getAllByRole("button", { name: /^Enlarge/ })) fireEvent.click(picture);
   expect(enlarged).toEqual([0, 1, 2]);
   expect(screen.getByText("At low water")).toBeTruthy();
+});
+
+test("a picture of the world is drawn by its path too, unless its entry is hidden, and no other is loaded", async () => {
+  await show(
+    "![The bell](images/collaboration/bell.png)\n\nA ![mask](images/mask.png), ![a site's](https://a.example/b.png).",
+  );
+  const addresses = screen.getAllByRole("img").map((picture) => picture.getAttribute("src"));
+  expect(addresses).toEqual(["halvek-asset://world/images/collaboration/bell.png"]);
+  expect(document.body.textContent).toContain("A ■ hidden by spoiler filter, a site's.");
 });

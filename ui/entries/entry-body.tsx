@@ -3,7 +3,7 @@ import { Fragment, useMemo, type MouseEvent, type ReactNode } from "react";
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
-import { findEntryById } from "../store/entry-index.ts";
+import { entryIndexOf, findEntryById } from "../store/entry-index.ts";
 import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
@@ -16,7 +16,13 @@ import {
   type MarkdownBlock,
   type MarkdownTable,
 } from "./entry-body-blocks.ts";
-import { classifyAddress, pictureResolver, type FindEntry, type PictureTarget } from "./entry-body-links.ts";
+import {
+  classifyAddress,
+  pictureAtPath,
+  pictureResolver,
+  type FindEntry,
+  type PictureTarget,
+} from "./entry-body-links.ts";
 import { drawList } from "./entry-body-list.tsx";
 import { HiddenLink, isEnlargeable, PictureLine, type PictureItem } from "./entry-body-pictures.tsx";
 import { classNames } from "../widgets/class-names.ts";
@@ -36,6 +42,7 @@ export interface EntryBodyProps {
 interface Reader {
   find: FindEntry;
   picture: (id: string) => PictureTarget | null;
+  pictureAt: (piece: { href: string; text: string }) => PictureTarget | null;
   threshold: SpoilerThreshold;
 }
 
@@ -44,7 +51,13 @@ function useReader(): Reader {
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return useMemo(() => {
     const find: FindEntry = (id) => findEntryById(entries, id);
-    return { find, threshold, picture: pictureResolver(find, threshold) };
+    const assets = entryIndexOf(entries).byType.get("asset") ?? [];
+    return {
+      find,
+      threshold,
+      picture: pictureResolver(find, threshold),
+      pictureAt: (piece) => pictureAtPath(piece, assets, threshold),
+    };
   }, [entries, threshold]);
 }
 
@@ -121,9 +134,9 @@ function pictureItemsOf(text: string, reader: Reader): PictureItem[] | null {
   for (const piece of inlinePieces(text)) {
     if (piece.kind === "text" && piece.text.trim() === "") continue;
     const link = piece.kind === "wiki" ? parseWikiLink(`[[${piece.text}]]`) : null;
-    const target = link && reader.picture(link.id);
-    if (!link || !target?.isAsset) return null;
-    items.push({ id: link.id, caption: link.display, target });
+    const target = piece.kind === "picture" ? reader.pictureAt(piece) : link && reader.picture(link.id);
+    if (!target?.isAsset) return null;
+    items.push({ id: link?.id, caption: link?.display, target });
   }
   return items.length > 0 ? items : null;
 }
@@ -253,6 +266,13 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
       return <AddressLink href={piece.href}>{piece.text}</AddressLink>;
     case "wiki":
       return <WikiLink text={piece.text} reader={reader} />;
+    case "picture": {
+      const target = reader.pictureAt(piece);
+      if (!target) return piece.text;
+      if (!target.visible) return <HiddenLink />;
+      const address = worldAssetUrlFor(target.filePath);
+      return <img className="hvk-entry-body__inline-picture" src={address} alt={piece.text} />;
+    }
     default:
       return piece satisfies never;
   }

@@ -56,6 +56,7 @@ function drawn(piece: InlinePiece): ReactNode {
           {piece.text}
         </Link>
       );
+    case "picture":
     case "text":
       return piece.text;
   }
