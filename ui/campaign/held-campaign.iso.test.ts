@@ -28,15 +28,21 @@ import {
   holdCampaign,
   useHeldCampaign,
 } from "./held-campaign.ts";
+import { addScene } from "./scenes/deck-edits.ts";
 import type { Campaign } from "./store/campaign-record.ts";
+import { type AccessRequest, classTableOf, type ReceivedChoice } from "./store/class-table.ts";
 import { reconcileEntryBindings } from "./store/entry-bindings.ts";
+import { newScene } from "./store/scene-pieces.ts";
 
 const GATE = "00000000-0000-4000-8000-000000000001";
 let home: WorldOnDisk;
 let core: WindowlessCore;
 
 beforeAll(async () => {
-  home = await worldOnDisk({ "places/gate.md": `---\nid: gate\nname: Gate\nobject_uid: ${GATE}\n---\n` });
+  home = await worldOnDisk({
+    "places/gate.md": `---\nid: gate\nname: Gate\nobject_uid: ${GATE}\n---\n`,
+    "places/mill.md": "---\nid: mill\n---\n",
+  });
   core = await startWindowlessCore({ dataFolder: home.dataFolder });
   globalThis.devadidov = core.bridge;
   setDraftDatabase(createMemoryDraftDatabase());
@@ -94,25 +100,63 @@ test("a record that could not be read again is not written, and saving goes on o
   expect(await campaignSaved()).toBe(true);
 });
 
-test("grants follow an entry through two new file names, in the open campaign and in a closed one", async () => {
+test("grants, links and requests follow an entry through two new file names, in an open campaign and a closed one", async () => {
   const reconcile = (campaign: Campaign) =>
     reconcileEntryBindings(campaign, campaignWorld().inputs, Date.now());
+  const place = { characterId: "tamsin", assignmentId: "a", featureId: "home" };
+  const request: AccessRequest = {
+    ...place,
+    requestUid: "asked",
+    entryId: "gate",
+    requestedBy: "ruth",
+    requestedAt: "",
+    status: "open",
+  };
+  const choice: ReceivedChoice = {
+    ...place,
+    receivedUid: "sent",
+    fromPlayerUid: "ruth",
+    entryIds: ["gate"],
+    values: [],
+    receivedAt: "",
+    sessionUid: null,
+    status: "waiting",
+  };
   const campaigns = [];
   for (const name of ["Closed", "Open"]) {
     campaigns.push(opened(await createCampaignFile(core.bridge, name)));
     hold(campaigns.at(-1)!);
     const grant = { audience: PARTY, objectUid: GATE, capability: "view", atIso: "" } as const;
-    changeCampaign((campaign) => reconcile(grantAccess(campaign, grant).campaign).campaign);
+    changeCampaign((campaign) => ({
+      ...reconcile(grantAccess(campaign, grant).campaign).campaign,
+      sceneDeck: addScene(
+        campaign.sceneDeck,
+        newScene({ title: "Toll", dmNotes: "From [[gate|the gate]] to [[mill]]" }),
+      ),
+      classTable: { ...classTableOf(campaign), requests: [request], received: [choice] },
+    }));
     await campaignSaved();
   }
   const renameGate = async (toId: string) =>
     applyEntryRename(await buildRenamePreview(campaignWorld().rowsByUid.get(GATE)!, toId), "place");
 
   expect([await renameGate("toll"), await renameGate("bridge")]).toMatchObject([{ ok: true }, { ok: true }]);
+  const mill = campaignWorld().facts.rows.find(({ entry }) => entry.id === "mill")!;
+  expect(await applyEntryRename(await buildRenamePreview(mill, "wheel"), "place")).toMatchObject({
+    ok: true,
+  });
+  // This name is taken, so the campaigns hear that nothing has moved.
+  await home.write("places/ford.md", "---\nid: ford\n---\n");
+  expect(await renameGate("ford")).toMatchObject({ ok: false });
   for (const made of campaigns) {
     expect(reconcile((await reopen(made)).campaign)).toMatchObject({
       dropped: [],
-      campaign: { entryBindings: [{ path: "places/bridge.md" }], disclosures: { entries: [{}] } },
+      campaign: {
+        entryBindings: [{ path: "places/bridge.md" }],
+        disclosures: { entries: [{}] },
+        sceneDeck: { scenes: [{ dmNotes: "From [[bridge|the gate]] to [[wheel]]" }] },
+        classTable: { requests: [{ entryId: "bridge" }], received: [{ entryIds: ["bridge"] }] },
+      },
     });
   }
 

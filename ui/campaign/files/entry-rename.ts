@@ -2,9 +2,12 @@
 import { bridge } from "../../bridge/devadidov.ts";
 import type { CampaignMoves, EntryMove, NamingCampaign } from "../../editing/rename/campaign-moves.ts";
 import { NO_CAMPAIGNS } from "../../editing/rename/campaign-moves.ts";
+import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { changeIfHeld, heldCampaign } from "../held-campaign.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { listCampaigns, loadCampaign, saveCampaign } from "../store/campaign-store.ts";
+import { renameChosenEntry } from "../store/class-table.ts";
 import { announceEntryMove, withdrawEntryMove } from "../store/entry-bindings.ts";
 import { campaignLabel } from "./campaign-files.ts";
 
@@ -19,13 +22,30 @@ async function changeAnywhere(campaignUid: string, change: (campaign: Campaign) 
   return (await saveCampaign(bridge(), loaded.handle, changed)).outcome === "saved" ? "saved" : "not-saved";
 }
 
+const idOf = (path: string) => path.slice(path.lastIndexOf("/") + 1, -".md".length);
+
+/** Links in texts and players' choices go by the file name. Where two entries have that name, they stay as they are. */
+function followFileName(campaign: Campaign, fromPath: string, toPath: string): Campaign {
+  const [fromId, toId] = [idOf(fromPath), idOf(toPath)];
+  const named = useDoverodizStore
+    .getState()
+    .entries.filter(({ entry: { id } }) => id === fromId || id === toId);
+  if (named.length > 1) return campaign;
+  return renameChosenEntry(rewriteWikiLinks(campaign, fromId, toId).value, fromId, toId);
+}
+
 export async function campaignsNaming(move: EntryMove): Promise<CampaignMoves> {
+  const { objectUid, fromPath, toPath } = move;
   const listing = await listCampaigns(bridge());
   if (listing.outcome !== "listed") {
-    const hasNone = listing.because === "no-world" || listing.because === "world-unidentified";
+    const hasNone =
+      objectUid === "" || listing.because === "no-world" || listing.because === "world-unidentified";
     return hasNone ? NO_CAMPAIGNS : { campaigns: [], unreadableCampaigns: ["the campaigns list"] };
   }
-  const announce = (campaign: Campaign) => announceEntryMove(campaign, move, new Date().toISOString());
+  const announce = (campaign: Campaign) =>
+    announceEntryMove(followFileName(campaign, fromPath, toPath), move, new Date().toISOString());
+  const withdraw = (campaign: Campaign) =>
+    withdrawEntryMove(followFileName(campaign, toPath, fromPath), move);
   const campaigns: NamingCampaign[] = [];
   const unreadableCampaigns: string[] = [];
   for (const uid of listing.campaignUids) {
@@ -40,8 +60,9 @@ export async function campaignsNaming(move: EntryMove): Promise<CampaignMoves> {
     campaigns.push({
       name: campaignLabel(campaign),
       announce: () => changeAnywhere(uid, announce),
-      withdraw: () => changeAnywhere(uid, (current) => withdrawEntryMove(current, move)),
+      withdraw: () => changeAnywhere(uid, withdraw),
     });
   }
-  return { campaigns, unreadableCampaigns };
+  // Nobody's access hangs on an entry without an identity.
+  return { campaigns, unreadableCampaigns: objectUid === "" ? [] : unreadableCampaigns };
 }

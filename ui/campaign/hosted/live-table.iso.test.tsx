@@ -2,6 +2,7 @@
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 
+import { type Audience, PARTY, playerAudience } from "../../../common/campaign/audiences.ts";
 import { campaignOf, filesOf, mapOf, playerOf, stubCanvas, tokenAt } from "../../../test/hosted-campaign.ts";
 import { pageOnCore } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
@@ -12,6 +13,7 @@ import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { changeCampaign, heldCampaign, holdCampaign } from "../held-campaign.ts";
 import { changeDeck, changeItem, changeScene } from "../scenes/deck-edits.ts";
+import { newRung } from "../scenes/ladder-editor.tsx";
 import { blackoutStage, type LiveStage, revealOnStage } from "../scenes/live-stage.ts";
 import { loadCampaign } from "../store/campaign-store.ts";
 import { newScene, newSceneItem } from "../store/scene-pieces.ts";
@@ -20,6 +22,7 @@ import { pressStage, takeStage, useStageState } from "./publishing/stage-changes
 import { endTable } from "./session-actions.ts";
 
 const ODO = "3b241101-e2bb-4255-8caf-4136c566a962";
+const viewOnlyFor = (audience: Audience) => ({ grants: [{ audience, capability: "view" }] }) as const;
 const SLOW = { timeout: 60_000 };
 const until = (check: () => unknown) => vi.waitFor(check, SLOW);
 const click = async (name: string) => fireEvent.click(await screen.findByRole("button", { name }, SLOW));
@@ -37,7 +40,16 @@ async function hosting() {
     items: [
       newSceneItem({ kind: "map", mapRef: map.map_uid, initiallyShown: true }),
       newSceneItem({ kind: "text", text: "The last page", initiallyShown: false }),
-      newSceneItem({ kind: "entry", entryRef: ODO, initiallyShown: false, andKnow: true }),
+      newSceneItem({
+        kind: "entry",
+        entryRef: ODO,
+        ladder: { rungs: [newRung()] },
+        initiallyShown: false,
+        andKnow: true,
+        visibility: viewOnlyFor(playerAudience("Bram")),
+      }),
+      // Without a rung it never appears, so it teaches nothing.
+      newSceneItem({ kind: "entry", entryRef: "untold", initiallyShown: true, andKnow: true }),
     ],
   });
   const fighter = {
@@ -191,16 +203,17 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
       ...more,
     });
 
-  const write = (words: string) =>
+  const edit = (itemUid: string, patch: object) =>
     act(() =>
       changeCampaign(
         changeDeck((deck) =>
           changeScene(deck, scene.scene_uid, (now) =>
-            changeItem(now, text, (item) => ({ ...item, text: words })),
+            changeItem(now, itemUid, (item) => ({ ...item, ...patch })),
           ),
         ),
       ),
     );
+  const write = (words: string) => edit(text, { text: words });
   write("Odo did it");
   await until(() => expect(service.table().controls).not.toBeNull());
   const eel = service.table().controls!.manifest.combatantUids![1]!;
@@ -215,8 +228,13 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
     sessions: [{ sessionUid: uid, sceneUidsPlayed: [scene.scene_uid] }],
   });
 
+  edit(odo, { visibility: viewOnlyFor(PARTY) });
   await click("Send the edits");
   await until(() => expect(bramSees()).toContain("Odo did it"));
+  expect(heldCampaign()!.disclosures.entries.map(({ audience }) => audience.kind)).toEqual([
+    "player",
+    "party",
+  ]);
 
   // A Tavro that was started anew finds the stage as the table has it, unless the Scene was rewritten meanwhile.
   async function startAnew() {

@@ -1,4 +1,5 @@
 /** How the players' characters grow at the table: what each player sees of their sheet, sent and asked for. */
+import { patched, replaceIn } from "./lists.ts";
 import {
   distinctTexts,
   filled,
@@ -204,5 +205,27 @@ export function removeWholeShares<Holder extends WithClassTable>(
     table.wholeShares?.some(matches)
       ? { ...table, wholeShares: table.wholeShares.filter((share) => !matches(share)) }
       : table,
+  );
+}
+
+/** Players' choices name an entry by its id. */
+export function renameChosenEntry<Holder extends WithClassTable>(
+  campaign: Holder,
+  fromId: string,
+  toId: string,
+): Holder {
+  return changeClassTable(campaign, (table) =>
+    patched(table, {
+      requests: replaceIn(
+        table.requests,
+        ({ entryId }) => entryId === fromId,
+        (request) => ({ ...request, entryId: toId }),
+      ),
+      received: replaceIn(
+        table.received,
+        ({ entryIds }) => entryIds.includes(fromId),
+        (choice) => ({ ...choice, entryIds: choice.entryIds.map((id) => (id === fromId ? toId : id)) }),
+      ),
+    }),
   );
 }

@@ -1,9 +1,11 @@
 /**
  * Campaigns know an entry by its uid and the place of its file, and take back what they granted when the two no longer
- * agree. So each hears of a new file name before the file gets it. They lie on a floor above, and hand in how.
+ * agree. Their texts link to it by its file name. So each hears of a new one before the file gets it. They lie on a
+ * floor above, and hand in how.
  */
 
 export interface EntryMove {
+  /** Empty when the entry has none. */
   objectUid: string;
   fromPath: string;
   toPath: string;
@@ -28,9 +30,7 @@ export function connectCampaignMoves(find: typeof findCampaigns): void {
   findCampaigns = find;
 }
 
-export async function readCampaignMoves(move: EntryMove): Promise<CampaignMoves> {
-  return move.objectUid === "" ? NO_CAMPAIGNS : await findCampaigns(move);
-}
+export const readCampaignMoves = (move: EntryMove): Promise<CampaignMoves> => findCampaigns(move);
 
 /** Tells them one after another. When one cannot be told, those before it are put back. */
 export async function announceToCampaigns({

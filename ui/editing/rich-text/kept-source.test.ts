@@ -116,6 +116,14 @@ test.each([
   expect(blockToMarkdown(open(block + rest).document.child(0))).toBe(block);
 });
 
+test.each(["> One\nTwo\n", "> One\n > Two\n", " > One\n > Two\n"])(
+  "a mark keeps back every line of %j",
+  (text) => {
+    const marked = edit(text, ({ doc, tr }) => tr.insertText("[spoiler:hidden] ", placeOf(doc, "One").from));
+    expect(marked).toBe("> [spoiler:hidden] One\n> Two\n");
+  },
+);
+
 const SIGNS = "*_`~[]()<>#-+=|\\!&:.\n\n\n    ".split("");
 test("a text that is nested too deeply to be read is edited as it is written", () => {
   const deep = `${">".repeat(10_000)} WORD\n`;

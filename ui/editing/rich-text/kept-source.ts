@@ -140,7 +140,16 @@ function changedSource(source: string, plain: string, wanted: string): string {
   if (plain === wanted) return source;
   if (source === plain) return wanted;
   const merged = mergeText(plain, source, wanted);
-  return merged !== null && meansTheSame(merged, wanted) ? merged : wanted;
+  return merged !== null && meansTheSame(merged, wanted) && !showsKeptBack(merged) ? merged : wanted;
+}
+
+/** Markdown lets a quote go on without its ">", but what a marked one keeps from readers is cut out by that sign. */
+function showsKeptBack(source: string): boolean {
+  let isMarked = false;
+  return source.split(/\r?\n/).some((line) => {
+    isMarked = line.trim() !== "" && (isMarked || /^\s*>\s*\\?\[(?:spoiler|audience):/i.test(line));
+    return isMarked && !line.startsWith(">");
+  });
 }
 
 /** Blocks that were split, joined, added or taken out. */

@@ -1,5 +1,5 @@
 /** What a press would make of the stage, and what the campaign records once the table has it. Both are pure. */
-import { EVERYONE } from "../../../../common/campaign/audiences.ts";
+import { audienceKey, EVERYONE } from "../../../../common/campaign/audiences.ts";
 import { byCodeUnits } from "../../../../common/text-order.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
 import {
@@ -7,6 +7,7 @@ import {
   clearedStage,
   type LiveStage,
   putSceneOnStage,
+  rungIndexOf,
   type StageChange,
 } from "../../scenes/live-stage.ts";
 import { sceneTitle } from "../../scenes/deck-view.ts";
@@ -85,10 +86,23 @@ export function planPress(
   }
 }
 
-const onView = ({ live, scene }: ShownStage) =>
-  live.blackout ? [] : (scene?.items ?? []).filter(({ uid }) => live.revealed.includes(uid));
+/** Which entries the stage adds to what whom knows. Without a rung, the table is told nothing of an entry. */
+function lessonsOf({ live, scene }: ShownStage) {
+  const items = live.blackout ? [] : (scene?.items ?? []);
+  return items.flatMap((item) => {
+    if (item.kind !== "entry" || !item.andKnow || !live.revealed.includes(item.uid)) return [];
+    if (!item.ladder.rungs[rungIndexOf(item, live.rungs)]) return [];
+    const audiences = item.visibility?.grants.map(({ audience }) => audience) ?? [EVERYONE];
+    return audiences
+      .filter(({ kind }) => kind !== "dm")
+      .map((audience) => ({
+        key: JSON.stringify([item.uid, item.entryRef, audienceKey(audience)]),
+        told: { audience, objectUid: item.entryRef },
+      }));
+  });
+}
 
-/** A piece teaches at the moment it appears, so a grant that is taken back afterwards stays taken back. */
+/** A piece teaches people at the moment it appears to them, so a grant that is taken back afterwards stays so. */
 export function recordPublished(
   campaign: Campaign,
   before: ShownStage,
@@ -98,14 +112,11 @@ export function recordPublished(
   let recorded = liveSceneUid === null ? campaign : markScenePlayed(campaign, sessionUid, liveSceneUid);
   if (line !== "") recorded = addJournalLine(recorded, sessionUid, { lineUid: lineKey, atIso, text: line });
 
-  const taught = new Set(onView(before).flatMap(({ uid, andKnow }) => (andKnow ? uid : [])));
-  for (const piece of onView(after)) {
-    if (piece.kind !== "entry" || !piece.andKnow || taught.has(piece.uid)) continue;
-    const audiences = piece.visibility?.grants.map(({ audience }) => audience) ?? [EVERYONE];
-    for (const audience of audiences.filter(({ kind }) => kind !== "dm")) {
-      const told = { audience, objectUid: piece.entryRef, atIso, sessionUid };
-      recorded = recordDisclosure(recorded, { ...told, capability: "view", origin: "scene-reveal" });
-    }
+  const taught = new Set(lessonsOf(before).map(({ key }) => key));
+  for (const { key, told } of lessonsOf(after)) {
+    if (taught.has(key)) continue;
+    const lesson = { ...told, atIso, sessionUid, capability: "view", origin: "scene-reveal" } as const;
+    recorded = recordDisclosure(recorded, lesson);
   }
   return recorded;
 }
