@@ -7,6 +7,7 @@ import { startWindowlessCore } from "../../test/windowless-core.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 
 const FILES = {
+  "assets/mira.md": "---\nname: Mira\n---\nHer portrait.",
   "characters/mira.md": "---\nname: Mira\n---\nShe suffers lore drift.",
   "places/quay.md": "---\nname: Quay\n---\nA stub-contradiction.",
   "spells/spark.md": "---\nname: Spark\n---\n",
@@ -46,6 +47,8 @@ test("the page says what to ask, and the core alone what goes with it", async ()
     expect(answer).toMatchObject({ answer: "A pacer.", retrievedEntryIds: ["quay", "mira"] });
   }
   expect([...pushed]).toEqual([["s".repeat(128), "A pacer."]]);
+  // The picture of the same id is not who was meant.
+  expect(broker.calls.at(-1)?.system).toContain("[character] Mira");
 });
 
 test("a development build answers without a broker while its switches are on", async () => {

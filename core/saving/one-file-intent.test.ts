@@ -106,6 +106,13 @@ test.each<[string, string | Buffer | null, Partial<OneFileIntentMember>, string,
   ],
   ["no pick list", "- a\n", {}, "unpreparable", "could not be read as a pick list"],
   ["saved under another id", null, { data: list("moods") }, "invalid-intent", "(moods) is not the id"],
+  [
+    "given a weight of nothing",
+    null,
+    { data: { ...list("colours"), values: [{ id: "v", value: "Red", weight: 0 }] } },
+    "unpreparable",
+    "must be a number above 0. Nothing was written.",
+  ],
   ["an empty payload", null, { data: null }, "invalid-intent", "'colours' carries no object to save"],
 ])(
   "a file that is %s refuses the whole save and stays as it is",

@@ -308,7 +308,8 @@ async function prepareMember(
     candidateBytes = await prepareOneFileMember(writer, { root, address, data, prior: text });
   } catch (error) {
     const status = error instanceof InvalidOneFileMemberError ? "invalid-intent" : "unpreparable";
-    return refuse(status, `${relativePath}: ${messageOf(error)}. Nothing was written.`, index, error);
+    const problem = messageOf(error).replace(/\. Nothing was saved\.$/, "");
+    return refuse(status, `${relativePath}: ${problem}. Nothing was written.`, index, error);
   }
   // References to the object would otherwise point at something else.
   const identityOf = (bytes: string): string => JSON.stringify(identityInBytes(address.kind, bytes) ?? null);

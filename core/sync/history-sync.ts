@@ -12,10 +12,18 @@ import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, LandedMember } from "../saving/cross-family-types.ts";
+import { prepareOneFileMember } from "../saving/one-file-writers.ts";
 import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
+import { lifecycleCompletenessProblem } from "../world/bin/entry-bin-completeness.ts";
+import { isUndeletable } from "../world/bin/one-file-bin.ts";
 import type { AccountFile } from "./account-copy.ts";
-import { classifyIncoming, type IncomingChange, type RecordedArrival } from "./incoming-changes.ts";
+import {
+  classifyIncoming,
+  type IncomingChange,
+  type IncomingVerdict,
+  type RecordedArrival,
+} from "./incoming-changes.ts";
 import { isPicture, readPictureList, withPictureRows } from "./picture-list.ts";
 import { isBinPath, type SyncAction } from "./sync-plan.ts";
 import {
@@ -37,7 +45,8 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
   const { root } = setting;
   const run = await compareSides(setting, worldUid, (path) => !isBinPath(path));
   const { folderToType, typeToFolder } = folderMapsOf(await listSchemaFolders(root));
-  const recorded = await withoutUnregistrablePictures(run, await classifyArrivals(run, folderToType));
+  const classified = await withoutUnregistrablePictures(run, await classifyArrivals(run, folderToType));
+  const recorded = await withoutIncompleteRemovals(run, classified, typeToFolder);
   const conflictCopies = await keepConflictCopies(run);
   const pushed = await sendOwnChanges(run);
 
@@ -79,7 +88,7 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
     const free = bin.filter(
       ({ record: { original_path: place } }) => place === change.path || !arriving.has(place),
     );
-    const verdict = classifyIncoming(change, folderToType, free);
+    const verdict = await withoutRefused(run.root, classifyIncoming(change, folderToType, free));
     if ("skip" in verdict) {
       run.leftAlone.set(verdict.path, verdict.skip);
       continue;
@@ -89,6 +98,24 @@ async function classifyArrivals(run: SyncRun, folderToType: FolderMap): Promise<
     if (restored) bin = bin.filter(({ record }) => record.original_path !== restored.record.original_path);
   }
   return recorded;
+}
+
+/** One object that cannot be saved as it is would have the whole landing refused, at this sync and at every later one. */
+async function withoutRefused(root: string, verdict: IncomingVerdict): Promise<IncomingVerdict> {
+  if ("skip" in verdict) return verdict;
+  const { path, member } = verdict;
+  if (member.family === "one-file-lifecycle" && isRemoval(member) && member.address) {
+    return isUndeletable(member.address)
+      ? { path, skip: `${path} is a part of every world, so it was not removed here.` }
+      : verdict;
+  }
+  if (member.family !== "one-file") return verdict;
+  const { writer, address, data } = member;
+  const prior = await readEntryFile(root, path);
+  return prepareOneFileMember(writer, { root, address, data, prior }).then(
+    () => verdict,
+    () => ({ path, skip: `${path} is not in a form that Tavro can save, so it was not brought in.` }),
+  );
 }
 
 function changeOf({ local, arrived }: SyncRun, { kind, path }: SyncAction): IncomingChange | null {
@@ -111,6 +138,29 @@ async function withoutUnregistrablePictures(
     );
   }
   return recorded.filter(({ member }) => !isPicture(member));
+}
+
+/**
+ * A type that still has entries here, the calendar in use here, or half of a relationship cannot leave alone. Waiting here,
+ * it lets the others land.
+ */
+async function withoutIncompleteRemovals(
+  run: SyncRun,
+  recorded: RecordedArrival[],
+  typeToFolder: FolderMap,
+): Promise<RecordedArrival[]> {
+  const removals = recorded.flatMap(({ path, member }, index) => {
+    const address = member.family === "one-file-lifecycle" ? (member.address ?? null) : null;
+    const plan = { action: "trash", activePath: path, entryId: address?.id ?? "", address } as const;
+    return isRemoval(member) ? [{ index, plan }] : [];
+  });
+  // World settings never arrive in a world with history.
+  const found = await lifecycleCompletenessProblem(run.root, removals, [], typeToFolder);
+  if (!found) return recorded;
+  const { path } = recorded[found.member]!;
+  run.leftAlone.set(path, `${path} was not removed here: ${found.problem}.`);
+  // The others may have needed this one.
+  return withoutIncompleteRemovals(run, recorded.toSpliced(found.member, 1), typeToFolder);
 }
 
 async function syncIntentLocked(

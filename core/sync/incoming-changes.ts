@@ -3,11 +3,13 @@ import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import type { OneFileObjectAddress } from "../../common/one-file.ts";
 import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../../common/yaml.ts";
+import { loadWithTexts } from "../../common/yaml.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { oneFileAddressOfPath } from "../formats/one-file-address.ts";
+import { oneFileObjectFamily } from "../formats/one-file-families.ts";
 import type { StoredTombstone } from "../formats/tombstone-store.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { identityFamilyOf } from "../world/occupancy/identity-families.ts";
@@ -85,7 +87,7 @@ function decideOneFile(change: IncomingChange, bin: Bin): Decision {
   const trashed = change.localHash === undefined && bin.find(isTheObject);
   if (trashed) return { family: "one-file-lifecycle", ...restoring(trashed) };
   const data =
-    address.kind === "vocabulary" ? readPage(change.content) : readMapping(change.content, address.id);
+    address.kind === "vocabulary" ? readPage(change.content) : readMapping(change.content, address);
   // Each kind's own writer goes by the name of the kind.
   return isText(data)
     ? data
@@ -125,10 +127,10 @@ function readPage(content: Buffer): { frontmatter: Record<string, unknown>; body
   return parseErrors.length > 0 ? unreadableDetails(parseErrors.join("; ")) : { frontmatter: data, body };
 }
 
-function readMapping(content: Buffer, id: string): Record<string, unknown> | string {
+function readMapping(content: Buffer, { kind, id }: OneFileObjectAddress): Record<string, unknown> | string {
   if (!isUtf8(content)) return NOT_TEXT;
   try {
-    const value: unknown = yamlCompat.load(textOf(content));
+    const value = loadWithTexts(textOf(content), oneFileObjectFamily(kind).textKeys);
     if (isMapping(value) && value.id === id) return value;
     return "gives itself a different name inside than its file name, so it was not brought in.";
   } catch (error) {

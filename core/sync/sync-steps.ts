@@ -177,7 +177,10 @@ function only(hashes: FileHashes, isKept: (path: string) => boolean): Map<string
 export async function keepConflictCopies(run: SyncRun, now = new Date()): Promise<number> {
   const folder = `personal-sync-kept/${run.worldUid}/${now.toISOString().replaceAll(/[:.]/g, "-")}`;
   const copies = new Map<string, string>();
-  const conflicts = run.plan.actions.filter((action) => action.kind === "conflict" && action.hasLocal);
+  // A file that is left alone is not replaced, and its copies would fill the Bin sync by sync.
+  const conflicts = run.plan.actions.filter(
+    (action) => action.kind === "conflict" && action.hasLocal && !run.leftAlone.has(action.path),
+  );
   for (const path of [...conflicts.map((conflict) => conflict.path), ...run.unseen]) {
     const bytes = await readSyncable(resolveInside(run.root, path));
     if (!bytes) {
@@ -267,7 +270,9 @@ export function summaryOf(
   run: SyncRun,
   counts: Pick<SyncSummary, "pushed" | "pulled" | "deleted">,
 ): SyncSummary {
-  const conflicts = run.plan.actions.filter(({ kind }) => kind === "conflict").map(({ path }) => path);
+  const conflicts = run.plan.actions
+    .filter(({ kind, path }) => kind === "conflict" && !run.leftAlone.has(path))
+    .map(({ path }) => path);
   const skipped = [...run.leftAlone].map(([path, reason]) => ({ path, reason }));
   const kept = run.unseen.length;
   const { same } = run.plan;

@@ -1,4 +1,4 @@
-import { mkdir, rm, symlink } from "node:fs/promises";
+import { mkdir, readdir, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 
 import { expect, test } from "vitest";
@@ -204,6 +204,41 @@ test("with history, arrivals land as one recorded change and both computers come
     "Changed after the laptop took it.",
   ]);
   for (const computer of [desk, laptop]) expect(await computer.sync()).toMatchObject(NOTHING);
+});
+
+test("with history, what cannot be saved here holds up nothing else, and a relationship written by hand arrives", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  const edge = (to: string) =>
+    `id: tie\nfrom_entry_id: mill\n${to}type: mentor\nscore: 5\nvalid_from: 1204-03-15\ncreated_at: 2026-05-07\n`;
+  await desk.put("relationships/tie.yaml", edge("to_entry_id: harbour\n"));
+  await desk.put("relationships/half.yaml", edge("").replace("tie", "half"));
+  await desk.erase("calendars/gregorian.yaml");
+  await desk.put("_config/a.yaml", "a: 1");
+  await laptop.put("_config/a.yaml", "a: 2");
+  await desk.sync();
+  const leftAlone = ["_config/a.yaml", "calendars/gregorian.yaml", "relationships/half.yaml"];
+  const skipped = leftAlone.map((path) => ({ path }));
+  expect(await laptop.sync()).toMatchObject({ ...NOTHING, pulled: 1, skipped });
+  expect(await laptop.read("relationships/tie.yaml")).toContain("valid_from: '1204-03-15'");
+  expect(await readdir(laptop.dataFolder)).not.toContain("personal-sync-kept");
+});
+
+test("with history, a calendar in use here outlives its removal elsewhere, and leaves once another one is chosen", async () => {
+  const { desk, laptop } = await twoComputers({ history: true });
+  const path = "calendars/mine.yaml";
+  const choose = (id: string) =>
+    laptop.put("calendars/_config.json", JSON.stringify({ active_calendar_id: id }));
+  const gregorian = await desk.read("calendars/gregorian.yaml");
+  await desk.put(path, gregorian.replace("id: gregorian", "id: mine").replace(/object_uid.*\n/, ""));
+  for (const computer of [desk, laptop, desk]) await computer.sync();
+  await choose("mine");
+  await desk.erase(path);
+  await desk.save("harbour", "From the desk.");
+  await desk.sync();
+  const reason = expect.stringContaining('"mine" is the active calendar');
+  expect(await laptop.sync()).toMatchObject({ pulled: 1, deleted: 0, skipped: [{ path, reason }] });
+  await choose("gregorian");
+  expect(await laptop.sync()).toMatchObject({ deleted: 1 });
 });
 
 test("with history, a picture that was removed can arrive again", async () => {

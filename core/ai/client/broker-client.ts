@@ -63,8 +63,8 @@ export function callBrokerAi(
   // Field by field: nothing else that a caller's records hold may leave the computer.
   const json = {
     operation,
-    system,
-    messages: messages.map(({ role, content }) => ({ role, content })),
+    system: inWholeCharacters(system),
+    messages: messages.map(({ role, content }) => ({ role, content: inWholeCharacters(content) })),
     ...(typeof maxOutputTokens === "number" && { maxOutputTokens }),
     ...(sharedContext === true && { sharedContext }),
   };
@@ -74,6 +74,9 @@ export function callBrokerAi(
     (reply) => (reply.kind === "streamed" ? reply.attempt : attemptOf(reply, parseBrokerSuccess)),
   );
 }
+
+/** An excerpt can end within an emoji, and for half a character a strict reader of JSON refuses the whole request. */
+const inWholeCharacters = (text: string): string => text.replace(/\p{Surrogate}/gu, "\ufffd");
 
 /** The description and the shape are sent as they are given. */
 export function callBrokerPicture(

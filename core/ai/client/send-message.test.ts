@@ -52,6 +52,14 @@ describe("a text call", () => {
     );
   });
 
+  test("sends no half of a character that a cut has left", async () => {
+    broker.script("assistant", "A");
+    await send({ system: "a 🌊".slice(0, 3), messages: [{ role: "user", content: "🌊".slice(1) }] });
+    expect(sent("/ai")[0]?.bytes.toString()).toContain(
+      '"system":"a \ufffd","messages":[{"role":"user","content":"\ufffd"}]',
+    );
+  });
+
   test.each<[string, Partial<SendMessageOptions>, string]>([
     ["no address", { env: {} }, "not configured in this build"],
     [

@@ -15,7 +15,7 @@ export async function loadShownEntries(
   threshold: SpoilerThreshold,
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<readonly ParsedEntry[]> {
-  if (threshold === "all") return loadAllEntries(root, folderToType);
+  if (threshold === "all") return withoutNamesakePictures(await loadAllEntries(root, folderToType));
   const entries = await loadEveryEntry(root, folderToType);
   const types = new Set(Object.values(folderToType));
   return shownEntries(entries, threshold).filter(({ type }) => types.has(type));
@@ -23,7 +23,16 @@ export async function loadShownEntries(
 
 async function loadEveryEntry(root: string, folderToType: FolderMap = {}): Promise<readonly ParsedEntry[]> {
   const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;
-  return loadAllEntries(root, { ...everyFolder, ...folderToType });
+  return withoutNamesakePictures(await loadAllEntries(root, { ...everyFolder, ...folderToType }));
+}
+
+/**
+ * Links, findings and the model name an entry by its id alone. In older worlds a picture can have the id of the person it
+ * shows, and then the person is meant.
+ */
+function withoutNamesakePictures(entries: readonly ParsedEntry[]): readonly ParsedEntry[] {
+  const ids = new Set(entries.filter(({ type }) => type !== "asset").map(({ id }) => id));
+  return entries.filter(({ type, id }) => type !== "asset" || !ids.has(id));
 }
 
 /** The ids of all that the reader does not see, for a text that is no entry of `loadShownEntries`. */

@@ -33,7 +33,7 @@ export function runRuleContradictionScan(
         // Ids are unique within a type only, and a rule is often named after what it governs.
         const namesakes = world.filter(({ id }) => id === ruleId);
         const rule = namesakes.find(({ type }) => type === "rule") ?? namesakes[0];
-        const entry = world.find(({ id }) => id === entryId);
+        const entry = world.find((one) => one.id === entryId && one !== rule);
         return rule && entry ? composeRuleContradictionSystemPrompt(rule, entry) : null;
       },
       userMessage: RULE_CONTRADICTION_USER_MESSAGE,

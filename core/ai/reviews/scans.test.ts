@@ -164,4 +164,7 @@ test("a check of a rule sends the two entries alone, and numbers the findings th
     { id: "rule-contra:no-iron:quay:0", message: "Possible contradiction" },
     { id: "rule-contra:no-iron:quay:1", description: "One\n two", message: "One two" },
   ]);
+  const namesakes = scripted(world.toReversed());
+  await runRuleContradictionScan("", "no-iron", "no-iron", namesakes);
+  expect(namesakes.calls[0]?.system).toContain("ENTRY TYPE: event");
 });

@@ -16,10 +16,12 @@ import { readConfined } from "./entry-bin-plan.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 
+type Removal = Pick<LifecyclePlan, "action" | "activePath" | "entryId" | "address">;
+
 export interface IndexedRemoval {
   /** In the intent. */
   index: number;
-  plan: LifecyclePlan;
+  plan: Removal;
 }
 
 interface Completeness {
@@ -47,7 +49,7 @@ export async function lifecycleCompletenessProblem(
   return null;
 }
 
-async function problemOf(plan: LifecyclePlan, all: Completeness): Promise<string | null> {
+async function problemOf(plan: Removal, all: Completeness): Promise<string | null> {
   const kind = plan.address?.kind;
   if (kind === "calendar") return calendarProblem(plan.entryId, all);
   if (kind === "edge") return mirrorProblem(plan, all);
@@ -84,7 +86,7 @@ function chosenCalendar(json: string): string | null {
   }
 }
 
-async function mirrorProblem({ activePath, entryId }: LifecyclePlan, { root, removed }: Completeness) {
+async function mirrorProblem({ activePath, entryId }: Removal, { root, removed }: Completeness) {
   const partnerId = await mirrorOf(root, activePath);
   if (partnerId === null) return null;
   const partnerPath = oneFileObjectPath({ kind: "edge", id: partnerId });
@@ -105,7 +107,7 @@ async function mirrorOf(root: string, edgePath: string): Promise<string | null> 
   }
 }
 
-async function entryTypeProblem({ activePath, entryId: id }: LifecyclePlan, all: Completeness) {
+async function entryTypeProblem({ activePath, entryId: id }: Removal, all: Completeness) {
   const { root, removed, typeToFolder } = all;
   const own = await readConfined(root, activePath);
   const folder = Object.hasOwn(typeToFolder, id)

@@ -65,7 +65,7 @@ async function planOneFileRemovalLocked(
 }
 
 /** Every world counts on these; the next opening would create them again. */
-function isUndeletable({ kind, id }: OneFileObjectAddress): boolean {
+export function isUndeletable({ kind, id }: OneFileObjectAddress): boolean {
   if (kind === "calendar") return id === DEFAULT_ACTIVE_CALENDAR_ID;
   return kind === "schema" && BUNDLED_SCHEMAS.some((schema) => schema.id === id);
 }

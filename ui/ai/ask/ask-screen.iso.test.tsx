@@ -144,6 +144,28 @@ test("a broad question is held until the person has chosen, and is then answered
   expect(tavro.broker.calls[0]?.system.match(/\(id: p[12]\)/g)).toEqual(["(id: p2)"]);
 });
 
+test("a question that is answered after others have been asked is written down again above its answer", async () => {
+  const places = Array.from({ length: 21 }, (_, number) => [`places/p${number}.md`, "Wet."] as const);
+  await using tavro = await pageWithAi({ files: Object.fromEntries(places), route });
+  tavro.broker.script("assistant", answer("Here."), { refuse: "rate_limited" }, answer("All of them."));
+  await ask("List all places");
+  await screen.findByRole("button", { name: "Proceed" });
+  await ask("Where is p3?");
+  await shows("Here.");
+  await press("Proceed");
+  await press("Try again");
+  await shows("Proceeded. Answered from 21 matching entries.");
+  const [conversation] = await tavro.bridge.assistantConversationsList();
+  expect(conversation?.messages.map(({ content }) => content)).toEqual([
+    "List all places",
+    "",
+    "Where is p3?",
+    "Here.",
+    "List all places",
+    "All of them.",
+  ]);
+});
+
 test("what the world lacks is made and asked about again, and a proposal is written only when it is saved", async () => {
   await using tavro = await pageWithAi({ files, route });
   const proposedEntry = {

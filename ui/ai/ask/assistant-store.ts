@@ -202,18 +202,24 @@ async function askTyped(question: string): Promise<void> {
   }
   const hasFailed = await runAsk(
     async (signal) => {
-      let conversation = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
-      const last = conversation.messages.at(-1);
-      // A question that got no answer is asked again, not written down again.
-      if (last?.role !== "user" || last.content !== question) {
-        const message = { role: "user", content: question } as const;
-        conversation = adopt(await bridge().assistantConversationsAppendMessage(conversation.id, message));
-      }
+      const begun = activeConversationOf(getState()) ?? (await beginConversation(question, signal));
+      const conversation = await endingWith(question, begun);
       return { conversation, question, earlier: conversation.messages };
     },
     () => askTyped(question),
   );
   if (hasFailed && getState().draftInput === "") setDraft(question);
+}
+
+/** A question that got no answer is asked again, not written down again. */
+async function endingWith(
+  question: string,
+  conversation: AssistantConversation,
+): Promise<AssistantConversation> {
+  const last = conversation.messages.at(-1);
+  if (last?.role === "user" && last.content === question) return conversation;
+  const message = { role: "user", content: question } as const;
+  return adopt(await bridge().assistantConversationsAppendMessage(conversation.id, message));
 }
 
 async function beginConversation(
@@ -240,7 +246,11 @@ export async function proceedWithBreadth(
   const found = questionBehind(messageId);
   if (!found?.message.breadthWarning) return;
   await runAsk(
-    () => ({ ...found, choices: { ...choice, forceProceed: true } }),
+    async () => ({
+      ...found,
+      conversation: await withQuestionAtEnd(found),
+      choices: { ...choice, forceProceed: true },
+    }),
     () => proceedWithBreadth(messageId, choice),
   );
 }
@@ -250,7 +260,11 @@ export async function reaskAfterResolve(messageId: string): Promise<void> {
   const found = questionBehind(messageId);
   if (!found) return;
   await runAsk(
-    () => ({ ...found, earlier: [...found.earlier, found.message] }),
+    async () => ({
+      ...found,
+      conversation: await withQuestionAtEnd(found),
+      earlier: [...found.earlier, found.message],
+    }),
     () => reaskAfterResolve(messageId),
   );
 }
@@ -265,6 +279,8 @@ export function cancelAsk(): void {
   setState(IDLE);
 }
 
+type QuestionBehind = NonNullable<ReturnType<typeof questionBehind>>;
+
 function questionBehind(messageId: string) {
   const conversation = activeConversationOf(getState());
   const place = conversation?.messages.findIndex(({ id }) => id === messageId) ?? -1;
@@ -273,6 +289,11 @@ function questionBehind(messageId: string) {
   const earlier = conversation.messages.slice(0, place);
   const question = earlier.findLast(({ role }) => role === "user")?.content;
   return question ? { conversation, message, earlier, question } : null;
+}
+
+/** When other questions came after it, it is written down once more, so that its answer does not stand under theirs. */
+function withQuestionAtEnd({ conversation, message, question }: QuestionBehind) {
+  return conversation.messages.at(-1) === message ? conversation : endingWith(question, conversation);
 }
 
 /** Answers whether it failed. */

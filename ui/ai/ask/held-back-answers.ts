@@ -1,6 +1,6 @@
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../../common/settings.ts";
-import { findEntryById } from "../../store/entry-index.ts";
+import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -16,15 +16,15 @@ export function heldBackAnswers(
 ): Set<string> {
   const held = new Set<string>();
   if (threshold === "all") return held;
-  const isHidden = (entryId: string): boolean => {
-    const row = findEntryById(entries, entryId);
-    return row !== undefined && isEntryHidden(row, threshold);
-  };
+  // Entries of two types can share an id, and either may have been read.
+  const { byId } = entryIndexOf(entries);
+  const isHidden = (entryId: string): boolean =>
+    byId.get(entryId)?.some((row) => isEntryHidden(row, threshold)) === true;
   // A long conversation draws on the same few entries again and again.
   const known = new Map<string, boolean>();
   const mayHoldSecret = (entryId: string): boolean => {
-    const row = findEntryById(entries, entryId);
-    const answer = known.get(entryId) ?? (!row || holdsSecret(row, threshold));
+    const answer =
+      known.get(entryId) ?? byId.get(entryId)?.some((row) => holdsSecret(row, threshold)) ?? true;
     known.set(entryId, answer);
     return answer;
   };

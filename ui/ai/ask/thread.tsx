@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 
-import type { AssistantConversation } from "../../../common/ai/assistant.ts";
+import type { AssistantConversation, AssistantMessage } from "../../../common/ai/assistant.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -64,7 +64,9 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
               <MessageBubble
                 key={message.id}
                 message={message}
-                proceeded={messages[notDrawn + place + 1]?.role === "assistant"}
+                proceeded={
+                  message.breadthWarning !== undefined && wasAnsweredLater(messages, notDrawn + place)
+                }
               />
             ),
           )}
@@ -82,6 +84,16 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
       </div>
     </section>
   );
+}
+
+/** Under the warning itself or, when other questions came first, under its own question once more. */
+function wasAnsweredLater(messages: readonly AssistantMessage[], place: number): boolean {
+  const question = messages.slice(0, place).findLast(({ role }) => role === "user")?.content;
+  return messages.slice(place + 1).some(({ role, content }, later) => {
+    const before = messages[place + later];
+    const isItsAnswer = later === 0 || (before?.role === "user" && before.content === question);
+    return role === "assistant" && content !== "" && isItsAnswer;
+  });
 }
 
 function Unanswered() {

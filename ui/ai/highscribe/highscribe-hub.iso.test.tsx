@@ -6,6 +6,7 @@ import { afterEach, expect, test } from "vitest";
 import { DEFAULT_VIEW } from "../../../common/settings.ts";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { applyEntryRename, buildRenamePreview } from "../../editing/rename/entry-rename.ts";
 import { runNamingCheck } from "../../editors/naming/naming-check.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
@@ -21,6 +22,7 @@ const files = {
   "characters/cor.md": "---\nname: Cor\n---\nOpen.\n\n> [spoiler:hidden] Cor is dead.\n",
   "rules/no-iron.md":
     '---\nname: No iron\nconstraint: Nobody has iron.\napplies_to: ["[[ash]]", "[[bel]]"]\n---\n',
+  "spells/no-iron.md": "---\nname: Rustbane\n---\n",
   "rules/no-salt.md": '---\nname: No salt\napplies_to: ["[[cor]]"]\n---\n',
 };
 const found = (title: string, severity = "high") =>
@@ -97,6 +99,25 @@ test("a world that is opened during a run gets nothing of it", async () => {
     (await readdir(other.world, { recursive: true })).filter((path) => path.includes("findings")),
   ).toEqual([]);
   expect([useReadingRun.getState().progress, tavro.broker.calls.length]).toEqual([{ state: "idle" }, 1]);
+});
+
+test("what a run has found follows an entry to its new file name", async () => {
+  await using tavro = await pageWithAi({ files, route: "/highscribe?tab=reading" });
+  const answer = gate();
+  tavro.broker.script("lore-review", found("of Ash"), () => answer.passed.then(() => found("of Bel")));
+  const running = useReadingRun
+    .getState()
+    .run(["ash", "bel"].map((entryId) => ({ entryId, entryName: entryId })));
+  await expect.poll(() => tavro.broker.calls).toHaveLength(2);
+  const ash = findEntryById(useDoverodizStore.getState().entries, "ash")!;
+  const outcome = await act(async () =>
+    applyEntryRename(await buildRenamePreview(ash, "cinder"), "character"),
+  );
+  expect(outcome).toMatchObject({ ok: true });
+  answer.open();
+  await act(() => running);
+  const { findings } = await tavro.bridge.loreReviewFindingsRead();
+  expect(findings.map(({ entry_id }) => entry_id)).toEqual(["cinder", "bel"]);
 });
 
 test("a check of the laws notes the rules it reached; a finding is ignored, brought back, and taken to the assistant", async () => {

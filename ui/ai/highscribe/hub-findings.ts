@@ -1,7 +1,8 @@
 /** The stored findings of both scans as the rows of one list. */
 import type { LoreReviewFinding, RuleContradictionFinding } from "../../../common/review-findings.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import type { EntriesById } from "../../editing/warnings/entry-warnings.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { holdsSecret } from "../../store/rules/holds-secret.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
@@ -32,7 +33,7 @@ export interface StoredFindings {
 export function hubFindings(
   stored: StoredFindings,
   warnings: readonly EntryWarning[],
-  entriesById: EntriesById,
+  entries: readonly LoadedEntry[],
 ): HubFinding[] {
   const warningOf = { lore: new Map<string, EntryWarning>(), rule: new Map<string, EntryWarning>() };
   for (const warning of warnings) {
@@ -40,7 +41,7 @@ export function hubFindings(
     if (source && source.kind !== "naming") warningOf[source.kind].set(source.findingId, warning);
   }
   const named = (id: string) => {
-    const row = entriesById.get(id);
+    const row = findEntryById(entries, id);
     return { id, name: row?.entry.name ?? id, type: row?.type ?? "custom" };
   };
   const rowOf = (
@@ -75,8 +76,13 @@ export function hubFindings(
     ];
   };
   const lawOf = (id: string): HubFinding["law"] => {
-    const rule = entriesById.get(id)?.entry;
-    return { id, name: named(id).name, text: [rule?.["constraint"], rule?.["maxim"]].find(hasText) ?? null };
+    // A rule is often named after what it governs.
+    const rule = (findEntryById(entries, id, "rule") ?? findEntryById(entries, id))?.entry;
+    return {
+      id,
+      name: rule?.name ?? id,
+      text: [rule?.["constraint"], rule?.["maxim"]].find(hasText) ?? null,
+    };
   };
 
   return [
@@ -95,15 +101,16 @@ export function hubFindings(
 
 /**
  * The model read everything, and its words may tell any of it. So a finding is held back when an entry that it speaks
- * of is hidden, or has a passage or a field that is.
+ * of is hidden, or has a passage or a field that is. It names them by their ids, which entries of two types can share.
  */
 export function mayTellSecret(
   finding: HubFinding,
-  entriesById: EntriesById,
+  entries: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
 ): boolean {
   const ids = [finding.entryId, finding.law?.id, ...finding.related.map(({ id }) => id)];
-  return ids.some((id) => id !== undefined && holdsSecret(entriesById.get(id), threshold));
+  const { byId } = entryIndexOf(entries);
+  return ids.some((id = "") => byId.get(id)?.some((row) => holdsSecret(row, threshold)));
 }
 
 /** The question that is put into the composer for the person to read, change and ask. */

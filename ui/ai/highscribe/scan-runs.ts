@@ -101,9 +101,8 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
         return true;
       };
 
-      let found: readonly Finding[];
       try {
-        found = keepFindings ? await storedFindings(parts) : [];
+        const found = keepFindings ? await storedFindings(parts) : [];
         if (hasLeftWorld()) return;
         await parts.findings().replaceFromScan(scanId, found);
       } catch (error) {
@@ -129,7 +128,8 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
         try {
           const answer = await parts.scan(target);
           if (hasLeftWorld()) return;
-          found = [...found, ...answer.findings];
+          // To those that are stored, since an entry of theirs may have been given another file name meanwhile.
+          const found = [...parts.findings().findings, ...answer.findings];
           await parts.findings().replaceFromScan(scanId, found);
           failure = answer.error;
         } catch (error) {
@@ -148,7 +148,7 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
       if (hasLeftWorld()) return;
       if (folder !== null) parts.afterRun?.(scanned, scanId, folder);
       set({ ...IDLE, failed: failed.failures.length > 0 ? failed : null });
-      sayIfElsewhere(parts.tab, scanned.length, total, found.length);
+      sayIfElsewhere(parts.tab, scanned.length, total, parts.findings().findings.length);
     },
   }));
   resetWithWorld(() => {

@@ -10,6 +10,7 @@ import {
 } from "../../editing/warnings/finding-stores.ts";
 import type { WorldWarnings } from "../../editing/warnings/use-world-warnings.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { type HubFinding, hubFindings, mayTellSecret } from "./hub-findings.ts";
 
 export interface HubFindings {
@@ -26,6 +27,7 @@ export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings
   const rule = useRuleContradictionFindingsStore((state) => state.findings);
   const loreIgnores = useLoreReviewIgnoresStore();
   const ruleIgnores = useRuleIntegrityIgnoresStore();
+  const entries = useDoverodizStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
 
   return useMemo(() => {
@@ -33,15 +35,15 @@ export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings
       ...among(lore, loreIgnores.ignores).map((one) => findingToWarning(one, entriesById)),
       ...among(rule, ruleIgnores.ignores).map((one) => ruleContradictionToWarning(one, entriesById)),
     ];
-    const isShown = (finding: HubFinding) => !mayTellSecret(finding, entriesById, threshold);
-    const open = hubFindings({ lore, rule }, all, entriesById);
+    const isShown = (finding: HubFinding) => !mayTellSecret(finding, entries, threshold);
+    const open = hubFindings({ lore, rule }, all, entries);
     return {
       open: open.filter(isShown),
       heldBack: open.filter((finding) => !isShown(finding)),
-      ignored: hubFindings({ lore, rule }, ignoredWarnings, entriesById).filter(isShown),
+      ignored: hubFindings({ lore, rule }, ignoredWarnings, entries).filter(isShown),
       isKnown: [loreIgnores, ruleIgnores].every(({ token, status }) => token !== null || status === "error"),
     };
-  }, [all, entriesById, lore, rule, loreIgnores, ruleIgnores, threshold]);
+  }, [all, entries, entriesById, lore, rule, loreIgnores, ruleIgnores, threshold]);
 }
 
 function among<Finding extends { id: string }>(

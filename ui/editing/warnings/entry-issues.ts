@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 
 import { crossRefIgnoreKey, findingIgnoreKey, type CrossRefIgnore } from "../../../common/review-findings.ts";
-import { entryIndexOf } from "../../store/entry-index.ts";
+import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -68,8 +68,8 @@ function useReviewWarnings(entryId: string, entryType: string): readonly EntryWa
     const ofRule = ruleIntegrityWarnings(entries, schemas, [], { includeIgnored: true, checked: [row] })
       // The rules for all entries have said so already.
       .filter(({ rule }) => rule !== "rule-references-missing-entity");
-    // Scans name an entry by its id alone. Of several with one id, the last is meant, here as in the world's list.
-    if (rows.at(-1) !== row) return ofRule;
+    // Scans name an entry by its id alone. Of several with one id they read the one that a link means.
+    if (findEntryById(entries, entryId) !== row) return ofRule;
     const byId = new Map([[entryId, row]]);
     const isMeant = (finding: { entry_id: string }): boolean => finding.entry_id === entryId;
     return [

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 
+import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
@@ -43,7 +44,7 @@ export function useWorldWarnings(): WorldWarnings {
   const contradictions = useRuleContradictionFindingsStore((state) => state.findings);
 
   return useMemo(() => {
-    const entriesById = new Map(entries.map((row) => [row.entry.id, row]));
+    const entriesById = new Map(entries.map(({ entry: { id } }) => [id, findEntryById(entries, id)!]));
     const canon = [...(report?.warningsByEntryId.values() ?? [])].flat();
     const naming = issues
       .filter(({ ignored }) => !ignored)
