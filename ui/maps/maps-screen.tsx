@@ -44,7 +44,7 @@ export function MapsScreen() {
         title="Maps"
         subtitle="Browse every map in this world. Click a card to open the map."
         actions={
-          <Button look="primary" onClick={() => setNaming(true)}>
+          <Button look={maps.length === 0 ? "plain" : "primary"} onClick={() => setNaming(true)}>
             + New Map
           </Button>
         }

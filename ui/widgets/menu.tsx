@@ -10,7 +10,7 @@ export type MenuLine =
       kind?: undefined;
       label: string;
       icon?: IconName | undefined;
-      /** Begins with the type's dot. */
+      /** Begins with the type's dot, or gives the icon its colour. */
       entryType?: string | undefined;
       /** Keys that do the same, or a short note. */
       shortcut?: string | undefined;
@@ -122,7 +122,7 @@ function drawLine(line: MenuLine, position: number): ReactNode {
   };
   const inside = (
     <>
-      {entryType !== undefined && <span className="hvk-dot hvk-dot--in-menu" />}
+      {entryType !== undefined && !icon && <span className="hvk-dot hvk-dot--in-menu" />}
       {icon && <Icon name={icon} />}
       {/* Lines that are on or off keep the tick's place free, so that their words stand in one column. */}
       {(icon ?? entryType) === undefined && checked !== undefined && (

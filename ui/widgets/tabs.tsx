@@ -1,5 +1,5 @@
 import { Tabs as Base } from "@base-ui/react/tabs";
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { classNames } from "./class-names.ts";
 import { Icon, type IconName } from "./icon.tsx";
 
@@ -25,6 +25,15 @@ export interface TabsProps<Value extends string> {
 
 export function Tabs<Value extends string>(props: TabsProps<Value>) {
   const { label, value, onChange, tabs, side = false, children, className } = props;
+  const list = useRef<HTMLDivElement>(null);
+  // Where the tabs are scrolled, a link may lead to one that is out of sight. Only the row moves, never the page.
+  useLayoutEffect(() => {
+    const row = list.current;
+    const tab = row?.querySelector("[aria-selected=true]");
+    if (!row || !tab || row.scrollWidth <= row.clientWidth) return;
+    const [around, own] = [row.getBoundingClientRect(), tab.getBoundingClientRect()];
+    row.scrollLeft += own.left + own.width / 2 - (around.left + around.width / 2);
+  }, [value]);
   return (
     <Base.Root
       value={value}
@@ -35,6 +44,7 @@ export function Tabs<Value extends string>(props: TabsProps<Value>) {
       className={className}
     >
       <Base.List
+        ref={list}
         activateOnFocus
         aria-label={label}
         className={classNames("hvk-tabs", side && "hvk-tabs--side")}

@@ -149,6 +149,8 @@ function InPlaceOfRows({ model: { listState: state, inbox, allRows } }: { model:
     return place("loading", <Spinner>Comparing the changes with your world…</Spinner>);
   const isAllDecided =
     state.kind === "empty" && allRows.length > 0 && inbox.listing?.proposalSource === "vodeziz-eviz";
-  const body = isAllDecided ? "You have decided everything that was sent to you." : state.detail;
+  // The banner above has said why nothing is hosted.
+  const detail = state.kind === "idle" ? undefined : state.detail;
+  const body = isAllDecided ? "You have decided everything that was sent to you." : detail;
   return place(state.kind, <EmptyState icon={STATE_SIGNS[state.kind]} title={state.headline} body={body} />);
 }

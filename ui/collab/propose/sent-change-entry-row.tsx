@@ -46,7 +46,7 @@ export function SentChangeEntryRow({ verdict, number, change }: Props) {
           owner’s accepted copy. Your own draft is not treated as that copy.
         </p>
       )}
-      <p className="hvk-note">Reference {verdict.objectUid}</p>
+      {!name && <p className="hvk-note">Reference {verdict.objectUid}</p>}
     </li>
   );
 }

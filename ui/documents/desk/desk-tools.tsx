@@ -22,14 +22,16 @@ const ExportPanel = lazy(() =>
   import("../manuscript/export-panel.tsx").then((panel) => ({ default: panel.ExportPanel })),
 );
 
+/** In a narrow window a pane is there only while it is open. */
+export type DeskPane = "document" | "world";
+
 interface DeskToolsProps {
   desk: DeskState;
-  /** In a narrow window the left pane lies over the text while it is open. */
-  isPaneOpen: boolean;
-  onTogglePane: () => void;
+  openPane: DeskPane | null;
+  onTogglePane: (pane: DeskPane) => void;
 }
 
-export function DeskTools({ desk, isPaneOpen, onTogglePane }: DeskToolsProps) {
+export function DeskTools({ desk, openPane, onTogglePane }: DeskToolsProps) {
   const { controller, editor, prose, isReading, isReadOnly } = desk;
   const navigate = useNavigate();
   const dictate = useDictation();
@@ -49,8 +51,8 @@ export function DeskTools({ desk, isPaneOpen, onTogglePane }: DeskToolsProps) {
         icon="panel-left"
         label="Outline and details"
         className="desk-pane-button"
-        pressed={isPaneOpen}
-        onClick={onTogglePane}
+        pressed={openPane === "document"}
+        onClick={() => onTogglePane("document")}
       />
       {isLocked && <EntryLockToggle />}
       {editor && !isReadOnly && (
@@ -90,6 +92,14 @@ export function DeskTools({ desk, isPaneOpen, onTogglePane }: DeskToolsProps) {
       <Button look="quiet" size="small" icon="file-down" onClick={beginExport}>
         Export…
       </Button>
+      <IconButton
+        small
+        icon="panel-right"
+        label="Links and checks"
+        className="desk-world-button"
+        pressed={openPane === "world"}
+        onClick={() => onTogglePane("world")}
+      />
       <Suspense>{exported && <ExportPanel source={exported} onClose={() => setExported(null)} />}</Suspense>
       {isTitlePageOpen && <TitlePageDialog controller={controller} onClose={() => setTitlePageOpen(false)} />}
     </div>

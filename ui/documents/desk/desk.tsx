@@ -28,7 +28,7 @@ import { ProseEditor } from "../prose/prose-editor.tsx";
 import { ScriptEditor } from "../screenplay/editor/script-editor.tsx";
 import { ScriptReadView } from "../screenplay/script-read-view.tsx";
 import { DeskFooter } from "./desk-footer.tsx";
-import { DeskTools } from "./desk-tools.tsx";
+import { type DeskPane, DeskTools } from "./desk-tools.tsx";
 import { DocumentFields } from "./document-fields.tsx";
 import { useDesk } from "./use-desk.ts";
 
@@ -47,10 +47,11 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
   );
   const [sheet, setSheet] = useState<HTMLElement | null>(null);
   const [pages, setPages] = useState(0);
-  const [isPaneOpen, setPaneOpen] = useState(false);
+  const [openPane, setOpenPane] = useState<DeskPane | null>(null);
   const outline = useOutline(sheet, desk.editor, shownText);
   const press = (event: MouseEvent) => {
-    setPaneOpen(false);
+    // The left pane lies over the text. The right one stays: the text must not move under the pointer.
+    setOpenPane((pane) => (pane === "document" ? null : pane));
     // Who looks a link up writes on where they were. Selected, the link would be replaced by their next letter.
     if (!(event.target as Element).closest("[data-wiki-link][data-entry-type]:not(.hvk-editor__picture)"))
       return;
@@ -64,14 +65,26 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
       {schema && <EditConflictNotice controller={controller} schema={schema} />}
       <OpenedScriptNotice />
       <div className="hvk-room hvk-desk" data-format={isScript ? "screenplay" : "prose"} data-testid="desk">
-        <aside className="hvk-pane" aria-label="About the document" data-open={isPaneOpen || undefined}>
+        <aside
+          className="hvk-pane"
+          aria-label="About the document"
+          data-open={openPane === "document" || undefined}
+        >
           <ChaptersPanel document={document} documents={documents} />
           <OutlinePanel {...outline} hint={isScript ? SCRIPT_HINT : undefined} />
           <DocumentFields desk={desk} />
         </aside>
         <article ref={setSheet} className="hvk-room__work hvk-desk__sheet">
-          <DeskTools desk={desk} isPaneOpen={isPaneOpen} onTogglePane={() => setPaneOpen(!isPaneOpen)} />
-          <div className="hvk-desk__page" onClick={desk.followLink} onMouseDownCapture={press}>
+          <DeskTools
+            desk={desk}
+            openPane={openPane}
+            onTogglePane={(pane) => setOpenPane(pane === openPane ? null : pane)}
+          />
+          <div
+            className="hvk-desk__page"
+            onClick={(event) => desk.followLink(event) && setOpenPane("world")}
+            onMouseDownCapture={press}
+          >
             <EntryTypeLabel type="document" label={isScript ? "Screenplay" : (schema?.name ?? "Document")} />
             {isReading || isReadOnly ? (
               <h1 className="hvk-title hvk-title--large">{nameOfDocument(document)}</h1>
@@ -96,7 +109,12 @@ export function Desk({ saved }: { saved: LoadedEntry }) {
               ))}
           </div>
         </article>
-        <aside className="hvk-pane" aria-label="The world around the text" onClick={desk.followLink}>
+        <aside
+          className="hvk-pane"
+          aria-label="The world around the text"
+          data-open={openPane === "world" || undefined}
+          onClick={desk.followLink}
+        >
           {beside && <BesidePanel key={rowKey(beside)} row={beside} onClose={desk.closeBeside} />}
           {isScript && <CastPanel source={shownText} onOpen={desk.openBeside} />}
           <NotEntriesYetPanel

@@ -68,8 +68,8 @@ export function useDesk(saved: LoadedEntry) {
     openBeside,
     closeBeside: () => setBeside(null),
 
-    /** A link on the desk opens its entry beside the page, and the text stays. */
-    followLink(event: MouseEvent): void {
+    /** A link on the desk opens its entry beside the page, and the text stays. Answers whether it was such a link. */
+    followLink(event: MouseEvent): boolean {
       const link = (event.target as Element).closest<HTMLElement>(
         "[data-wiki-link], [data-entry-id], a[href]",
       );
@@ -77,9 +77,10 @@ export function useDesk(saved: LoadedEntry) {
       const id =
         link?.dataset["slug"] ?? link?.dataset["entryId"] ?? (address.kind === "entry" ? address.id : "");
       const row = findEntryById(useDoverodizStore.getState().entries, id, link?.dataset["entryType"]);
-      if (!row || isEntryHidden(row, threshold)) return;
+      if (!row || isEntryHidden(row, threshold)) return false;
       event.preventDefault();
       openBeside(id, row.type);
+      return true;
     },
 
     linkName(name: string, id: string): void {

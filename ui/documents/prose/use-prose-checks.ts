@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { useEffect, useMemo, useState } from "react";
 
+import { typedLink } from "../../editing/rich-text/wiki-link-suggestion.ts";
 import { MOST_CHECKS, type WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
 import { afterPause } from "../after-pause.ts";
 import { documentFindings, fixing, type PlacedFinding } from "./document-findings.ts";
@@ -33,7 +34,10 @@ export function useProseChecks(editor: Editor | null): ProseChecks {
 
   useEffect(() => {
     if (!editor) return undefined;
-    const later = afterPause(() => check(editor));
+    // Half a link is no lapse: who picks an entry is left in peace until it stands.
+    const later = afterPause(() => {
+      if (!typedLink(editor.state)) check(editor);
+    });
     later.ask();
     editor.on("update", later.ask);
     return () => {

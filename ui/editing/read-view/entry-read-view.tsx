@@ -5,6 +5,7 @@ import { markdownBlocks } from "../../entries/entry-body-blocks.ts";
 import { EntryBody } from "../../entries/entry-body.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
+import { useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
@@ -232,12 +233,14 @@ function useIsVisible(row: LoadedEntry, key: string): boolean {
 }
 
 function NothingWritten() {
+  // Something is written, and the banner above offers it.
+  const isDraftWaiting = useEditorRecoveryStore(({ waiting }) => waiting.size > 0);
   return (
     <EmptyState
       icon="pencil"
       title="Nothing written yet"
       body="This page is waiting for its first sentence."
-      action={{ label: "Start writing", onClick: startEditing }}
+      action={isDraftWaiting ? undefined : { label: "Start writing", onClick: startEditing }}
     />
   );
 }

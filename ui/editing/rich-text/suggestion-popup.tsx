@@ -47,14 +47,20 @@ export function SuggestionPopup(props: SuggestionPopupProps) {
     else if (step.kind === "cancel") onCancel();
     else onChoose({ slug: step.row.entry.id, display: step.display });
   };
+  const stub = onCreateStub && stubFor(entries, query, results);
+  const onlyStub = mode.kind === "results" && results.length === 0 ? stub : null;
   const onKey = (key: string) => {
+    // Enter ends the line as always, so the key is the one that also leads on from a result.
+    if (key === "Tab" && onlyStub) {
+      onCreateStub?.(onlyStub);
+      return true;
+    }
     const step = stepForKey(mode, key, results);
     if (step) take(step);
     return step !== null;
   };
   useImperativeHandle(ref, () => ({ onKey }));
 
-  const stub = onCreateStub && stubFor(entries, query, results);
   return createPortal(
     <div
       className="hvk-menu hvk-suggestions"
@@ -88,6 +94,7 @@ export function SuggestionPopup(props: SuggestionPopupProps) {
         <button type="button" className="hvk-menu__item" onClick={() => onCreateStub(stub)}>
           <Icon name="plus" />
           <span className="hvk-clip">Make a new entry “{stub.display ?? stub.slug}”</span>
+          {onlyStub && <KeyHint keys="Tab" />}
         </button>
       )}
     </div>,

@@ -17,7 +17,8 @@ export interface WikiLinkSuggestionOptions {
 
 const key = new PluginKey<TypedLink | null>("wikiLinkSuggestion");
 
-function typedLink({ selection }: EditorState): TypedLink | null {
+/** The link that the caret stands in, as long as it is not finished. */
+export function typedLink({ selection }: EditorState): TypedLink | null {
   const { $from, empty } = selection;
   if (!empty || !$from.parent.inlineContent || $from.parent.type.spec.code) return null;
   const line = $from.parent.textBetween(0, $from.parentOffset, "\n", "\n");

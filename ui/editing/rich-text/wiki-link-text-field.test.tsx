@@ -65,7 +65,8 @@ test("a text that comes from elsewhere takes its place, and can be edited on", (
 test("a name without an entry can get one while it is being linked", async () => {
   const editor = open("");
   act(() => void editor.chain().focus().insertContent("[[Old Marl").run());
-  fireEvent.click(screen.getByText("Make a new entry “Old Marl”"));
+  screen.getByText("Make a new entry “Old Marl”");
+  fireEvent.keyDown(editor.view.dom, { key: "Tab" });
   expect(reported.at(-1)).toBe("[[old-marl|Old Marl]]");
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "Make the entry" })));
   expect(core.file("character", "old-marl")?.frontmatter).toMatchObject({

@@ -97,7 +97,12 @@ function OpenClassPanel({ row, field }: { row: LoadedEntry; field: ClassesField 
             </Switch>
           )}
           {(allowsSeveral || count === 0) && (
-            <Button size="small" look="quiet" onClick={() => setDialog({ kind: "add" })}>
+            <Button
+              size="small"
+              look="quiet"
+              className={count === 0 ? "hvk-button--flush" : undefined}
+              onClick={() => setDialog({ kind: "add" })}
+            >
               + Add a class
             </Button>
           )}

@@ -18,7 +18,7 @@ export function BrowserSortControl({ filters, schema, onChange }: BrowserSortCon
   const fields = schema ? fieldSortOptions(schema) : [];
   return (
     <label className="hvk-end hvk-note hvk-sort" data-testid="browser-sort">
-      Sort:
+      <span>Sort:</span>
       <select
         className="hvk-input"
         aria-label="Sort the library"

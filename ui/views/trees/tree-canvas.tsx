@@ -298,7 +298,7 @@ function withActive(edges: readonly Edge[], selectedId: string | null): Edge[] {
   );
 }
 
-/** Each context comes back as it was left; one that was never seen is fitted into the canvas. */
+/** Each context comes back as somebody left it; one that nobody moved is fitted into the canvas, however large that is now. */
 function useRememberedView(
   context: string,
   nodes: readonly TreeNode[],
@@ -309,6 +309,15 @@ function useRememberedView(
   const height = useStore((state) => state.height);
   const key = `tree-view:${context}`;
   const shownKey = useRef<string | null>(null);
+  /** Our own choice, which is made anew the next time. */
+  const fitted = useRef<Viewport | null>(null);
+  const show = useCallback(
+    (view: Viewport) => {
+      fitted.current = view;
+      void flow.setViewport(view);
+    },
+    [flow],
+  );
 
   const fit = useCallback(() => {
     const shown = flow.getNodes();
@@ -327,9 +336,9 @@ function useRememberedView(
       1,
       0.08,
     );
-    void flow.setViewport({ ...view, y: view.y + covered.top });
+    show({ ...view, y: view.y + covered.top });
     return view.zoom;
-  }, [flow, width, height, frame]);
+  }, [flow, width, height, frame, show]);
 
   const isReady = width > 0 && height > 0 && nodes.length > 0;
   useEffect(() => {
@@ -338,19 +347,23 @@ function useRememberedView(
       shownKey.current = key;
       const remembered = recallView<Viewport>(key);
       if (remembered) void flow.setViewport(remembered);
-      else if (fit() < READABLE) void flow.setViewport(beginning(nodes, width, coveredIn(frame.current).top));
+      else if (fit() < READABLE) show(beginning(nodes, width, coveredIn(frame.current).top));
     });
     return () => cancelAnimationFrame(next);
-  }, [isReady, key, flow, fit, nodes, width, frame]);
+  }, [isReady, key, flow, fit, show, nodes, width, frame]);
 
   const remember = useCallback(
     (viewport: Viewport) => {
-      if (shownKey.current === key) rememberView(key, viewport);
+      if (shownKey.current === key)
+        rememberView(key, isSameView(viewport, fitted.current) ? undefined : viewport);
     },
     [key],
   );
   return { fit, remember };
 }
+
+const isSameView = (one: Viewport, other: Viewport | null): boolean =>
+  one.x === other?.x && one.y === other.y && one.zoom === other.zoom;
 
 /** What floats at the edges grows with the size of text, and the bar takes more lines in a narrow window. */
 function coveredIn(frame: HTMLElement | null): { top: number; right: number } {
