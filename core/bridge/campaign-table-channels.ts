@@ -18,14 +18,14 @@ export function registerCampaignTableChannels(
   const { client } = table.registry;
   let visited: string | null = null;
 
-  /** A table that is hosted here always comes first, so a game master's call can never go astray. */
+  /** A table that is hosted here comes first, unless it is out of sight with its world: nobody calls it then. */
   const hostedOrVisited =
     <Args extends unknown[], Value>(
       hosted: (...args: Args) => Promise<CampaignCall<Value>>,
       asGuest: NoInfer<(sessionUid: string, ...args: Args) => Promise<WireAnswer<Value>>>,
     ) =>
     (...args: Args) =>
-      visited === null || table.registry.holdsLiveTable() ? hosted(...args) : asGuest(visited, ...args);
+      visited === null || table.liveState().live ? hosted(...args) : asGuest(visited, ...args);
 
   function handle<Args extends readonly unknown[], Answer>(
     member: RequestMember<Args, Args, Answer>,

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 import {
   CAMPAIGN_HTTP_PATHS,
@@ -93,6 +93,23 @@ test("sends a lost read once more on a new connection, and a lost write never", 
   expect([calls(CAMPAIGN_HTTP_PATHS.snapshot).length, calls(CAMPAIGN_HTTP_PATHS.open).length]).toEqual([
     2, 2,
   ]);
+});
+
+test("gives up a line that went dead after half a minute, unless a file is on its way", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const wire = campaignHttpWire({
+    baseUrl: "http://localhost",
+    accessToken: async () => "token",
+    fetch: (_address, { signal }) =>
+      new Promise((_, failed) => signal?.addEventListener("abort", () => failed(new Error("aborted")))),
+  });
+  const over: string[] = [];
+  const film = { sessionMediaUid: "film", audienceKey: "party", mediaKind: "video", body: [1] };
+  void wire.uploadMedia("s", film).then(() => over.push("film"));
+  void wire.setMovement("s", true).then(({ outcome }) => over.push(outcome));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(over).toEqual(["unreachable"]);
 });
 
 test("reads the sign-in at every attempt, and keeps a trail that names nobody", async () => {

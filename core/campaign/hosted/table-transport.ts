@@ -7,7 +7,11 @@
 import { failureFrom, refusedWith, unreachable } from "../../../common/campaign/hosted/outcome-rule.ts";
 import type { WireAnswer } from "../../../common/campaign/hosted/table-calls.ts";
 import { type Exchange, shapeAnswer } from "../../../common/campaign/hosted/table-operations.ts";
-import type { TableRequest } from "../../../common/campaign/hosted/table-routes.ts";
+import {
+  CAMPAIGN_HTTP_PATHS,
+  type TableRequest,
+  type TableRoute,
+} from "../../../common/campaign/hosted/table-routes.ts";
 import { type AnswerHead, hostedBytes, resolveEndpoint } from "../../base/hosted-call.ts";
 import { type AttemptEnd, type ExchangeObserver, observeAttempt } from "./exchange-observation.ts";
 import { freshConnectionFetch, LONGEST_SILENCE_MS } from "./fresh-connection.ts";
@@ -43,8 +47,13 @@ const FAULTS = {
   "body-lost": "The session service stopped mid-answer.",
 };
 
-// A film may take long on a thin line. What ends a dead call is silence, and these only bound a hostile one.
-const DEADLINE_MS = 60 * 60_000;
+/** A computer that changes networks leaves a call hanging, and the stage and the postbox wait behind it. */
+const ANSWER_LIMIT_MS = 30_000;
+/** These may take long on a thin line. What ends a dead one is silence, and the deadline only bounds a hostile one. */
+const CARRY_FILES = (
+  ["stage", "media", "mediaUploadChunk", "mediaUploadFinish", "mediaBytes"] satisfies TableRoute[]
+).map((route) => CAMPAIGN_HTTP_PATHS[route] as string);
+const FILE_LIMIT_MS = 60 * 60_000;
 const MAX_ANSWER_BYTES = 1024 * 1024 * 1024;
 
 export function tableTransport(config: WireConfig): TableTransport {
@@ -82,7 +91,7 @@ export function tableTransport(config: WireConfig): TableTransport {
             path: `${request.path}?${new URLSearchParams(request.query).toString()}`,
             headers: request.headers ?? {},
           }),
-      deadlineMs: DEADLINE_MS,
+      deadlineMs: CARRY_FILES.includes(request.path) ? FILE_LIMIT_MS : ANSWER_LIMIT_MS,
       idleMs: LONGEST_SILENCE_MS,
       maxBytes: MAX_ANSWER_BYTES,
       fetch: (address, init) =>

@@ -30,8 +30,11 @@ export function useLiveBoard(map: BattleMap) {
         .campaignSessionSnapshot()
         .catch(() => null);
       isAsking = false;
-      const next = placesOf(readLiveSnapshot(answer), previews);
-      if (isCurrent) setPlaces((known) => (dequal(known, next) ? known : next));
+      const snapshot = readLiveSnapshot(answer);
+      const next = placesOf(snapshot, previews);
+      // For a moment after each publication the table has been told of no piece.
+      if (isCurrent && snapshot?.tokens.length !== 0)
+        setPlaces((known) => (dequal(known, next) ? known : next));
     };
     const refresh = () => void read();
     refresh();

@@ -220,21 +220,25 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await press("next-turn", null);
   await press("add-condition", eel, { condition: { name: "Prone" } });
   await Promise.all([press("show", text), press("show", odo)]);
-  await until(() => expect(bramSees()).toContain("Odo Pell"));
-  expect(bramSees()).toContain("The last page");
-  expect(heldCampaign()).toMatchObject({
-    runningEncounter: { turnIndex: 1, order: [{}, { conditions: [{ id: "Prone" }] }] },
-    disclosures: { entries: [{ objectUid: ODO, origin: "scene-reveal", sessionUid: uid }] },
-    sessions: [{ sessionUid: uid, sceneUidsPlayed: [scene.scene_uid] }],
-  });
+  // The presses may arrive in either order, and the campaign records each once the table has it.
+  await until(() => expect(bramSees()).toMatch(/(?=.*Odo Pell).*The last page/));
+  await until(() =>
+    expect(heldCampaign()).toMatchObject({
+      runningEncounter: { turnIndex: 1, order: [{}, { conditions: [{ id: "Prone" }] }] },
+      disclosures: { entries: [{ objectUid: ODO, origin: "scene-reveal", sessionUid: uid }] },
+      sessions: [{ sessionUid: uid, sceneUidsPlayed: [scene.scene_uid] }],
+    }),
+  );
 
   edit(odo, { visibility: viewOnlyFor(PARTY) });
   await click("Send the edits");
   await until(() => expect(bramSees()).toContain("Odo did it"));
-  expect(heldCampaign()!.disclosures.entries.map(({ audience }) => audience.kind)).toEqual([
-    "player",
-    "party",
-  ]);
+  await until(() =>
+    expect(heldCampaign()!.disclosures.entries.map(({ audience }) => audience.kind)).toEqual([
+      "player",
+      "party",
+    ]),
+  );
 
   // A Tavro that was started anew finds the stage as the table has it, unless the Scene was rewritten meanwhile.
   async function startAnew() {
@@ -296,15 +300,23 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   await tavro.go("/campaign?tab=maps");
   await screen.findByText(/its grid stays as it is/, {}, SLOW);
 
-  // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.
   await act(() => pressStage({ kind: "refresh" }));
-  const mapSent = () => JSON.parse(JSON.parse(bramSees()).mapPayload).revealed;
-  expect(mapSent()).toHaveLength(1);
+  const mapSent = () => JSON.parse(JSON.parse(bramSees()).mapPayload);
+  expect(mapSent().revealed).toHaveLength(1);
+
+  // The party has left the room that is covered now, and their piece stays where it went.
+  for (const place of service.table().places.values()) Object.assign(place, { col: 2, row: 1 });
+  const revealed = [{ x: 1, y: 0, w: 2, h: 2 }];
+  act(() => changeCampaign((now) => ({ ...now, maps: [{ ...now.maps[0]!, fog: { revealed } }] })));
+  await act(() => pressStage({ kind: "refresh" }));
+  expect(mapSent()).toMatchObject({ revealed, tokens: [{ cell: { cx: 2, cy: 1 } }] });
+
+  // The fog closes behind a press that fails. No change of the campaign is announced, so only that refresh knows.
   heldCampaign()!.maps[0]!.fog.revealed = [];
   await act(() =>
     Promise.all([pressStage({ kind: "put", sceneUid: "gone" }), pressStage({ kind: "refresh" })]),
   );
-  await until(() => expect(mapSent()).toEqual([]));
+  await until(() => expect(mapSent().revealed).toEqual([]));
 
   expect(service.table().playback.size).toBe(2);
   await act(() => pressStage({ kind: "clear" }));

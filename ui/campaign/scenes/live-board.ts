@@ -1,6 +1,7 @@
 /** The pieces of a live map: what the service is told of them, and where it says that they stand now. */
 import { audienceKey, DM, playerAudience } from "../../../common/campaign/audiences.ts";
 import { type Cell, clampedCell, isSameCell } from "../../../common/campaign/board/cells.ts";
+import { isRevealed, revealedOnGrid } from "../../../common/campaign/board/fog-rects.ts";
 import type { RuntimeBoardDto, SessionSnapshotDto } from "../../../common/campaign/hosted/wire-types.ts";
 import { sha256Hex } from "../../../common/sha256.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
@@ -81,6 +82,21 @@ export function placesOf(snapshot: LiveSnapshot | null, previews: readonly Scene
     }
   }
   return places;
+}
+
+/**
+ * The pieces whose prepared cell must follow them, for it decides whether the players are sent a piece: those that have
+ * left a room which is covered now, and whatever is not of the party and was taken into the dark.
+ */
+export function placesAcrossFog({ tokens, fog, grid }: BattleMap, places: Places = new Map()): Places {
+  const revealed = revealedOnGrid(fog.revealed, drawableGrid(grid));
+  const sideOf = new Map(tokens.map(({ id, side }) => [id, side]));
+  return new Map(
+    [...places].filter(
+      ([id, { published, live }]) =>
+        !isRevealed(revealed, published) || (sideOf.get(id) === "npc" && !isRevealed(revealed, live)),
+    ),
+  );
 }
 
 /** As if the game master had moved each piece to where the players left it. */

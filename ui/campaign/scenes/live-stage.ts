@@ -102,11 +102,15 @@ function restaged(
   return { state: { ...live, revealed, spotlightItemUid }, kind, line };
 }
 
-/** The journal may be read out or shared, so it calls an entry only what the table was told. */
+/** The journal may be read out or shared, so it calls an entry only what the table was told, and not just one player. */
 function journalName(live: LiveStage, scene: CampaignScene, itemUid: string): string {
   const item = scene.items.find(({ uid }) => uid === itemUid);
   if (!item) return "a piece";
   if (item.kind !== "entry") return `a ${ITEM_KIND_LABELS[item.kind].toLowerCase()}`;
+  const isForTheTable =
+    !item.visibility ||
+    item.visibility.grants.some(({ audience }) => ["everyone", "party"].includes(audience.kind));
+  if (!isForTheTable) return "a piece";
   return item.ladder.rungs[rungIndexOf(item, live.rungs)]?.shownName ?? "a piece";
 }
 

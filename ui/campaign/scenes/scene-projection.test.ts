@@ -20,7 +20,7 @@ import {
   starterTemplates,
   templateFromScene,
 } from "./deck-edits.ts";
-import { buildRuntimeBoard } from "./live-board.ts";
+import { buildRuntimeBoard, placesAcrossFog, withPlaces } from "./live-board.ts";
 import {
   advancePresentationRung,
   applyStageSnapshot,
@@ -194,6 +194,21 @@ test("the service is told only of pieces that some player was sent", () => {
   expect(board.tokens.map(({ logicalUid }) => logicalUid).join()).not.toContain("SECRET");
 });
 
+test("a piece that left a covered room goes on being sent, and a foe that was taken into the dark does not", () => {
+  const { map, campaign } = prepared();
+  const moved = (from: number, to: number) => ({ published: { cx: from, cy: 0 }, live: { cx: to, cy: 0 } });
+  const follow = (places: Record<string, ReturnType<typeof moved>>, revealed = map.fog.revealed) => {
+    const crossing = placesAcrossFog({ ...map, fog: { revealed } }, new Map(Object.entries(places)));
+    return withPlaces(campaign, map.map_uid, crossing).maps[0]!.tokens.map(
+      ({ initialCell }) => initialCell.cx,
+    );
+  };
+  expect(follow({ "SECRET-hero": moved(0, 3), "SECRET-stranger": moved(1, 2) })).toEqual([0, 1, 2, 4]);
+  expect(follow({ "SECRET-hero": moved(0, 9), "SECRET-stranger": moved(1, 9) })).toEqual([0, 9, 2, 4]);
+  const secondRoom = [{ x: 3, y: 0, w: 2, h: 2 }];
+  expect(follow({ "SECRET-hero": moved(0, 3) }, secondRoom)).toEqual([3, 1, 2, 4]);
+});
+
 test("a group moves with its members, the spotlight leaves with its piece, and no change is the same stage", () => {
   const { scene, live, campaign } = prepared();
   const lit = spotlightOnStage(live, scene, "SECRET-item-3").state;
@@ -205,6 +220,10 @@ test("a group moves with its members, the spotlight leaves with its piece, and n
   expect(line).not.toContain("SECRET");
   const last = advancePresentationRung(state, scene, "SECRET-item-1");
   expect(last.line).toBe("Stepped a piece on to step 2 of 2.");
+  const whispered = setItemAudience(scene, "SECRET-item-1", RUTH, true);
+  expect(
+    [scene, whispered].map((one) => revealOnStage(last.state, one, "SECRET-item-1", false).line),
+  ).toEqual(["Took SECRET name off the stage.", "Took a piece off the stage."]);
   const snapshots = [{ uid: "same", label: "", shown: { "SECRET-item-0": true, "SECRET-item-4": false } }];
   for (const change of [
     advancePresentationRung(last.state, scene, "SECRET-item-1"),

@@ -1,4 +1,5 @@
 /** What a device knows of its table, and the view of it that every page draws from. */
+import { isRevealed } from "../../../../common/campaign/board/fog-rects.ts";
 import type { MapProjection } from "../../../../common/campaign/board/projected-map.ts";
 import type { ControlBoardDto } from "../../../../common/campaign/hosted/wire-types.ts";
 import type { Closing, Seat, TokenControls } from "../client/table-client.ts";
@@ -59,14 +60,15 @@ export function applyReadingToHost(model: CompanionHostModel, reading: TableRead
   };
 }
 
-/** A snapshot of another generation never moves a piece: it may speak of another map. */
-function liveMap({ map, snapshot, generation }: Publication): MapProjection | null {
+/** A Co-DM does not see the fog, and may take one of the game master's pieces into it. */
+function liveMap({ map, snapshot }: Publication): MapProjection | null {
   if (!map || !snapshot) return map;
-  const standing = snapshot.generation === generation ? snapshot.tokens : [];
-  const cells = new Map(standing.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]));
+  const cells = new Map(snapshot.tokens.map(({ tokenUid, col, row }) => [tokenUid, { cx: col, cy: row }]));
   return {
     ...map,
-    tokens: map.tokens.map((token) => ({ ...token, cell: cells.get(token.id) ?? token.cell })),
+    tokens: map.tokens
+      .map((token) => ({ ...token, cell: cells.get(token.id) ?? token.cell }))
+      .filter(({ side, cell }) => side === "party" || isRevealed(map.revealed, cell)),
     permissions: { playersMayMoveOwnTokens: snapshot.playersMayMove },
   };
 }

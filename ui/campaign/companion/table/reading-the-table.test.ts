@@ -88,12 +88,37 @@ test("a player comes back from a break, but not from the end", async () => {
   expect((await after({ session: refused(409, "session-not-live") }, {})).state.phase).toBe("ended");
 });
 
-test("a piece stands where the table last had it, unless that was on another generation's map", async () => {
-  expect((await after({ snapshot: refused(503, "busy") })).map?.tokens[0]?.cell).toEqual({ cx: 4, cy: 4 });
-  expect((await after({ snapshot: snapshot(7) })).map).toMatchObject({
-    tokens: [{ cell: { cx: 1, cy: 1 } }],
-    permissions: { playersMayMoveOwnTokens: false },
+test("a piece stands where the table last had it, until the game master puts it elsewhere", async () => {
+  const next = (cx: number) => {
+    const tokens = [{ ...BARE_MAP.tokens[0], cell: { cx, cy: 1 } }];
+    return share({ generation: 9, mapPayload: JSON.stringify({ ...BARE_MAP, tokens }) });
+  };
+  const cases: [Answers, object][] = [
+    [{ snapshot: refused(503, "busy") }, { cx: 4, cy: 4 }],
+    // The table has moved on, and its game master has not named the pieces yet.
+    [
+      { generation: next(1), snapshot: { ...snapshot(9), tokens: [] } },
+      { cx: 4, cy: 4 },
+    ],
+    [{ snapshot: { ...snapshot(9), tokens: [] } }, { cx: 4, cy: 4 }],
+    [
+      { generation: next(2), snapshot: snapshot(8) },
+      { cx: 2, cy: 1 },
+    ],
+  ];
+  for (const [answers, cell] of cases) expect((await after(answers)).map?.tokens[0]?.cell).toEqual(cell);
+  expect((await after({ snapshot: snapshot(7) })).map?.permissions.playersMayMoveOwnTokens).toBe(false);
+});
+
+test("a foe that a Co-DM takes into the fog is gone from the map, and a player's own piece is not", async () => {
+  const pieces = ["party", "npc"].map((side) => ({ ...BARE_MAP.tokens[0], id: side, side }));
+  const halfCovered = { ...BARE_MAP, tokens: pieces, revealed: [{ x: 0, y: 0, w: 4, h: 6 }] };
+  const tokens = pieces.map(({ id }) => ({ tokenUid: id, col: 4, row: 1 }));
+  const { map } = await after({
+    generation: share({ mapPayload: JSON.stringify(halfCovered) }),
+    snapshot: { ...snapshot(8), tokens },
   });
+  expect(map?.tokens).toMatchObject([{ id: "party", cell: { cx: 4, cy: 1 } }]);
 });
 
 const fighting = (rest: object) => ({

@@ -1,4 +1,5 @@
 /** One look at the table: who this account is there, what is put out for it, and where the pieces stand. */
+import { isSameCell } from "../../../../common/campaign/board/cells.ts";
 import type { MapProjection } from "../../../../common/campaign/board/projected-map.ts";
 import type {
   CurrentGenerationDto,
@@ -48,12 +49,36 @@ export async function readTable(client: TableClient, shown: Publication | null):
   const answer = await client.campaignSessionSnapshot();
   // Without the last one, every piece that was moved would jump back to where the game master had put it.
   const lastSnapshot = shown?.generation === content?.generation ? shown?.snapshot : null;
-  const snapshot = answer.outcome === "ok" ? answer.value : (lastSnapshot ?? null);
   return {
     ...reading,
-    ...(content && { publication: { ...content, snapshot } }),
+    ...(content && {
+      publication: {
+        ...content,
+        snapshot: answer.outcome === "ok" ? placed(answer.value, content, shown) : (lastSnapshot ?? null),
+      },
+    }),
     ...(answer.outcome === "ok" && { playback: answer.value.playback }),
   };
+}
+
+/**
+ * A snapshot of another generation never moves a piece, for it may speak of another map, and the table names the pieces
+ * only a moment after it has moved on. Until then each stays where it was, unless the game master has put it elsewhere.
+ */
+function placed(
+  snapshot: SessionSnapshotDto,
+  { generation, map }: Pick<Publication, "generation" | "map">,
+  shown: Publication | null,
+): SessionSnapshotDto {
+  const named = snapshot.generation === generation ? snapshot.tokens : [];
+  const preparedCell = (of: MapProjection | null | undefined, uid: string) =>
+    of?.tokens.find(({ id }) => id === uid)?.cell ?? null;
+  const unnamed = (shown?.snapshot?.tokens ?? []).filter(
+    ({ tokenUid }) =>
+      !named.some((token) => token.tokenUid === tokenUid) &&
+      isSameCell(preparedCell(map, tokenUid), preparedCell(shown?.map, tokenUid)),
+  );
+  return { ...snapshot, generation, tokens: [...named, ...unnamed] };
 }
 
 function contentOf(share: Share, shown: Publication | null): Omit<Publication, "snapshot"> | null {

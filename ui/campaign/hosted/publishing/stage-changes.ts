@@ -9,7 +9,13 @@ import { bridge } from "../../../bridge/devadidov.ts";
 import { campaignWorld } from "../../campaign-world.ts";
 import { conditionNames } from "../../fights/game-system-conditions.ts";
 import { changeCampaign, heldCampaign, heldRegistry } from "../../held-campaign.ts";
-import { type Places, placesOf, readLiveSnapshot, withPlaces } from "../../scenes/live-board.ts";
+import {
+  type Places,
+  placesAcrossFog,
+  placesOf,
+  readLiveSnapshot,
+  withPlaces,
+} from "../../scenes/live-board.ts";
 import { emptyLiveStage } from "../../scenes/live-stage.ts";
 import { sceneMapOf, type ScenePreview } from "../../scenes/scene-projection.ts";
 import type { BattleMap } from "../../store/battle-maps.ts";
@@ -151,7 +157,8 @@ async function notePlaces(own: Line): Promise<void> {
       .campaignSessionSnapshot()
       .catch(() => null));
   const snapshot = readLiveSnapshot(answer);
-  if (map && snapshot) own.places.set(map.map_uid, placesOf(snapshot, previews));
+  // For a moment after each publication the table has been told of no piece.
+  if (map && snapshot?.tokens.length) own.places.set(map.map_uid, placesOf(snapshot, previews));
 }
 
 /** A table that closes by itself is asked nothing afterwards. */
@@ -166,6 +173,14 @@ export async function readPlaces(): Promise<(campaign: Campaign) => Campaign> {
   await notePlaces(own);
   return (campaign) =>
     [...own.places].reduce((now, [mapUid, places]) => withPlaces(now, mapUid, places), campaign);
+}
+
+/** Answers whether the campaign has changed. */
+function settlePieces({ places }: Line, map: BattleMap): boolean {
+  const before = heldCampaign();
+  const crossing = placesAcrossFog(map, places.get(map.map_uid));
+  changeCampaign((campaign) => withPlaces(campaign, map.map_uid, crossing));
+  return heldCampaign() !== before;
 }
 
 async function workThrough(own: Line): Promise<void> {
@@ -218,7 +233,8 @@ async function carryOut(own: Line, press: Press): Promise<void> {
   }
   if (press.kind !== "refresh") show(own, { failure: null });
 
-  if (mapOnStage()?.map_uid !== built.map?.map_uid) await notePlaces(own);
+  if (mapOnStage()) await notePlaces(own);
+  if (built.map && settlePieces(own, built.map)) return carryOut(own, press);
   const isDarkForNow = plan.after.live.blackout;
   const report = await publishLiveStage(input, built, own.generations, { isDarkForNow });
   own.generations = report.generations;
