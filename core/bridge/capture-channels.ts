@@ -81,7 +81,10 @@ export function registerSessionCaptureIpc(
   );
   registry.handleFrom(
     members.sessionCaptureStop,
-    trusted(() => engine.stop()),
+    trusted(async () => {
+      if (!engine.recording) await meeting?.endEarlier();
+      return engine.stop();
+    }),
   );
   registry.handleFrom(
     members.sessionCaptureList,

@@ -42,10 +42,7 @@ export class CaptureAuthority {
   open(caller: AccountId, worldUid: string, captureId: string): object {
     const role = this.#facts.roleOf(worldUid, caller);
     if (role !== "owner" && role !== "admin") return refused(role ? "not-host" : "not-a-member");
-    const running = this.#running(worldUid);
-    if (running && running.host !== caller) return refused("capture-running");
-    // Their own earlier one, which a crash left behind.
-    if (running) running.state = "ended";
+    if (this.#running(worldUid)) return refused("capture-running");
     const opened = { captureId, state: "awaiting-consent", startedAt: this.#time() };
     this.captures.set(captureId, {
       ...opened,

@@ -221,6 +221,13 @@ export class SessionCaptureService {
     this.live?.consent.remove(halvekAccountUid, effectiveAtMs);
   }
 
+  /** For lines that are being removed: what the speaker said before must not be written after them. */
+  discardUntranscribed(speakerKey: string): void {
+    for (const [stream, speaker] of this.live?.transcript.speakers ?? []) {
+      if (speaker.speakerKey === speakerKey) this.live?.queue.discardUser(stream);
+    }
+  }
+
   private get live(): CaptureRun | null {
     return this.run?.finished === false ? this.run : null;
   }

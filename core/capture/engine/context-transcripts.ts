@@ -26,7 +26,7 @@ const UNREADABLE = { ok: false, reason: "unreadable" } as const;
 export type ContextTranscripts = ReturnType<typeof contextTranscripts>;
 
 export function contextTranscripts(
-  engine: Pick<SessionCaptureService, "recording" | "whenClosed">,
+  engine: Pick<SessionCaptureService, "recording" | "whenClosed" | "discardUntranscribed">,
   resolveContext: CaptureSeams["resolveContext"],
 ) {
   const activeCaptureId = () => engine.recording?.writer.captureId ?? null;
@@ -104,6 +104,7 @@ export function contextTranscripts(
       const found = await find(captureId);
       if (!found.ok) return found;
       const live = recordingOf(found.transcript.captureId)?.writer;
+      if (live) engine.discardUntranscribed(speakerKey);
       return removeSpeakerSegmentsInFile(found.path, speakerKey, new Date().toISOString(), live).catch(
         () => UNREADABLE,
       );

@@ -31,11 +31,12 @@ function sourceOf({ userId, localMicrophone }: QueuedChunkFacts): TranscriptSegm
 
 export class RunningTranscript {
   readonly writer: TranscriptWriter;
-  /** By stream. */
+  /** By stream: whoever speaks there now. */
   readonly speakers = new Map<string, TranscriptSpeaker>();
   segmentCount = 0;
   gapCount = 0;
   lastSegmentEndMs = 0;
+  private speakerCount = 0;
   private readonly directory: CaptureDirectory;
   private readonly onWriteFailed: () => void;
   private readonly manuallyLabelled = new Set<string>();
@@ -48,9 +49,9 @@ export class RunningTranscript {
 
   ensureSpeaker(stream: string): TranscriptSpeaker {
     const known = this.speakers.get(stream);
-    if (known) return known;
-    const number = this.speakers.size + 1;
     const participant = this.directory.participants().find(({ discordUserId }) => discordUserId === stream);
+    if (known && (!participant || participant.participantRef === known.participantRef)) return known;
+    const number = ++this.speakerCount;
     return this.setSpeaker(stream, {
       speakerKey: `s${number}`,
       discordUserId: isLocalStream(stream) ? null : stream,
@@ -64,7 +65,7 @@ export class RunningTranscript {
   followDirectory(): void {
     for (const { discordUserId: stream, ...participant } of this.directory.participants()) {
       const speaker = stream === null ? undefined : this.speakers.get(stream);
-      if (stream === null || !speaker) continue;
+      if (stream === null || speaker?.participantRef !== participant.participantRef) continue;
       const offered = this.manuallyLabelled.has(speaker.speakerKey)
         ? null
         : normaliseSpeakerDisplayName(participant.displayName);

@@ -145,6 +145,22 @@ test("stopping the call's sound discards what is in hand of it, even with anothe
   });
 });
 
+test("removing a speaker's lines takes what they had said and was not text yet, and nothing that follows", async () => {
+  const { bridge } = await table();
+  const { captureId, jobs, say, answer } = await record(bridge);
+  for (const stream of [MICROPHONE, MICROPHONE, CALL]) say(stream);
+  await expect.poll(() => jobs.length).toBe(1);
+  await bridge.sessionCaptureRemoveSpeakerSegments({ captureId, speakerKey: "s1" });
+  say(MICROPHONE);
+  await answer(0, "Forget that.");
+  await answer(1, "Who is there?");
+  await answer(2, "Only me.");
+  await bridge.sessionCaptureStop();
+  expect(await bridge.sessionCaptureOpen(captureId)).toMatchObject({
+    transcript: { segments: [{ text: "Who is there?" }, { text: "Only me." }], gaps: [] },
+  });
+});
+
 test("a recording outlasts its world being read again, but ends with it and keeps what it had heard", async () => {
   const { bridge, world, folder } = await table();
   const { captureId, jobs, say, answer } = await record(bridge);

@@ -11,8 +11,9 @@ export class AnnouncedCapture {
   readonly reported = new Set<string>();
   rows: readonly CaptureConsentRow[] = [];
   pauseShown = false;
-  /** The last word that the engine got about each account. */
-  private readonly told = new Map<string, boolean | "removed">();
+  /** What the engine was told: who was removed, and who agreed, each with the Discord user linked to them. */
+  private readonly removed = new Set<string>();
+  private readonly agreed = new Map<string, string | null>();
 
   constructor(captureId: string, worldUid: string, hostRef: string, nowMs: number) {
     this.captureId = captureId;
@@ -39,20 +40,25 @@ export class AnnouncedCapture {
 
   /** Each account once. */
   takeRemovals(): string[] {
-    const removed = this.rows.filter((row) => row.removed && this.told.get(row.accountUid) !== "removed");
-    for (const { accountUid } of removed) this.told.set(accountUid, "removed");
+    const removed = this.rows.filter((row) => row.removed && !this.removed.has(row.accountUid));
+    for (const { accountUid } of removed) {
+      this.removed.add(accountUid);
+      this.agreed.delete(accountUid);
+    }
     return removed.map(({ accountUid }) => accountUid);
   }
 
   takeDecisions(): ConsentDecision[] {
-    const vanished = [...this.told.keys()]
+    const vanished = [...this.agreed.keys()]
       .filter((account) => !this.rows.some(({ accountUid }) => accountUid === account))
       .map((accountUid) => ({ accountUid, granted: false, verifiedDiscordUserId: null }));
     return [...this.rows.filter(({ removed }) => !removed), ...vanished].flatMap(
       ({ accountUid, granted, verifiedDiscordUserId }) => {
-        const wasGranted = this.told.get(accountUid) === true;
-        this.told.set(accountUid, granted);
-        if (granted === wasGranted) return [];
+        const before = this.agreed.get(accountUid);
+        this.removed.delete(accountUid);
+        if (granted) this.agreed.set(accountUid, verifiedDiscordUserId);
+        else this.agreed.delete(accountUid);
+        if (this.agreed.get(accountUid) === before) return [];
         return {
           captureId: this.captureId,
           participantRef: accountUid,

@@ -275,6 +275,37 @@ test("what a member said up to their removal stays, and what they said after it 
   expect([segments.length, gaps.map(({ reason }) => reason)]).toEqual([1, ["participant-removed"]]);
 });
 
+test("when two members change Discord users, each is heard only after their own agreement, and as themselves", async () => {
+  const scene = await meeting();
+  await scene.engine.start();
+  scene.decide(BRAM, true);
+  await pass(3000);
+  scene.cut(BRAM);
+  await pass(3000);
+  const other = new Map([
+    [BRAM.voice, CORA.voice],
+    [CORA.voice, BRAM.voice],
+  ]);
+  scene.line.spoil = (answer) =>
+    JSON.parse(JSON.stringify(answer).replaceAll(/9\d{17}/g, (voice) => other.get(voice) ?? voice)) as object;
+  await pass(3000);
+  scene.cut(BRAM);
+  scene.cut(CORA);
+  await pass(3000);
+  scene.decide(CORA, true);
+  await pass(3000);
+  scene.cut(BRAM);
+  await pass(3000);
+  const { segments, speakers } = await scene.finish();
+  expect(scene.spoken.map(({ who }) => who)).toEqual([BRAM, CORA, BRAM]);
+  const speakerOf = new Map(speakers.map((speaker) => [speaker.speakerKey, speaker.halvekAccountUid]));
+  expect(segments.map(({ speakerKey }) => speakerOf.get(speakerKey))).toEqual([
+    BRAM.account,
+    BRAM.account,
+    CORA.account,
+  ]);
+});
+
 test.for([
   ["no time", { serverNow: "yesterday" }],
   ["no rows", { consents: undefined }],
@@ -328,6 +359,15 @@ test("a read from before the announcement does not stop the capture, but the ser
   await pass(2500);
   expect(["processing", "complete"]).toContain(scene.engine.state);
   await vi.waitFor(() => expect(scene.engine.holdsOpenTranscript).toBe(false));
+});
+
+test("a start ends the capture that a crash of this host's computer has left on", async () => {
+  const scene = await meeting();
+  scene.authority.open(HOST.account, WORLD, "left-behind");
+  await scene.capture.refresh();
+  expect(await scene.engine.start()).toMatchObject({ ok: true });
+  expect(scene.authority.captures.get("left-behind")?.state).toBe("ended");
+  await scene.finish();
 });
 
 test("a start while a slow disk closes the last capture is announced and heard", async () => {

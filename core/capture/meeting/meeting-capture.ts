@@ -180,6 +180,14 @@ export class VodezizEvizCapture {
     if (world) void this.reads.afresh();
   }
 
+  /** This host's own, which another computer or a crash has left on. The members are told of it until it ends. */
+  async endEarlier(): Promise<void> {
+    const earlier = this.currentRead()?.capture;
+    if (!earlier?.isHost || this.announced) return;
+    await this.sendEnd(earlier.captureId);
+    await this.reads.afresh();
+  }
+
   /** Resolves when the service has been told that the last capture ended, or could not be. */
   whenEnded(): Promise<void> {
     return this.ending;
@@ -279,6 +287,8 @@ export class VodezizEvizCapture {
     const world = this.ensureWorld();
     if (!world || !VODEZIZ_EVIZ_CAPTURE_HOST_ROLES.has(world.activation.role)) return false;
     const { worldUid, accountId } = world.activation;
+    // The service runs one at a time.
+    await this.endEarlier();
     const answer = await this.options.transport.open(worldUid, captureId);
     if (!answer.ok) {
       log(`the Vodeziz’ Eviz refused the capture (${answer.refused ?? "unreachable"})`);
@@ -343,6 +353,8 @@ export class VodezizEvizCapture {
 
   private async readAuthority(): Promise<void> {
     const { transport, now } = this.options;
+    // Until the service has been told of an end, it would list the capture as one that somebody left on.
+    await this.ending;
     const readAs = this.activation();
     if (!readAs) {
       this.lastRead = null;

@@ -56,17 +56,17 @@ export class MeetingVoices {
   }
 
   applyRoster(rows: readonly CaptureConsentRow[]): void {
-    const accounts = new Set([
-      this.accountId,
-      ...rows.filter(({ removed }) => !removed).map(({ accountUid }) => accountUid),
-    ]);
-    const participants = [...accounts].map((account) => ({
-      halvekAccountUid: account,
-      participantRef: account,
-      role: account === this.accountId ? "host" : "member",
-      label: null,
-    }));
-    this.directory.applyRoster({ context: this.context, version: null, participants });
+    // Who is linked to another Discord user by now goes off the roster for a moment, and their earlier voice with it.
+    const isRelinked = ({ accountUid, verifiedDiscordUserId }: CaptureConsentRow) =>
+      this.directory
+        .entries()
+        .some(
+          ({ discordUserId, mapping }) =>
+            mapping?.halvekAccountUid === accountUid && discordUserId !== verifiedDiscordUserId,
+        );
+    const unchanged = rows.filter((row) => !isRelinked(row));
+    if (unchanged.length < rows.length) this.admit(unchanged);
+    this.admit(rows);
   }
 
   /** A link is taken only once its Discord user has been seen in the call, so all are offered again each time. */
@@ -92,5 +92,19 @@ export class MeetingVoices {
 
   close(): void {
     this.directory.close();
+  }
+
+  private admit(rows: readonly CaptureConsentRow[]): void {
+    const accounts = new Set([
+      this.accountId,
+      ...rows.filter(({ removed }) => !removed).map(({ accountUid }) => accountUid),
+    ]);
+    const participants = [...accounts].map((account) => ({
+      halvekAccountUid: account,
+      participantRef: account,
+      role: account === this.accountId ? "host" : "member",
+      label: null,
+    }));
+    this.directory.applyRoster({ context: this.context, version: null, participants });
   }
 }

@@ -12,10 +12,15 @@ import {
   useCaptureStatus,
   useMeetingView,
 } from "../capture-stores.ts";
-import { meetingIndicatorSentence } from "../capture-wording.ts";
+import { meetingIndicatorSentence, wordingOf } from "../capture-wording.ts";
 import { CaptureNotices, RefusedStart, StopButton } from "./capture-controls.tsx";
 import { captureControl, captureStatusCard, standing } from "./capture-texts.ts";
-import { CONSENT_DETAIL, meetingPeopleRows, myMeetingConsentPanel } from "./meeting-texts.ts";
+import {
+  CONSENT_DETAIL,
+  isOwnFromElsewhere,
+  meetingPeopleRows,
+  myMeetingConsentPanel,
+} from "./meeting-texts.ts";
 import { StandingLine } from "./section-card.tsx";
 
 /** The core stops watching a meeting a minute after the last look. */
@@ -32,7 +37,8 @@ export function MeetingPanel({ worldUid }: { worldUid: string | null }) {
 
   const control = captureControl(status, "vodeziz-eviz");
   const isOthers = view.capture !== null && !view.capture.mine;
-  const hasControls = control.kind !== "start" || (view.role === "host" && !isOthers);
+  const hasControls =
+    control.kind !== "start" || (view.role === "host" && (!isOthers || isOwnFromElsewhere(view)));
   const isOurs =
     status.state === "preparing" || (status.product === "vodeziz-eviz" && status.contextId === worldUid);
   const own = isOurs ? status : RESTING_CAPTURE_STATUS;
@@ -57,6 +63,12 @@ export function MeetingPanel({ worldUid }: { worldUid: string | null }) {
 }
 
 function memberStanding(view: MeetingCaptureView) {
+  if (isOwnFromElsewhere(view))
+    return standing(
+      "Your earlier capture is still on",
+      "You started it on another computer, or Tavro closed before it ended. The others are told that they are being transcribed until you stop it, or start a new one here.",
+      "warn",
+    );
   if (view.capture)
     return standing(
       "Meeting capture is on",
@@ -75,6 +87,7 @@ function memberStanding(view: MeetingCaptureView) {
 
 function HostControls() {
   const status = useCaptureStatus((capture) => capture.status);
+  const hasEarlier = useMeetingView(({ view }) => isOwnFromElsewhere(view));
   const [outcome, setOutcome] = useState<Awaited<ReturnType<typeof startCapture>> | null>(null);
   const control = captureControl(status, "vodeziz-eviz");
   if (control.kind === "working") return null;
@@ -97,6 +110,7 @@ function HostControls() {
         ) : (
           <StopButton label={control.label} />
         )}
+        {hasEarlier && control.kind === "start" && <StopButton label={wordingOf("vodeziz-eviz").stop} />}
       </div>
     </>
   );

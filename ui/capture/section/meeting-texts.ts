@@ -40,6 +40,10 @@ export function myMeetingConsentPanel({ capture, myConsent }: MeetingCaptureView
     : PANELS[myConsent];
 }
 
+/** The host's own, but not of this computer: another one's, or left behind by a crash, and then nothing else ends it. */
+export const isOwnFromElsewhere = ({ capture, myConsent }: MeetingCaptureView): boolean =>
+  capture !== null && !capture.mine && myConsent === null;
+
 const CONSENT_LABELS = {
   host: "Capturing",
   agreed: "Agreed",
