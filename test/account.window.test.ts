@@ -43,7 +43,7 @@ async function filesHolding(folder: string, secrets: readonly string[]): Promise
   return found;
 }
 
-test("the whole life of an account leaves no secret behind", { timeout: 120_000 }, async () => {
+test("the whole life of an account leaves no secret behind", async () => {
   await using standIns = await startStandIns();
   const service = await standIns.use(accountStandIn);
   await standIns.use(storeAccountStandIn);

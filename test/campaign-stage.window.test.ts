@@ -186,4 +186,4 @@ test("a map and a Scene are built by mouse and keys, and the table gets only wha
     expect(everything).not.toContain(secret);
   }
   expect(everything).toContain("feetPerCell");
-}, 120_000);
+});

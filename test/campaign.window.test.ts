@@ -210,4 +210,4 @@ test("an evening at a real table is prepared, played, found again after a restar
   await page.getByTestId("bin-toast-undo").click();
   await press("The Twelve Days");
   expect(await onDisk()).toBe(theirs);
-}, 120_000);
+});

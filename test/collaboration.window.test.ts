@@ -64,140 +64,135 @@ async function send(page: Page, intent: string): Promise<void> {
   await press(page, "Send to the owner");
 }
 
-test(
-  "two people share a world, from the first invitation until it is closed",
-  { timeout: 180_000 },
-  async () => {
-    await using standIns = await startStandIns();
-    const service = await standIns.use(collaborationStandIn);
-    const signInService = await standIns.use(accountStandIn);
-    const delivered = await standIns.use(proposalsStandIn);
-    await using adasHome = await worldOnDisk(FILES);
-    await using bramsHome = await worldOnDisk({});
-    const optionsFor = ({ dataFolder, folder }: WorldOnDisk, env = {}) => ({
-      dataFolder,
-      env: { ...standIns.env, TAVRO_TEST_KEYRING: join(folder, "keyring"), ...env },
-    });
-    const sitDown = async (page: Page, person: { email: string; password: string }) => {
-      await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));
-      await signInWindow(page, person);
-    };
+test("two people share a world, from the first invitation until it is closed", async () => {
+  await using standIns = await startStandIns();
+  const service = await standIns.use(collaborationStandIn);
+  const signInService = await standIns.use(accountStandIn);
+  const delivered = await standIns.use(proposalsStandIn);
+  await using adasHome = await worldOnDisk(FILES);
+  await using bramsHome = await worldOnDisk({});
+  const optionsFor = ({ dataFolder, folder }: WorldOnDisk, env = {}) => ({
+    dataFolder,
+    env: { ...standIns.env, TAVRO_TEST_KEYRING: join(folder, "keyring"), ...env },
+  });
+  const sitDown = async (page: Page, person: { email: string; password: string }) => {
+    await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));
+    await signInWindow(page, person);
+  };
 
-    // Ada hosts an ordinary world, which gets its identity and its history on the way.
-    await using adasTavro = await launchTavro(optionsFor(adasHome));
-    const ada = adasTavro.page;
-    await sitDown(ada, PEOPLE.ada);
-    await openRoom(ada);
-    await press(ada, "Give this world an identity");
-    await press(ada, "Check what would change");
-    await press(ada, "Back up and give identities");
-    await ada.getByTestId("object-identities-plan").waitFor({ state: "detached" });
-    await press(ada, "Start Vodeziz’ Eviz");
-    await confirm(ada, "Turn on history and continue");
-    await ada.getByRole("link", { name: "Invite someone" }).click();
-    await ada.getByRole("radio", { name: "Create an open invite link" }).click();
-    await press(ada, "Create invitation");
-    const link = await ada.getByTestId("vodeziz-eviz-invitation-link").innerText();
+  // Ada hosts an ordinary world, which gets its identity and its history on the way.
+  await using adasTavro = await launchTavro(optionsFor(adasHome));
+  const ada = adasTavro.page;
+  await sitDown(ada, PEOPLE.ada);
+  await openRoom(ada);
+  await press(ada, "Give this world an identity");
+  await press(ada, "Check what would change");
+  await press(ada, "Back up and give identities");
+  await ada.getByTestId("object-identities-plan").waitFor({ state: "detached" });
+  await press(ada, "Start Vodeziz’ Eviz");
+  await confirm(ada, "Turn on history and continue");
+  await ada.getByRole("link", { name: "Invite someone" }).click();
+  await ada.getByRole("radio", { name: "Create an open invite link" }).click();
+  await press(ada, "Create invitation");
+  const link = await ada.getByTestId("vodeziz-eviz-invitation-link").innerText();
 
-    // Bram is given a copy and the link.
-    await cp(adasHome.world, bramsHome.world, { recursive: true });
-    const bramsOptions = optionsFor(bramsHome, { PATH: await pickerOfOnePicture(bramsHome) });
-    await using bramsTavro = await launchTavro(bramsOptions);
-    const bram = bramsTavro.page;
-    await sitDown(bram, PEOPLE.bram);
-    await (
-      await startCore({ ...bramsOptions, args: [link] })
-    ).ended;
-    await bram.getByTestId("vodeziz-eviz-acceptance-truths").waitFor();
-    await press(bram, "Accept");
-    await bram.getByRole("link", { name: "Propose a change" }).click();
+  // Bram is given a copy and the link.
+  await cp(adasHome.world, bramsHome.world, { recursive: true });
+  const bramsOptions = optionsFor(bramsHome, { PATH: await pickerOfOnePicture(bramsHome) });
+  await using bramsTavro = await launchTavro(bramsOptions);
+  const bram = bramsTavro.page;
+  await sitDown(bram, PEOPLE.bram);
+  await (
+    await startCore({ ...bramsOptions, args: [link] })
+  ).ended;
+  await bram.getByTestId("vodeziz-eviz-acceptance-truths").waitFor();
+  await press(bram, "Accept");
+  await bram.getByRole("link", { name: "Propose a change" }).click();
 
-    const ford = await addToProposal(bram, "The Ford");
-    await field(ford, "Name").fill("Mudlark Ford");
-    await field(bram, /Summary/).fill("A deep and treacherous crossing.");
-    await field(await addToProposal(bram, "Hesper Sallow"), /Summary/).fill("Keeper of the Tenth Bell.");
-    await send(bram, "Square it with the Tide-book");
-    await sees(bram, "Nothing changes in the world until they accept it.");
+  const ford = await addToProposal(bram, "The Ford");
+  await field(ford, "Name").fill("Mudlark Ford");
+  await field(bram, /Summary/).fill("A deep and treacherous crossing.");
+  await field(await addToProposal(bram, "Hesper Sallow"), /Summary/).fill("Keeper of the Tenth Bell.");
+  await send(bram, "Square it with the Tide-book");
+  await sees(bram, "Nothing changes in the world until they accept it.");
 
-    // He writes the second proposal without a network. It leaves when that is back.
-    const reconnections = [service, signInService].map(({ server }) => server.fault({ kind: "drop" }));
-    await tellNetwork(bram, "offline");
-    await press(bram, "New entry…");
-    await field(bram.getByRole("dialog"), "Name").fill("Old Keel");
-    await press(bram, "Add to the proposal");
-    await press(bram, "Attach a picture…");
-    await bram.getByRole("button", { name: /bell\.png/ }).waitFor();
-    await send(bram, "Somebody to mind the ford");
-    await bram
-      .getByTestId("propose-answer")
-      .filter({ hasText: /offline|outbox/ })
-      .waitFor();
-    await tab(ada, "Change Inbox");
-    await sees(ada, "This is not the same as having no changes to review.");
-    for (const reconnect of reconnections) reconnect();
-    await tellNetwork(bram, "online");
-    await expect.poll(() => delivered.proposals.length, { timeout: 20_000 }).toBe(2);
+  // He writes the second proposal without a network. It leaves when that is back.
+  const reconnections = [service, signInService].map(({ server }) => server.fault({ kind: "drop" }));
+  await tellNetwork(bram, "offline");
+  await press(bram, "New entry…");
+  await field(bram.getByRole("dialog"), "Name").fill("Old Keel");
+  await press(bram, "Add to the proposal");
+  await press(bram, "Attach a picture…");
+  await bram.getByRole("button", { name: /bell\.png/ }).waitFor();
+  await send(bram, "Somebody to mind the ford");
+  await bram
+    .getByTestId("propose-answer")
+    .filter({ hasText: /offline|outbox/ })
+    .waitFor();
+  await tab(ada, "Change Inbox");
+  await sees(ada, "This is not the same as having no changes to review.");
+  for (const reconnect of reconnections) reconnect();
+  await tellNetwork(bram, "online");
+  await expect.poll(() => delivered.proposals.length, { timeout: 20_000 }).toBe(2);
 
-    // Ada has changed one of those entries meanwhile.
-    await ada.evaluate(async () => {
-      const { frontmatter, body, byteHash } =
-        (await globalThis.devadidov!.loadEntry("characters/hesper.md"))!;
-      const edited = { ...frontmatter, summary: "Keeper of the Last Bell." };
-      await globalThis.devadidov?.saveEntry("character", "hesper", edited, body, byteHash);
-    });
-    await press(ada, "Check again");
-    await ada.getByRole("img", { name: "bell.png" }).waitFor();
-    await press(ada, "Accept");
-    await sees(ada, "Created in your world.");
+  // Ada has changed one of those entries meanwhile.
+  await ada.evaluate(async () => {
+    const { frontmatter, body, byteHash } = (await globalThis.devadidov!.loadEntry("characters/hesper.md"))!;
+    const edited = { ...frontmatter, summary: "Keeper of the Last Bell." };
+    await globalThis.devadidov?.saveEntry("character", "hesper", edited, body, byteHash);
+  });
+  await press(ada, "Check again");
+  await ada.getByRole("img", { name: "bell.png" }).waitFor();
+  await press(ada, "Accept");
+  await sees(ada, "Created in your world.");
 
-    await ada.getByRole("button", { name: "Square it with the Tide-book" }).click();
-    const [edit, conflict] = [
-      ada.getByRole("region", { name: "The Ford" }),
-      ada.getByRole("region", { name: "Hesper" }),
-    ];
-    await edit.getByRole("switch", { name: "Field by field" }).check();
-    await edit.getByRole("checkbox", { name: "Take Name" }).uncheck();
-    await press(edit, "Accept");
-    await sees(edit, "Written into your world: Summary.");
-    await press(edit, "Keep mine");
-    await sees(edit, "Kept your version of the rest.");
-    await conflict.getByRole("radio", { name: "Keep mine" }).check();
-    await press(conflict, "Keep your version");
-    await sees(ada, "2 of 2 entries decided");
-    expect(await adasHome.read("places/ford.md")).toMatch(/name: The Ford\n[^]*summary: A deep and/);
-    expect(await adasHome.read("characters/hesper.md")).toContain("Last Bell");
-    expect(await readdir(adasHome.world, { recursive: true })).toContainEqual(
-      expect.stringMatching(/bell.*\.png$/),
-    );
+  await ada.getByRole("button", { name: "Square it with the Tide-book" }).click();
+  const [edit, conflict] = [
+    ada.getByRole("region", { name: "The Ford" }),
+    ada.getByRole("region", { name: "Hesper" }),
+  ];
+  await edit.getByRole("switch", { name: "Field by field" }).check();
+  await edit.getByRole("checkbox", { name: "Take Name" }).uncheck();
+  await press(edit, "Accept");
+  await sees(edit, "Written into your world: Summary.");
+  await press(edit, "Keep mine");
+  await sees(edit, "Kept your version of the rest.");
+  await conflict.getByRole("radio", { name: "Keep mine" }).check();
+  await press(conflict, "Keep your version");
+  await sees(ada, "2 of 2 entries decided");
+  expect(await adasHome.read("places/ford.md")).toMatch(/name: The Ford\n[^]*summary: A deep and/);
+  expect(await adasHome.read("characters/hesper.md")).toContain("Last Bell");
+  expect(await readdir(adasHome.world, { recursive: true })).toContainEqual(
+    expect.stringMatching(/bell.*\.png$/),
+  );
 
-    await expect
-      .poll(() => delivered.verdicts.flatMap(({ objects }) => objects).length)
-      .toBeGreaterThanOrEqual(3);
-    await tab(bram, "Sent changes");
-    await expect
-      .poll(async () => (await bram.getByTestId("sent-change-entry-decision").allTextContents()).toSorted(), {
-        timeout: 20_000,
-      })
-      .toEqual(["○ Not taken", "◐ Partly taken", "✓ Taken"]);
+  await expect
+    .poll(() => delivered.verdicts.flatMap(({ objects }) => objects).length)
+    .toBeGreaterThanOrEqual(3);
+  await tab(bram, "Sent changes");
+  await expect
+    .poll(async () => (await bram.getByTestId("sent-change-entry-decision").allTextContents()).toSorted(), {
+      timeout: 20_000,
+    })
+    .toEqual(["○ Not taken", "◐ Partly taken", "✓ Taken"]);
 
-    // Ada hands the world to Bram. He removes her, and closes the room.
-    await tab(ada, "Members");
-    await ada.getByRole("combobox", { name: "Role for Bram Oster" }).selectOption("admin");
-    await confirm(ada, "Change role");
-    await press(ada, "Offer the world…");
-    await confirm(ada, "Offer the world");
-    await sees(ada, "You have offered it to Bram Oster.");
-    await tab(bram, "Members");
-    await press(bram, "Become the owner…");
-    await confirm(bram, "Become the owner");
-    await press(bram, "Remove Ada Fenwick, admin");
-    await confirm(bram, "Remove");
-    await sees(bram, "Ada Fenwick has been removed.");
-    await press(ada, "Reload");
-    await sees(ada, "You are not in a room for this world");
-    await tab(bram, "Room");
-    await press(bram, "Stop hosting…");
-    await confirm(bram, "Stop hosting");
-    await sees(bram, "This Vodeziz’ Eviz is closed. You stopped hosting this world.");
-  },
-);
+  // Ada hands the world to Bram. He removes her, and closes the room.
+  await tab(ada, "Members");
+  await ada.getByRole("combobox", { name: "Role for Bram Oster" }).selectOption("admin");
+  await confirm(ada, "Change role");
+  await press(ada, "Offer the world…");
+  await confirm(ada, "Offer the world");
+  await sees(ada, "You have offered it to Bram Oster.");
+  await tab(bram, "Members");
+  await press(bram, "Become the owner…");
+  await confirm(bram, "Become the owner");
+  await press(bram, "Remove Ada Fenwick, admin");
+  await confirm(bram, "Remove");
+  await sees(bram, "Ada Fenwick has been removed.");
+  await press(ada, "Reload");
+  await sees(ada, "You are not in a room for this world");
+  await tab(bram, "Room");
+  await press(bram, "Stop hosting…");
+  await confirm(bram, "Stop hosting");
+  await sees(bram, "This Vodeziz’ Eviz is closed. You stopped hosting this world.");
+});

@@ -32,7 +32,7 @@ const TROUBLED_WORLD = {
   "relationships/quillhaven-regicide.yaml": "from_entry_id: [quillhaven",
 };
 
-test("the owner and a person meet through the console and the community", { timeout: 180_000 }, async () => {
+test("the owner and a person meet through the console and the community", async () => {
   await using standIns = await startStandIns();
   await standIns.use(ownerStandIn);
   const { state } = await standIns.use(communityStandIn);

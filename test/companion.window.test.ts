@@ -143,157 +143,153 @@ async function expectAccessible({ page }: Phone): Promise<void> {
   expect.soft(await seriousFaultsOf(page)).toEqual([]);
 }
 
-test(
-  "two players and a Co-DM sit at a real Tavro’s table, each in a plain browser",
-  { timeout: 120_000 },
-  async () => {
-    await using standIns = await startStandIns();
-    await standIns.use(companionStandIn);
-    const service = await standIns.use(campaignStandIn);
-    await using home = await worldOnDisk(eveningAtTheGate());
-    await writeFile(join(home.world, "images/gate.png"), await readFile(PICTURE));
-    await writeFile(join(home.world, "sounds/hum.wav"), humming());
-    await using tavro = await launchTavro({ dataFolder: home.dataFolder, env: standIns.env });
-    await using browser = await openPlainBrowser(standIns);
-    const gm = tavro.page;
-    const press = (name: string | RegExp) => gm.getByRole("button", { name, exact: true }).click();
-    const tab = (name: string) => gm.getByRole("tab", { name }).click();
-    await gm.setViewportSize({ width: 1440, height: 900 });
-    await signInWindow(gm);
-    await gm.evaluate(() => (location.hash = "/campaign"));
-    await press("The Eleven Days");
-    await press("Go live");
-    await tab("Players");
-    const linkTo = (route: string) => gm.getByText(`/#/${route}?session=`).first().innerText();
+test("two players and a Co-DM sit at a real Tavro’s table, each in a plain browser", async () => {
+  await using standIns = await startStandIns();
+  await standIns.use(companionStandIn);
+  const service = await standIns.use(campaignStandIn);
+  await using home = await worldOnDisk(eveningAtTheGate());
+  await writeFile(join(home.world, "images/gate.png"), await readFile(PICTURE));
+  await writeFile(join(home.world, "sounds/hum.wav"), humming());
+  await using tavro = await launchTavro({ dataFolder: home.dataFolder, env: standIns.env });
+  await using browser = await openPlainBrowser(standIns);
+  const gm = tavro.page;
+  const press = (name: string | RegExp) => gm.getByRole("button", { name, exact: true }).click();
+  const tab = (name: string) => gm.getByRole("tab", { name }).click();
+  await gm.setViewportSize({ width: 1440, height: 900 });
+  await signInWindow(gm);
+  await gm.evaluate(() => (location.hash = "/campaign"));
+  await press("The Eleven Days");
+  await press("Go live");
+  await tab("Players");
+  const linkTo = (route: string) => gm.getByText(`/#/${route}?session=`).first().innerText();
 
-    const [bram, cleo, coDm] = await Promise.all([browser.phone(), browser.phone(), browser.phone()]);
-    const answersToCleo = answersTo(cleo.page);
-    const guests = [
-      [bram, PEOPLE.bram, "play/scene"],
-      [cleo, PEOPLE.cleo, "play/scene"],
-      [coDm, PEOPLE.owner, "codm/stage"],
-    ] as const;
-    await Promise.all(
-      guests.map(async ([phone, person, route]) => {
-        await phone.page.goto(await linkTo(route));
-        await phone.signIn(person);
-      }),
+  const [bram, cleo, coDm] = await Promise.all([browser.phone(), browser.phone(), browser.phone()]);
+  const answersToCleo = answersTo(cleo.page);
+  const guests = [
+    [bram, PEOPLE.bram, "play/scene"],
+    [cleo, PEOPLE.cleo, "play/scene"],
+    [coDm, PEOPLE.owner, "codm/stage"],
+  ] as const;
+  await Promise.all(
+    guests.map(async ([phone, person, route]) => {
+      await phone.page.goto(await linkTo(route));
+      await phone.signIn(person);
+    }),
+  );
+  for (const [phone] of guests) {
+    const accountUid = await phone.page.getByTestId(/-host-account-uid$/).innerText();
+    if (phone === coDm) {
+      await expectAccessible(coDm);
+      await press("Add somebody else…");
+      await gm.getByRole("radio", { name: /Co-DM/ }).check();
+    }
+    await gm.getByLabel("Account id").fill(accountUid);
+    await gm.keyboard.press("Enter");
+    await press("Admit");
+    await phone.sees(/At the table|Nothing has been put out|Running the table/);
+  }
+
+  await tab("Scene");
+  await gm.getByRole("radio", { name: "Run" }).click();
+  await press("Choose a Scene…");
+  await gm.getByRole("menuitem", { name: /Toll at Sundry Gate/ }).click();
+  await bram.sees("trust no ferryman");
+  await cleo.sees("The toll-keeper will not come out.");
+  await press("Play to the table");
+  for (const phone of [bram, cleo]) {
+    await phone.sees("Tap a square to ping it.");
+    expect(await cellsOn(phone)).toEqual(["1,1", "2,0"]);
+    await phone.page.waitForFunction(
+      () => document.querySelector<HTMLImageElement>(".map-tile")?.naturalWidth,
     );
-    for (const [phone] of guests) {
-      const accountUid = await phone.page.getByTestId(/-host-account-uid$/).innerText();
-      if (phone === coDm) {
-        await expectAccessible(coDm);
-        await press("Add somebody else…");
-        await gm.getByRole("radio", { name: /Co-DM/ }).check();
-      }
-      await gm.getByLabel("Account id").fill(accountUid);
-      await gm.keyboard.press("Enter");
-      await press("Admit");
-      await phone.sees(/At the table|Nothing has been put out|Running the table/);
-    }
+    await phone.sees("Ambience is playing.");
+    await phone.page.waitForFunction(() => document.querySelector("audio")!.currentTime > 0);
+  }
 
-    await tab("Scene");
-    await gm.getByRole("radio", { name: "Run" }).click();
-    await press("Choose a Scene…");
-    await gm.getByRole("menuitem", { name: /Toll at Sundry Gate/ }).click();
-    await bram.sees("trust no ferryman");
-    await cleo.sees("The toll-keeper will not come out.");
-    await press("Play to the table");
-    for (const phone of [bram, cleo]) {
-      await phone.sees("Tap a square to ping it.");
-      expect(await cellsOn(phone)).toEqual(["1,1", "2,0"]);
-      await phone.page.waitForFunction(
-        () => document.querySelector<HTMLImageElement>(".map-tile")?.naturalWidth,
-      );
-      await phone.sees("Ambience is playing.");
-      await phone.page.waitForFunction(() => document.querySelector("audio")!.currentTime > 0);
-    }
+  await drag(bram.page, [1, 1], [2, 1]);
+  await bram.sees("Moved. Your token is on the new square");
+  await expect.poll(() => cleo.look().then(() => cellsOn(cleo))).toEqual(["2,1", "2,0"]);
+  expect(await cleo.page.locator("[data-testid=player-token][data-mine=true]").count()).toBe(0);
+  const pinged = bram.page.locator("[data-testid=player-ping][data-cell='0,1']").waitFor();
+  const { x, y } = await centreOf(cleo.page, 0, 1);
+  await cleo.page.touchscreen.tap(x, y);
+  await pinged;
+  await expectAccessible(bram);
 
-    await drag(bram.page, [1, 1], [2, 1]);
-    await bram.sees("Moved. Your token is on the new square");
-    await expect.poll(() => cleo.look().then(() => cellsOn(cleo))).toEqual(["2,1", "2,0"]);
-    expect(await cleo.page.locator("[data-testid=player-token][data-mine=true]").count()).toBe(0);
-    const pinged = bram.page.locator("[data-testid=player-ping][data-cell='0,1']").waitFor();
-    const { x, y } = await centreOf(cleo.page, 0, 1);
-    await cleo.page.touchscreen.tap(x, y);
-    await pinged;
-    await expectAccessible(bram);
+  await expectAccessible(coDm);
+  await coDm.tab("Board");
+  await coDm.press("Left");
+  await coDm.sees("Column 2, row 1");
+  await expectAccessible(coDm);
+  await coDm.tab("Fight");
+  await bram.tab("Fight");
+  await bram.sees("Wader is acting");
+  const findAnswers = service.server.fault({ kind: "lose-answer", on: /^POST .*control/ });
+  await coDm.press("Next turn →");
+  await coDm.sees("Nobody knows whether that landed.");
+  findAnswers();
+  await coDm.press("Next turn →");
+  await coDm.sees("this one changed nothing");
+  await expectAccessible(coDm);
 
-    await expectAccessible(coDm);
-    await coDm.tab("Board");
-    await coDm.press("Left");
-    await coDm.sees("Column 2, row 1");
-    await expectAccessible(coDm);
-    await coDm.tab("Fight");
-    await bram.tab("Fight");
-    await bram.sees("Wader is acting");
-    const findAnswers = service.server.fault({ kind: "lose-answer", on: /^POST .*control/ });
-    await coDm.press("Next turn →");
-    await coDm.sees("Nobody knows whether that landed.");
-    findAnswers();
-    await coDm.press("Next turn →");
-    await coDm.sees("this one changed nothing");
-    await expectAccessible(coDm);
+  await bram.tab("Notes");
+  await bram.page.getByLabel("Your note").fill("I pocket the key.");
+  await bram.press("Send to your GM");
+  await bram.sees("Sent. Your GM decides");
+  await expectAccessible(bram);
+  await bram.tab("Character");
+  await bram.page.getByRole("radio", { name: /Spark/ }).check();
+  await expectAccessible(bram);
+  await bram.press("Send to your DM");
+  await bram.sees("Sent to your DM.");
+  await bram.tab("What I know");
+  await bram.sees("A light that fits in a palm.");
+  await expectAccessible(bram);
+  await bram.page.getByRole("link", { name: /Iven Marl/ }).tap();
+  await bram.sees("He owes the harbourmaster a life.");
+  await bram.tab("Fight");
+  await bram.sees("Round 3 · tell the GM what Pilot does");
+  await bram.sees("of 377 HP · +5 temp");
+  await coDm.page.getByRole("button", { name: "+ Condition" }).last().tap();
+  await coDm.page.getByLabel("Condition").fill("Slowed");
+  await coDm.page.getByLabel("Its value").fill("2");
+  await coDm.press("Add");
+  await coDm.sees("The table has it.");
+  await bram.sees("Slowed 2");
+  await expectAccessible(bram);
 
-    await bram.tab("Notes");
-    await bram.page.getByLabel("Your note").fill("I pocket the key.");
-    await bram.press("Send to your GM");
-    await bram.sees("Sent. Your GM decides");
-    await expectAccessible(bram);
-    await bram.tab("Character");
-    await bram.page.getByRole("radio", { name: /Spark/ }).check();
-    await expectAccessible(bram);
-    await bram.press("Send to your DM");
-    await bram.sees("Sent to your DM.");
-    await bram.tab("What I know");
-    await bram.sees("A light that fits in a palm.");
-    await expectAccessible(bram);
-    await bram.page.getByRole("link", { name: /Iven Marl/ }).tap();
-    await bram.sees("He owes the harbourmaster a life.");
-    await bram.tab("Fight");
-    await bram.sees("Round 3 · tell the GM what Pilot does");
-    await bram.sees("of 377 HP · +5 temp");
-    await coDm.page.getByRole("button", { name: "+ Condition" }).last().tap();
-    await coDm.page.getByLabel("Condition").fill("Slowed");
-    await coDm.page.getByLabel("Its value").fill("2");
-    await coDm.press("Add");
-    await coDm.sees("The table has it.");
-    await bram.sees("Slowed 2");
-    await expectAccessible(bram);
+  await tab("Players");
+  await gm.getByText("I pocket the key.").waitFor();
+  await gm.getByRole("button", { name: /^Save/ }).click();
+  await expect.poll(() => home.read("characters/iven.md")).toContain("[[spark]]");
 
-    await tab("Players");
-    await gm.getByText("I pocket the key.").waitFor();
-    await gm.getByRole("button", { name: /^Save/ }).click();
-    await expect.poll(() => home.read("characters/iven.md")).toContain("[[spark]]");
+  await cleo.tab("Fight");
+  await cleo.sees("Pilot is acting");
+  let seenByCleo = "";
+  for (const name of ["Scene", "What I know", "Fight", "Sessions", "Notes"]) {
+    await cleo.tab(name);
+    await cleo.page.getByRole("heading", { name, level: 1 }).waitFor();
+    seenByCleo += await cleo.page.content();
+  }
+  const sentToCleo = (await answersToCleo(/\/campaign\/session/)).join("\n");
+  for (const text of [seenByCleo, sentToCleo]) {
+    expect(text).toContain("The toll-keeper will not come out.");
+    expect(text).not.toMatch(/ferryman|Iven|harbourmaster|pocket the key|of 377|max\W+377|player:Bram/);
+  }
+  // Everything that she has loaded by now, the sign-in library too.
+  const scripts = (await answersToCleo(/\.js$/)).map((script) => gzipSync(script).length);
+  expect(scripts.length).toBeGreaterThan(1);
+  expect(scripts.reduce((sum, size) => sum + size)).toBeLessThan(250_000);
 
-    await cleo.tab("Fight");
-    await cleo.sees("Pilot is acting");
-    let seenByCleo = "";
-    for (const name of ["Scene", "What I know", "Fight", "Sessions", "Notes"]) {
-      await cleo.tab(name);
-      await cleo.page.getByRole("heading", { name, level: 1 }).waitFor();
-      seenByCleo += await cleo.page.content();
-    }
-    const sentToCleo = (await answersToCleo(/\/campaign\/session/)).join("\n");
-    for (const text of [seenByCleo, sentToCleo]) {
-      expect(text).toContain("The toll-keeper will not come out.");
-      expect(text).not.toMatch(/ferryman|Iven|harbourmaster|pocket the key|of 377|max\W+377|player:Bram/);
-    }
-    // Everything that she has loaded by now, the sign-in library too.
-    const scripts = (await answersToCleo(/\.js$/)).map((script) => gzipSync(script).length);
-    expect(scripts.length).toBeGreaterThan(1);
-    expect(scripts.reduce((sum, size) => sum + size)).toBeLessThan(250_000);
-
-    await press(/^Live · closes/);
-    await gm.getByRole("menuitem", { name: "End session…" }).click();
-    await gm
-      .getByRole("alertdialog")
-      .or(gm.getByRole("dialog"))
-      .getByRole("button", { name: "End session" })
-      .click();
-    for (const [phone] of guests) await phone.sees("The GM has ended this session.");
-  },
-);
+  await press(/^Live · closes/);
+  await gm.getByRole("menuitem", { name: "End session…" }).click();
+  await gm
+    .getByRole("alertdialog")
+    .or(gm.getByRole("dialog"))
+    .getByRole("button", { name: "End session" })
+    .click();
+  for (const [phone] of guests) await phone.sees("The GM has ended this session.");
+});
 
 test("a new player keeps what was shown and typed through every trouble of an evening", async () => {
   await using standIns = await startStandIns();

@@ -89,7 +89,7 @@ test("cells are filled, sorted, set together and taken back with the keyboard al
       expect.stringContaining("status: missing"),
       expect.not.stringContaining("status"),
     ]);
-}, 60_000);
+});
 
 test("a cell whose file was changed elsewhere keeps what was typed until it is saved", async () => {
   await using tavro = await launchTavro({ dataFolder });
@@ -112,7 +112,7 @@ test("a cell whose file was changed elsewhere keeps what was typed until it is s
   await page.getByTestId("cell-editor-save").click();
   await expect.poll(() => character("bo")).toMatch(/born: .?1160-01-01/);
   expect(await character("bo")).toContain("Written elsewhere.");
-}, 60_000);
+});
 
 test("selected rows go to the Bin and come back", async () => {
   await using tavro = await launchTavro({ dataFolder });
@@ -125,4 +125,4 @@ test("selected rows go to the Bin and come back", async () => {
   await expect.poll(() => page.locator("[data-row]").count()).toBe(1);
   await page.getByTestId("bin-toast-undo").click();
   await expect.poll(() => page.locator("[data-row]").count()).toBe(3);
-}, 60_000);
+});

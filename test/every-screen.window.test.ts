@@ -115,7 +115,7 @@ async function faultsOn(
       faults.push(`${route} shows what is hidden: ${html.slice(Math.max(place - 100, 0), place + 30)}`);
     if (!env) continue;
     const { violations } = await page.evaluate(() =>
-      (window as unknown as { axe: typeof axe }).axe.run({ resultTypes: ["violations"] }),
+      (window as unknown as { axe: typeof axe }).axe.run({ preload: false, resultTypes: ["violations"] }),
     );
     for (const { id, impact, nodes } of violations) {
       // What is wrong with the frame is wrong on every screen, and is said once.
@@ -145,7 +145,7 @@ test(
   },
 );
 
-test("with an empty world and no service, no screen fails", { timeout: 120_000 }, async () => {
+test("with an empty world and no service, no screen fails", async () => {
   await using home = await worldOnDisk({ "characters/.keep": "" });
   expect(await faultsOn(home, ROUTES)).toEqual([]);
 });

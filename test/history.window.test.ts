@@ -85,4 +85,4 @@ test("an earlier version is compared, brought back, undone and named, by keyboar
   await page.keyboard.press("Enter");
   await versions.getByText("#1 for the editor").waitFor();
   expect(git("status", "--porcelain", "places")).toBe("");
-}, 120_000);
+});

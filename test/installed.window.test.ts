@@ -20,7 +20,7 @@ import { freePort, mainPage } from "./launch-tavro.ts";
 import { removeFolder } from "./remove-folder.ts";
 
 const run = promisify(execFile);
-const PATIENT = 240_000;
+const PATIENT = 600_000;
 /** `npm test` installs them where it may. */
 const hasPackagers = spawnSync("which", ["makensis", "zip", "7z"]).status === 0;
 

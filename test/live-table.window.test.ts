@@ -206,4 +206,4 @@ test("an evening at a hosted table, from going live to the end of the session", 
     sessions: [{ sessionUid: uid, endedAtIso: expect.any(String), sceneUidsPlayed: [scene.scene_uid] }],
     relayedMaterial: [{ text: "I pocket the key." }, { text: "Good night." }],
   });
-}, 120_000);
+});

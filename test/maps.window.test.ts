@@ -196,4 +196,4 @@ test("a map is drawn, pinned, measured, saved, opened again and exported as it i
   });
   await page.getByText("Stopped. No picture was written.").waitFor();
   expect(await exportedDifference("backed", () => press("Export picture…"))).toBeLessThan(0.01);
-}, 180_000);
+});

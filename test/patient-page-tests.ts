@@ -2,10 +2,22 @@
 import { afterEach } from "vitest";
 
 if (typeof document !== "undefined") {
-  const { cleanup, configure } = await import("@testing-library/react");
+  const { cleanup, configure, getConfig, prettyDOM } = await import("@testing-library/react");
   const { useDialogsStore } = await import("../ui/services/dialogs.tsx");
+
+  /** Whoever waits looks many times, and printing the whole page takes long: only the last look in vain does it. */
+  function elementError(message: string | null, container: Element): Error {
+    const { _disableExpensiveErrorDiagnostics: willLookAgain } = getConfig() as ReturnType<
+      typeof getConfig
+    > & { _disableExpensiveErrorDiagnostics?: boolean };
+    const error = new Error(willLookAgain ? (message ?? "") : `${message}\n\n${prettyDOM(container)}`);
+    error.name = "TestingLibraryElementError";
+    // The report shows the line of the test.
+    Error.captureStackTrace(error, elementError);
+    return error;
+  }
   // A test that waits for something on its page gives up after a second, which a busy machine can need.
-  configure({ asyncUtilTimeout: 60_000 });
+  configure({ asyncUtilTimeout: 60_000, getElementError: elementError });
   // A question that one test leaves open would cover the screen of the next.
   afterEach(() => {
     cleanup();

@@ -85,7 +85,7 @@ test("a picture that is dropped on an entry is seen at once and on its card, and
   expect(await home.read("characters/bo.md")).toContain("By the sea.\n\n[[harbour-at-dawn]]");
   expect(await filesIn("images/assets")).toEqual(["Harbour-at-Dawn.png"]);
   expect(await filesIn("assets")).toEqual(["harbour-at-dawn.md"]);
-}, 60_000);
+});
 
 test("a picture that is none, or is gone, is told in a sentence and changes no entry", async () => {
   const before = await home.read("characters/anna.md");
@@ -106,4 +106,4 @@ test("a picture that is none, or is gone, is told in a sentence and changes no e
   expect(await home.read("characters/anna.md")).toBe(before);
   expect(await filesIn("images/assets")).toEqual([]);
   expect(await filesIn("assets")).toEqual([]);
-}, 60_000);
+});

@@ -60,4 +60,4 @@ test("both sides of a relationship are made, changed, removed and brought back t
   await page.getByTestId("bin-toast-undo").click();
   await expect.poll(sides).toEqual(both(20, "Since the war."));
   await page.getByText("Overlord").waitFor();
-}, 60_000);
+});

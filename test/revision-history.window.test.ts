@@ -130,4 +130,4 @@ test("an old world is migrated and switched on, and then every save is one line 
   ]);
   const exported = (await readFile(csv, "utf8")).trimEnd().split("\r\n").slice(1);
   expect(exported.map((line) => line.split(",You,")[1])).toEqual(lines);
-}, 180_000);
+});

@@ -305,7 +305,7 @@ test("no audience is sent a marker that it may not know", async () => {
       "own note",
     ]),
   );
-}, 60_000);
+});
 
 test("the last check stops what a projection let through", () => {
   const { campaign, scene, rows } = randomCampaign(1);

@@ -70,7 +70,7 @@ test("the timeline is walked with the keys, filtered, and is as it was on the wa
   await expect.poll(() => page.evaluate(() => location.hash)).toBe("#/entries/ebb");
   await page.goBack();
   await expect.poll(() => page.getByText("The Long Ebb").first().boundingBox()).toEqual(place);
-}, 60_000);
+});
 
 test("the web of connections leads from entry to entry, and takes new relationships", async () => {
   await using tavro = await openWorld({
@@ -116,4 +116,4 @@ test("the web of connections leads from entry to entry, and takes new relationsh
   const { x, y } = (await findNode())!;
   await page.mouse.dblclick(x, y);
   await expect.poll(() => page.evaluate(() => location.hash)).toMatch(/^#\/entries\/(bo|moor)$/);
-}, 60_000);
+});

@@ -160,7 +160,7 @@ test("whatever the page saves in a world with history is recorded as one change"
   await records("Moved to the Bin: Crest", () => world().trashEntries([rowOf("crest")]));
   expect(await tavro.read("images/crests/crest.svg")).toBe("<svg/>");
   await records("Deleted permanently from the Bin: Crest", () => bridge.emptyTrash());
-}, 60_000);
+});
 
 test("the activity keeps the names of hidden entries to itself: earlier ones, in the Bin, and in the export", async () => {
   await using tavro = await pageOnCore({ prepare: turnHistoryOn });

@@ -36,7 +36,6 @@ test.each(["createCampaign", "saveCampaign"])(
     const findings = await killAtEveryStep(scenarios, scenario, { realKills: false });
     expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
   },
-  60_000,
 );
 
 test("nothing is written or deleted over a text that the caller has not read", async () => {

@@ -23,5 +23,4 @@ test.concurrent.each([
       deaths.length > 1 || filesAtDeath.some((file) => /^\.halvek-recovery-[^.]*\.json$/.test(file));
     expect(findings.filter((found) => found.strays.length > 0 && wasAnnounced(found))).toEqual([]);
   },
-  180_000,
 );

@@ -28,4 +28,4 @@ test("whenever the faction migration dies, no file is torn and the backup holds 
   const findings = await killAtEveryStep(scenarios, "migrateFactions");
   expect(findings.filter(({ promiseKept }) => !promiseKept)).toEqual([]);
   expect(findings.map(({ state }) => state)).toContain("mixture");
-}, 60_000);
+});

@@ -158,4 +158,4 @@ test("whenever the process dies, all factions and characters are migrated or non
   const findings = await killAtEveryStep(scenarios, "migrateFactions");
   expect(findings.filter(({ state, promiseKept }) => state === "mixture" || !promiseKept)).toEqual([]);
   expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
-}, 120_000);
+});

@@ -159,4 +159,4 @@ test("whenever the process dies, either every object has its identity or none ha
   const findings = await killAtEveryStep(scenarios, "giveIdentities");
   expect(findings.filter(({ state, promiseKept }) => state === "mixture" || !promiseKept)).toEqual([]);
   expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
-}, 120_000);
+});

@@ -13,5 +13,4 @@ test.each(["installPack", "updatePack", "rollBackPack", "removePack"])(
     expect(findings.filter(({ state }) => state === "mixture")).toEqual([]);
     expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
   },
-  120_000,
 );

@@ -49,7 +49,7 @@ beforeAll(async () => {
   connectCampaignMoves(campaignsNaming);
   await useDoverodizStore.getState().loadInto(home.world, { activate: true });
   await core.bridge.worldIdentityAdopt();
-}, 60_000);
+});
 afterAll(async () => {
   await core[Symbol.asyncDispose]();
   await home[Symbol.asyncDispose]();

@@ -22,13 +22,13 @@ async function installed() {
   onTestFinished(async () => {
     await Promise.all([standIns[Symbol.asyncDispose](), rm(folder, { recursive: true, force: true })]);
   });
-  const machine = { now: 0, free: Infinity };
+  const machine = { now: 0, free: async () => Infinity };
   const installer = new DictationInstaller({
     folder,
     endpoint: resolveAssetsEndpoint(standIns.env),
     onStatus: () => undefined,
     now: () => machine.now,
-    freeBytes: async () => machine.free,
+    freeBytes: () => machine.free(),
   });
   service.publish();
   expect(await installer.install()).toMatchObject({
@@ -74,9 +74,10 @@ test("whatever goes wrong with an update, the model that was there stays whole",
     expect(await readdir(folder)).toEqual([A, "installed.json", "update-check.json"]);
     lift();
   }
-  machine.free = 7 * 180_000 + 52_428_800 - 1;
+  let free = 7 * 180_000 + 52_428_800 - 1;
+  machine.free = async () => free;
   expect(await installer.install()).toMatchObject({ error: "disk-full" });
-  machine.free += 1;
+  free += 1;
   expect(await installer.install()).toMatchObject({ ok: true, status: { revision: B } });
   expect(await readdir(folder)).toEqual([B, "installed.json", "update-check.json"]);
 });
@@ -91,6 +92,18 @@ test("one install runs at a time, and removing ends it", async () => {
     .toMatchObject({ receivedBytes: 6 * 180_000 });
   expect(await installer.remove()).toEqual({ state: "not-installed", downloadBytes: 7 * 180_000 });
   expect(await first).toMatchObject({ error: "cancelled" });
+});
+
+test("removing waits for no install that cannot end", async () => {
+  const { machine, installer } = await installed();
+  const stuck = new Promise<() => void>((reached) => {
+    machine.free = () => new Promise((answer) => reached(() => answer(Infinity)));
+  });
+  const install = installer.install();
+  const goOn = await stuck;
+  expect(await installer.remove()).toMatchObject({ state: "not-installed" });
+  goOn();
+  expect(await install).toMatchObject({ error: "cancelled", status: { state: "not-installed" } });
 });
 
 test("an update is looked for once a month, and a damaged model is repaired", async () => {

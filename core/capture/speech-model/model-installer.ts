@@ -101,7 +101,7 @@ export class DictationInstaller {
     install.ended = ended;
     const error = await ended;
     if (error) await removeAll(this.at(INCOMING + install.progress.revision)).catch(() => undefined);
-    this.running = null;
+    if (this.running === install) this.running = null;
     const status = await this.push();
     return error ? { ok: false, error, status } : { ok: true, status };
   }
@@ -117,6 +117,8 @@ export class DictationInstaller {
         this.running.ended,
         new Promise((done) => setTimeout(done, REMOVAL_WAIT_MS).unref()),
       ]);
+    // It may still be clearing up after itself.
+    this.running = null;
     await removeAll(this.deps.folder);
     return this.push();
   }
@@ -182,7 +184,11 @@ export class DictationInstaller {
     Object.assign(progress, { revision, totalBytes });
     await this.push();
     const before = await this.statusOnDisk();
-    if (before.state === "installed" && before.revision === revision) return null;
+    if (before.state === "installed" && before.revision === revision) {
+      // An update that was withdrawn is offered no longer.
+      await this.recordCheck(manifest);
+      return null;
+    }
     if (signal.aborted) return "cancelled";
 
     await mkdir(folder, { recursive: true });
@@ -198,6 +204,7 @@ export class DictationInstaller {
       const outcome = await downloadFile({ endpoint, revision, file, destination, signal, onBytes });
       if (outcome !== "verified") return outcome;
     }
+    if (signal.aborted) return "cancelled";
 
     await removeAll(this.at(revision));
     await renamePatiently(incoming, this.at(revision));

@@ -40,7 +40,10 @@ const changeSet = {
 
 async function returned(more: object) {
   const home = await worldOnDisk({ "_world/world.yaml": `world_uid: ${WORLD_UID}\nmanifest_version: 1\n` });
-  onTestFinished(() => home[Symbol.asyncDispose]());
+  onTestFinished(() => {
+    setActiveWorld(null);
+    return home[Symbol.asyncDispose]();
+  });
   setActiveWorld(home.world);
   const item = { changesetUid: "set", worldUid: WORLD_UID, accountId: "bram", changeSet, state: "refused" };
   const times = { queuedAtMs: 0, nextAttemptAtMs: 0, attempts: 1 };

@@ -10,4 +10,4 @@ test("whenever the process dies, the picture, its row and its entry are all ther
   const findings = await killAtEveryStep(scenarios, "bringPictureBack", { realKills: true });
   expect(findings.filter(({ state, promiseKept }) => state === "mixture" || !promiseKept)).toEqual([]);
   expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
-}, 60_000);
+});

@@ -10,4 +10,4 @@ test("whenever the process dies, every family's file is old or every one is new"
   const findings = await killAtEveryStep(scenarios, "renameAcrossFamilies");
   expect(findings.filter(({ state }) => state === "mixture")).toEqual([]);
   expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
-}, 60_000);
+});

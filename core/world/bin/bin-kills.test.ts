@@ -13,7 +13,6 @@ test.concurrent.each(["moveToBin", "restoreFromBin", "emptyBin", "moveListItemTo
     expect(findings.filter(({ state, promiseKept }) => state === "mixture" || !promiseKept)).toEqual([]);
     expect(new Set(findings.map(({ state }) => state))).toEqual(new Set(["old", "new"]));
   },
-  120_000,
 );
 
 test("moveToDeviceBin: whenever the process dies, every file can be brought back", async () => {
@@ -23,4 +22,4 @@ test("moveToDeviceBin: whenever the process dies, every file can be brought back
   expect(
     findings.filter(({ differences }) => differences?.some((path) => path.startsWith("presets/"))),
   ).toEqual([]);
-}, 120_000);
+});

@@ -178,7 +178,7 @@ test("whichever answer of a publication is lost, the screen says what the table 
     within(screen.getByText(NOT_THERE).closest("[data-testid]")!).getByRole("button", { name: "Try again" }),
   );
   await until(() => expect(bramSees()).toContain("The last page"));
-}, 60_000);
+});
 
 function uncover(w: number): void {
   changeCampaign((campaign) => ({
@@ -263,7 +263,7 @@ test("a Co-DM drives the stage and the fight, a reveal teaches, and a half-writt
   await act(() => pressStage({ kind: "clear" }));
   await act(() => endTable());
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
-}, 60_000);
+});
 
 test("nothing slips to a live table unasked, and nothing that was taken back stays there", async () => {
   const { service, server, tavro, scene, bramSees, putLive } = await hosting();
@@ -321,7 +321,7 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   expect(service.table().playback.size).toBe(2);
   await act(() => pressStage({ kind: "clear" }));
   await until(() => expect(service.table().playback.size).toBe(0));
-}, 60_000);
+});
 
 test("play is started by hand, two are admitted at once, and a table that timed out can be left", async () => {
   const { service, server, scene } = await hosting();
@@ -358,4 +358,4 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await until(() => expect(screen.getAllByRole("button", { name: "Admit" })).toHaveLength(2));
   expect(heldCampaign()!.sessions.map(({ endedAtIso }) => endedAtIso !== undefined)).toEqual([true, false]);
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
-}, 60_000);
+});

@@ -136,7 +136,10 @@ async function expectEveryFieldShown(type: string, schema: Schema): Promise<void
       labels.add(label.firstChild?.textContent);
   }
   const fields = schema.fields.filter((field) => !WITHOUT_LABEL.has(`${type}.${field.id}`));
-  expect(fields.map(({ name }) => name).filter((name) => !labels.has(name))).toEqual([]);
+  expect(
+    fields.map(({ name }) => name).filter((name) => !labels.has(name)),
+    type,
+  ).toEqual([]);
   expect(screen.getByTestId("generic-entry-status").textContent).toBe("");
 }
 
@@ -144,19 +147,17 @@ test("every dedicated editor is for a built-in type", () => {
   expect(CASES.map(({ type }) => type).toSorted()).toEqual([...DEDICATED_EDITORS.keys()].toSorted());
 });
 
-test.each(CASES)(
-  "the $type editor changes nothing by showing it, and only what is changed",
-  async ({ type, schema, path }) => {
-    await using tavro = await pageOnCore({
-      files: worldOfAll(),
-      route: `/entries/a-${type}${type === "document" ? "?details" : ""}`,
-    });
+// One Tavro for all: its start takes longer than an editor.
+test("each dedicated editor changes nothing by showing it, and only what is changed", async () => {
+  await using tavro = await pageOnCore({ files: worldOfAll() });
+  for (const { type, schema, path } of CASES) {
+    await tavro.go(`/entries/a-${type}${type === "document" ? "?details" : ""}`);
     const before = await tavro.read(path);
     act(() => useEntryModeStore.getState().setMode("edit"));
     const changeName = CHANGE_NAME[type];
     if (!changeName) await expectEveryFieldShown(type, schema);
     await save();
-    expect(await tavro.read(path)).toBe(before);
+    expect(await tavro.read(path), type).toBe(before);
 
     if (changeName) await changeName("Renamed");
     else {
@@ -166,10 +167,10 @@ test.each(CASES)(
     await save();
     const { fields, body } = contentOf(before);
     await waitFor(async () =>
-      expect(contentOf(await tavro.read(path))).toEqual({
+      expect(contentOf(await tavro.read(path)), type).toEqual({
         fields: { ...fields, name: "Renamed", ...(!changeName && { omen: "A red sky" }) },
         body,
       }),
     );
-  },
-);
+  }
+});
