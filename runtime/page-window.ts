@@ -28,12 +28,16 @@ export interface PageWindowSurroundings {
 
 /** A page that unloads says at the same moment, but by another way, that its own scripts hold it. */
 const NOTE_DELAY_MS = 50;
+/** A page that never comes must not fill the memory. */
+const MOST_EARLY_PUSHES = 100;
 
 export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   readonly id: number;
   private readonly surroundings: PageWindowSurroundings;
   private target: Target | undefined;
   private connection: PageConnection | undefined;
+  /** What was sent while the page was not there yet, or was loading anew. */
+  private readonly earlyPushes: (readonly [channel: string, payload: unknown])[] = [];
   private destroyed = false;
   private hidden = false;
   private pageHoldsUnload = false;
@@ -106,7 +110,9 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
   }
 
   send(channel: string, payload?: unknown): void {
-    this.connection?.post(["push", channel, payload]);
+    if (this.connection) return this.connection.post(["push", channel, payload]);
+    if (this.earlyPushes.length === MOST_EARLY_PUSHES) this.earlyPushes.shift();
+    this.earlyPushes.push([channel, payload]);
   }
 
   showMenu(rows: readonly MenuRow[]): Promise<number | null> {
@@ -184,6 +190,7 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     if (this.destroyed) return socket.close();
     const sender = { window: this, isTopFrame: true, address: this.surroundings.address };
     this.connection = this.surroundings.messages.connect(socket, sender, (report) => this.hearReport(report));
+    for (const push of this.earlyPushes.splice(0)) this.send(...push);
   }
 
   private hearReport(report: PageReport): void {

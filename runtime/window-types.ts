@@ -59,7 +59,7 @@ export interface AppWindow extends Audible<WindowEvents> {
   close(): void;
   /** Closes without asking anybody. */
   destroy(): void;
-  /** Pushes to the page. A page that is loading, or nobody listening there, loses it. */
+  /** Pushes to the page. One that is still loading gets it as soon as it is there; nobody listening there loses it. */
   send(channel: string, payload?: unknown): void;
   /** Shows a menu where the person last asked for one. Answers the row's index, or null for none. */
   showMenu(rows: readonly MenuRow[]): Promise<number | null>;

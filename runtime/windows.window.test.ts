@@ -24,12 +24,10 @@ const next = <Name extends keyof WindowEvents>(from: AppWindow, name: Name): Pro
 test.each([
   ["us", async () => window.reload()],
   ["its own script", () => desktop.run(window, () => location.reload())],
-])("asked by %s, a page loads anew and is spoken to again, with its facts at once", async (_, reload) => {
+])("asked by %s, a page loads anew, and hears what was sent to it meanwhile", async (_, reload) => {
   const begun = next(window, "load-begun");
-  const ready = desktop.nextPage(window);
   await reload();
   await begun;
-  await ready;
   expect(await desktop.run(window, () => port.facts)).toEqual({ version: "9" });
 });
 

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { link, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -57,7 +57,11 @@ test("a preset goes out to a file and comes back, but never into the open world"
   });
   expect(await readdir(path.join(folder, "world"))).toEqual(["_schemas"]);
   chosen = path.join(folder, "mine.halvekpreset");
+  await writeFile(chosen, "earlier");
+  await link(chosen, path.join(folder, "second name"));
   expect(await ask(members.schemaPresetsExport, "mine")).toEqual({ ok: true, path: chosen });
+  // Replaced whole and never written over, so a full disk leaves the earlier one.
+  expect(await readFile(path.join(folder, "second name"), "utf8")).toBe("earlier");
   expect(await readFile(chosen, "utf8")).toContain("halvek_preset: 1");
   expect(await ask(members.schemaPresetsImport)).toMatchObject({ ok: true, preset: { id: "mine-2" } });
 

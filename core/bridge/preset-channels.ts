@@ -1,5 +1,5 @@
 /** What the page asks of the computer's schema presets. The core opens the file dialogs: no path comes from the page. */
-import { readFile, stat, writeFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 
 import { schemaMembers } from "../../common/bridge/schemas.ts";
 import type { PresetProblem } from "../../common/schema-presets.ts";
@@ -17,6 +17,7 @@ import {
 import { PRESET_GONE } from "../schemas/preset-library.ts";
 import type { PresetLibrary } from "../schemas/preset-library.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import { requireDoverodizRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { choicesAmong } from "./argument-checks.ts";
@@ -103,7 +104,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
       const root = activeWorldRoot();
       const refusal = root === null ? null : await exportDestinationProblem(root, destination, "file");
       if (refusal !== null) return problem(refusal);
-      await writeFile(destination, text);
+      await writeFileAtomically(destination, text);
       return { ok: true, path: destination };
     });
   });

@@ -74,6 +74,16 @@ test("a list of paths longer than a command may be is committed whole", async ()
   expect(filesOf("HEAD")).toHaveLength(160);
 });
 
+test("saves that are committed at once do not lock each other out", async () => {
+  await initRepo(world);
+  const names = ["a.md", "b.md", "c.md"];
+  await write(Object.fromEntries(names.map((name) => [name, name])));
+  await Promise.all(names.map((name) => commitPaths(world, [name], `Save ${name}`)));
+  expect(git("log", "-3", "--reverse", "--format=%s").split("\n").slice(0, 3)).toEqual(
+    names.map((name) => `Save ${name}`),
+  );
+});
+
 test("a commit that git refuses is no commit, and says so", async () => {
   await initRepo(world);
   await write({ "a.md": "1", personal: "[commit]\ngpgSign = true\n[gpg]\nprogram = false\n" });

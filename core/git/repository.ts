@@ -6,6 +6,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { askGit, gitText, runGit } from "./run-git.ts";
 
@@ -92,7 +93,23 @@ export async function initRepo(root: string): Promise<void> {
   }
 }
 
-export async function commitPaths(
+/** Two commits at once would lock each other out of the repository. */
+const commits = createKeyedQueue();
+
+/** For a quit, which would leave what was saved last out of the history. Null when nothing is being committed. */
+export function commitsUnderWay(): Promise<void> | null {
+  return commits.allSettled();
+}
+
+export function commitPaths(
+  root: string,
+  relativePaths: readonly string[],
+  message: string,
+): Promise<GitCommitResult> {
+  return commits.run(path.resolve(root), () => commitNow(root, relativePaths, message));
+}
+
+async function commitNow(
   root: string,
   relativePaths: readonly string[],
   message: string,

@@ -26,6 +26,7 @@ import { createRecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { createWorldLocations } from "../world/world-locations.ts";
 import { worldWritesUnderWay } from "../disk/world-transaction.ts";
+import { commitsUnderWay } from "../git/repository.ts";
 import { reviveDeletedRootsOnOpen } from "../world/removal/world-removal.ts";
 import { startAppLog } from "../base/app-log.ts";
 import type { PageMessage } from "../base/app-log.ts";
@@ -143,6 +144,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
 
   const quitSequence = installQuitSequence({ application, windows, closeGuard });
   quitSequence.holdFor(worldWritesUnderWay);
+  quitSequence.holdFor(commitsUnderWay);
 
   async function startSpelling(): Promise<void> {
     try {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 
 import type { GitStatus } from "../../common/git.ts";
+import { useGitStore } from "./git-store.ts";
 import { installFakeBridge } from "./testing/fake-bridge.ts";
 import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
 
@@ -33,4 +34,21 @@ test("what is saved while a history begins is committed after that, or git would
   await Promise.all([keepAllInHistory(), commitWorldPaths(["places/harbour.md"], "Update harbour", saved)]);
   expect(core.requestsOf("gitCommitPaths")).toHaveLength(2);
   expect(most).toBe(1);
+});
+
+test("a save is committed while the one before it still is, for the window may close by then", async () => {
+  const core = installFakeBridge();
+  onTestFinished(() => core.uninstall());
+  core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true }));
+  await useGitStore.getState().load();
+  const asked: (() => void)[] = [];
+  core.answer("gitCommitPaths", () => async () => {
+    await new Promise<void>((done) => asked.push(done));
+    return { ok: true, committed: true, commitHash: "" };
+  });
+  const saved = { isStillOpen: () => true };
+  const committed = ["a.md", "b.md"].map((path) => commitWorldPaths([path], "Save", saved));
+  await expect.poll(() => asked).toHaveLength(2);
+  for (const answer of asked) answer();
+  await Promise.all(committed);
 });

@@ -5,8 +5,10 @@ import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
 
-/** Two commits at once would lock each other out of the repository. */
+/** Settles with all commits so far. */
 let lastCommit: Promise<void> = Promise.resolve();
+/** What is saved while a history begins is committed after that. */
+let historyBegins: Promise<void> = Promise.resolve();
 
 /**
  * Commits what a save has written, when the world is a repository and the person wants it. The save is done by then:
@@ -18,13 +20,15 @@ export function commitWorldPaths(
   world: { isStillOpen(): boolean },
 ): Promise<void> {
   const wasKnownAsNoRepository = useGitStore.getState().status?.isRepo === false;
-  lastCommit = lastCommit.then(async () => {
+  // Never behind an earlier commit: the window may close, or another world open, before that is done.
+  const committed = historyBegins.then(async () => {
     await Promise.all([useGitStore.getState().loadPromise, useSettingsStore.getState().load()]);
     // The core commits in whichever world is open now.
     if (!world.isStillOpen()) return;
     await commit(paths, message, wasKnownAsNoRepository);
     await useGitStore.getState().refresh();
   });
+  lastCommit = Promise.all([lastCommit, committed]).then(() => undefined);
   return lastCommit;
 }
 
@@ -75,7 +79,8 @@ export function keepAllInHistory(): Promise<void> {
     await useGitStore.getState().refresh();
     if (!kept.ok) throw new Error(kept.reason);
   });
-  lastCommit = keeping.catch(() => {});
+  historyBegins = keeping.catch(() => {});
+  lastCommit = historyBegins;
   return keeping;
 }
 

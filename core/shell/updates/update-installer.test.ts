@@ -144,7 +144,7 @@ test("a feed that anybody on the way could change is refused", () => {
   );
 });
 
-test("a ready update is installed when the quit really goes ahead, and started only when asked for", async () => {
+test("a ready update is installed when the quit really goes ahead, and started when a restart was asked for", async () => {
   offer("2.0.0");
   const { application, events, quit } = fakeApplication();
   const install = vi.fn<typeof installUpdate>();
@@ -170,6 +170,7 @@ test("a ready update is installed when the quit really goes ahead, and started o
   };
   updater.quitAndInstall();
   expect(quit).toHaveBeenCalledOnce();
+  // Held for a save that still runs, and then asked again.
   await ask("before-quit", true);
   await ask("before-quit");
   await ask("will-quit", true);
@@ -183,7 +184,7 @@ test("a ready update is installed when the quit really goes ahead, and started o
       sha512: sha512Of(fresh),
       isAdminRightsRequired: false,
     },
-    expect.objectContaining({ startAfterwards: false }),
+    expect.objectContaining({ startAfterwards: true }),
   );
 });
 

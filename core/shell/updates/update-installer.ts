@@ -103,6 +103,7 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
   }
 
   quitAndInstall(): void {
+    // It holds for every quit from now on: the person has decided, and a quit that is held for a save is asked again.
     this.restartWanted = true;
     this.options.application.quit();
   }
@@ -166,16 +167,10 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
     }
   }
 
-  /** A quit can still be cancelled at each stage, so whether it goes ahead is known only after all have been asked. */
+  /** A quit can still be held at each stage, so whether it goes ahead is known only after all have been asked. */
   private installWhenTheApplicationEnds(): void {
     const { application, onExit = (action) => void process.once("exit", action) } = this.options;
     let endsNow = false;
-    application.on("before-quit", (event) => {
-      queueMicrotask(() => {
-        // The person stayed; a later quit must not start the application again.
-        if (event.defaultPrevented) this.restartWanted = false;
-      });
-    });
     application.on("will-quit", (event) => {
       queueMicrotask(() => void (endsNow = !event.defaultPrevented));
     });
