@@ -1,20 +1,17 @@
 /*
- * Campaigns and transcripts lie under the identity of their world. They go along when a copy of a world gets an identity
- * of its own:
- *   1. `copyCampaigns` writes each campaign once more, as one of the new world. The world is still the old one.
+ * Campaigns and transcripts lie under the identity of their world. They go along when it gets another one:
+ *   1. `copyCampaigns` writes each file once more, as one of the new identity. The world still has the old one.
  *   2. The caller writes the new identity.
- *   3. `leaveOldIdentity` removes what was copied, and moves the transcripts.
- * What others did in the hosted world stays behind, since it belongs to the identity that they know.
+ *   3. `leaveOldIdentity` removes what was copied.
+ * So wherever this is interrupted, the world has them all. What others did in the hosted world stays behind, since it
+ * belongs to the identity that they know.
  */
 import { readdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
-import { isSomethingAt } from "../base/file-presence.ts";
-import { renamePatiently } from "../base/patient-rename.ts";
 import { isNothingThere } from "../base/state-files.ts";
 import {
   entryFileExists,
-  prepareFileInWorld,
   readEntryFileBytes,
   resolveInsideRoot,
   writeEntryFileBytes,
@@ -23,9 +20,9 @@ import { campaignsFolderRelativePath, SESSION_CAPTURES_DIR_NAME } from "./bin/ca
 import { isValidWorldUid } from "./world-manifest.ts";
 
 export async function copyCampaigns(root: string, from: string, to: string): Promise<void> {
-  for (const name of await campaignFiles(root, from)) {
-    const place = `${campaignsFolderRelativePath(to)}/${name}`;
-    const copy = await stampedCampaign(root, name, from, to);
+  for (const path of await playedFiles(root, from)) {
+    const place = path.replace(from, to);
+    const copy = await stampedFile(root, path, from, to);
     if (copy && !(await entryFileExists(root, place))) await writeEntryFileBytes(root, place, copy);
   }
 }
@@ -46,37 +43,37 @@ export async function removeCopiedCampaigns(root: string, to: string): Promise<v
 }
 
 export async function leaveOldIdentity(root: string, from: string, to: string): Promise<void> {
-  const folder = campaignsFolderRelativePath(from);
-  for (const name of await campaignFiles(root, from)) {
-    const copy = await readEntryFileBytes(root, `${campaignsFolderRelativePath(to)}/${name}`);
+  for (const path of await playedFiles(root, from)) {
+    const copy = await readEntryFileBytes(root, path.replace(from, to));
     // Whoever saved it meanwhile still has the only copy of that.
-    const isCopied = copy && (await stampedCampaign(root, name, from, to))?.equals(copy);
-    if (isCopied) await rm(join(root, folder, name));
+    const isCopied = copy && (await stampedFile(root, path, from, to))?.equals(copy);
+    if (isCopied) await rm(join(root, path));
   }
-  await rmdir(join(root, folder)).catch(() => undefined);
-
-  const transcripts = resolveInsideRoot(root, transcriptsFolder(from));
-  if (await isSomethingAt(transcripts)) {
-    await renamePatiently(transcripts, await prepareFileInWorld(root, transcriptsFolder(to)));
-  }
+  for (const folder of foldersOf(from)) await rmdir(join(root, folder)).catch(() => undefined);
 }
 
-const transcriptsFolder = (worldUid: string): string =>
-  `${dirname(campaignsFolderRelativePath(worldUid))}/${SESSION_CAPTURES_DIR_NAME}`;
+function foldersOf(worldUid: string): string[] {
+  const campaigns = campaignsFolderRelativePath(worldUid);
+  return [campaigns, `${dirname(campaigns)}/${SESSION_CAPTURES_DIR_NAME}`];
+}
 
-async function campaignFiles(root: string, worldUid: string): Promise<string[]> {
-  const folder = resolveInsideRoot(root, campaignsFolderRelativePath(worldUid));
-  try {
-    const items = await readdir(folder, { withFileTypes: true });
-    return items.flatMap((item) => (item.isFile() && item.name.endsWith(".json") ? item.name : []));
-  } catch (error) {
-    if (isNothingThere(error)) return [];
-    throw error;
+async function playedFiles(root: string, worldUid: string): Promise<string[]> {
+  const files: string[] = [];
+  for (const folder of foldersOf(worldUid)) {
+    const items = await readdir(resolveInsideRoot(root, folder), { withFileTypes: true }).catch(
+      (error: unknown) => {
+        if (isNothingThere(error)) return [];
+        throw error;
+      },
+    );
+    const own = items.filter((item) => item.isFile() && /\.jsonl?$/.test(item.name));
+    files.push(...own.map((item) => `${folder}/${item.name}`));
   }
+  return files;
 }
 
 /** Whatever else the file holds stays byte for byte, also where it is damaged. */
-async function stampedCampaign(root: string, name: string, from: string, to: string): Promise<Buffer | null> {
-  const bytes = await readEntryFileBytes(root, `${campaignsFolderRelativePath(from)}/${name}`);
+async function stampedFile(root: string, path: string, from: string, to: string): Promise<Buffer | null> {
+  const bytes = await readEntryFileBytes(root, path);
   return bytes && Buffer.from(bytes.toString("latin1").replaceAll(from, to), "latin1");
 }

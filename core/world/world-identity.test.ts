@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { copyCampaigns } from "./copied-campaigns.ts";
 import { hostingRecordPath, recordWorldHosted } from "./hosting-record.ts";
 import {
   adoptWorld,
@@ -12,7 +13,7 @@ import {
   useThisLocation,
 } from "./world-identity.ts";
 import { createWorldLocations, WORLD_LOCATIONS_FILENAME, type WorldLocations } from "./world-locations.ts";
-import { loadManifest, manifestPath } from "./world-manifest.ts";
+import { generateWorldUid, loadManifest, manifestPath } from "./world-manifest.ts";
 
 let base: string;
 let root: string;
@@ -117,6 +118,15 @@ test("a copy made a new world leaves its source alone, and keeps the campaigns t
     manifest: { world_uid: uid },
   });
   expect(await locations.listWorldLocations()).toHaveLength(2);
+});
+
+test("what was played lies under a new identity before the world has it, in case that is interrupted", async () => {
+  const [uid, next] = [await adopted(), generateWorldUid()];
+  await writeWorldFile(`.halvek/${uid}/session-captures/s.jsonl`, "said");
+  await copyCampaigns(root, uid, next);
+  for (const each of [uid, next]) {
+    expect(await readFile(path.join(root, ".halvek", each, "session-captures/s.jsonl"), "utf8")).toBe("said");
+  }
 });
 
 test("a world that lost its identity file keeps its campaigns when it gets a new identity", async () => {

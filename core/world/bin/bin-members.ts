@@ -25,6 +25,7 @@ import {
   planListItemFromTrashLocked,
   planListItemTrashLocked,
 } from "./list-item-bin.ts";
+import { readMediaUsers } from "./media-mentions.ts";
 import { readTombstone, reservedIdentities } from "../../formats/tombstone-store.ts";
 
 type Planned = Omit<PlannedRemoval, "index" | "family">;
@@ -42,6 +43,7 @@ function binContextOf(root: string, around: RemovalContext): Promise<BinContext>
 async function createBinContext(root: string, around: RemovalContext): Promise<BinContext> {
   const { intent, at, folderToType, typeToFolder } = around;
   const restoringFolders = await foldersThatComeBack(root, intent);
+  let mediaUsers: ReturnType<typeof readMediaUsers> | undefined;
   return {
     folderToType,
     typeToFolder,
@@ -49,6 +51,7 @@ async function createBinContext(root: string, around: RemovalContext): Promise<B
     at,
     restoringFolders,
     identities: identitiesOf(root, folderToType),
+    mediaUsers: () => (mediaUsers ??= readMediaUsers(root)),
   };
 }
 

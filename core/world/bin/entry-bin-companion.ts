@@ -6,7 +6,7 @@ import { type FileLifecyclePlan, planFileTrashLocked } from "./bin-files.ts";
 import type { BinContext, BinRefusal } from "./bin-planning.ts";
 import type { BinItemGroup } from "../../formats/tombstone-record.ts";
 import { readConfined } from "./entry-bin-plan.ts";
-import { findMentions, listMediaUsers, spellingsOf } from "./media-mentions.ts";
+import { spellingsOf } from "./media-mentions.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 import { type FolderMap } from "../../formats/entry-file-format.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
@@ -25,20 +25,19 @@ export async function planCompanionLocked(
 
   const others = await frontMattersThatMayMention(root, filePath as string, activePath, folderToType);
   const path = assetCompanionOf(filePath, others, folderToType);
-  if (path === null || (await mayBeShownElsewhere(root, path))) return { ok: true };
+  if (path === null || (await mayBeShownElsewhere(path, context))) return { ok: true };
   const scope = { kind: "asset-file", path } as const;
   const expected = await fileTrashToken(root, scope, folderToType);
   return expected === null ? { ok: true } : planFileTrashLocked(root, { scope, expected }, context, group);
 }
 
-async function mayBeShownElsewhere(root: string, path: string): Promise<boolean> {
-  const users = await listMediaUsers(root);
-  const files = [...users.drawings, ...users.campaigns];
-  const { inUse, isComplete } = await findMentions(root, [path], files, spellingsOf);
-  return inUse.size > 0 || !isComplete || !users.isComplete;
+async function mayBeShownElsewhere(path: string, { mediaUsers }: BinContext): Promise<boolean> {
+  const texts = await mediaUsers();
+  const names = spellingsOf(path);
+  return texts === null || texts.some((text) => names.some((name) => text.includes(name)));
 }
 
-/** Only entries in whose text a part of the path stands are parsed: a large world has thousands. */
+/** Only entries in whose text all parts of the path stand are parsed: a large world has thousands. */
 async function frontMattersThatMayMention(
   root: string,
   filePath: string,
@@ -47,12 +46,11 @@ async function frontMattersThatMayMention(
 ): Promise<unknown[]> {
   // Unlike other characters, these stand in every way of writing a text exactly as they are.
   const runs = filePath.match(/[A-Za-z0-9]+/g) ?? [];
-  const telling = runs.reduce((longest, run) => (run.length > longest.length ? run : longest), "");
   const { files } = await listIdentityFiles(root, folderToType);
   const entries = files.filter(({ kind, relativePath }) => kind === "entry" && relativePath !== exceptPath);
   const found: unknown[] = [];
   for await (const [, text] of textsOf(root, entries)) {
-    if (text.includes(telling)) found.push(parseMarkdownUncached(text).data);
+    if (runs.every((run) => text.includes(run))) found.push(parseMarkdownUncached(text).data);
   }
   return found;
 }

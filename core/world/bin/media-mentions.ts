@@ -6,7 +6,7 @@ import { isMapDrawingPath, MAPS_FOLDER } from "../../../common/maps/map-paths.ts
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { isNothingThere } from "../../base/state-files.ts";
-import { readEntryFiles } from "../../disk/world-file-access.ts";
+import { readEntryFile, readEntryFiles } from "../../disk/world-file-access.ts";
 
 export interface MediaUsers {
   drawings: string[];
@@ -27,6 +27,15 @@ export async function listMediaUsers(root: string): Promise<MediaUsers> {
   const drawings = (await filesIn(MAPS_FOLDER.slice(0, -1))).filter(isMapDrawingPath);
   const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
   return { drawings, campaigns: campaigns.flat().filter((path) => path.endsWith(".json")), isComplete };
+}
+
+/** What all of them say; null unless each could be read. */
+export async function readMediaUsers(root: string): Promise<string[] | null> {
+  const { drawings, campaigns, isComplete } = await listMediaUsers(root);
+  const texts = await inPortions([...drawings, ...campaigns], (path) => readEntryFile(root, path)).catch(
+    () => null,
+  );
+  return isComplete && texts ? texts.map((text) => text ?? "") : null;
 }
 
 /** How a drawing or a campaign may write a path. A drawing is XML, which spells one sign otherwise. */

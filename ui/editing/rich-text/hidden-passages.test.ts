@@ -96,6 +96,18 @@ test.each<[string, string, (editor: Editor) => unknown, string]>([
     "> [spoiler:hidden]\n>\n> - OneX",
   ],
   [
+    "one list of two passages and what stands between them",
+    "> [spoiler:teased] One‹\n\nTwo\n\n> [spoiler:hidden] Three",
+    (editor) => editor.chain().selectAll().toggleBulletList().run() && editor.commands.focus("end"),
+    "> [spoiler:hidden]\n>\n> - One\n> - Two\n> - ThreeX",
+  ],
+  [
+    "an undone Delete at its end, which leaves the words below as they were",
+    "> [spoiler:hidden] One‹\n\nTwo",
+    (editor) => (press("Delete")(editor), editor.commands.undo()),
+    "> [spoiler:hidden] OneX\n\nTwo",
+  ],
+  [
     "no quote",
     "> [spoiler:hidden] One‹\n>\n> Two",
     (editor) => editor.commands.toggleBlockquote(),

@@ -3,6 +3,7 @@
  * every text that players get.
  */
 import { Extension } from "@tiptap/core";
+import { isHistoryTransaction } from "@tiptap/pm/history";
 import { Fragment, NodeRange, Slice, type Node } from "@tiptap/pm/model";
 import { Plugin, TextSelection, type EditorState, type Transaction } from "@tiptap/pm/state";
 import { Mapping } from "@tiptap/pm/transform";
@@ -122,29 +123,38 @@ function keepHidden(
   before: EditorState,
   { doc, tr }: EditorState,
 ): Transaction | null {
-  if (!changes.some((change) => change.docChanged) || changes.some((change) => change.getMeta("loaded"))) {
-    return null;
-  }
+  const isTaken = (change: Transaction) => change.getMeta("loaded") || isHistoryTransaction(change);
+  if (!changes.some((change) => change.docChanged) || changes.some(isTaken)) return null;
+  const firstChange = before.doc.content.findDiffStart(doc.content);
+  if (firstChange === null) return null;
+  const lastChange = before.doc.content.findDiffEnd(doc.content)!.a;
   const now = new Mapping(changes.flatMap((change) => change.mapping.maps));
+  /** The markers that blocks need, by their places. */
+  const uncovered = new Map<number, string>();
   before.doc.forEach((passage, at) => {
+    // A long text has many passages, and a key press changes one at most.
+    const end = at + passage.nodeSize;
+    if (end < Math.min(firstChange, lastChange) || at > Math.max(firstChange, lastChange)) return;
     const marker = keptBackBy(passage).trimEnd();
     if (marker === "") return;
     const { pos: start, deletedAfter } = now.mapResult(at + 2);
     const markerEnd = start + marker.length;
     if (deletedAfter || markerEnd > doc.content.size || doc.textBetween(start, markerEnd) !== marker) return;
-    const end = now.map(at + passage.nodeSize - 1, -1);
-    const uncovered: number[] = [];
-    doc.nodesBetween(start, end, (block, place) => {
-      if (block.content.size > 0 && keptBackBy(block) === "") uncovered.push(place);
+    doc.nodesBetween(start, now.map(end - 1, -1), (block, place) => {
+      if (block.content.size === 0 || keptBackBy(block) !== "") return false;
+      // Passages that became one block are as secret as can be, unless they agree.
+      uncovered.set(place, (uncovered.get(place) ?? marker) === marker ? marker : HIDDEN_BLOCK_MARKER);
+      if (place < start) {
+        const space = doc.textBetween(markerEnd, markerEnd + 1) === " " ? 1 : 0;
+        tr.delete(tr.mapping.map(start), tr.mapping.map(markerEnd + space));
+      }
       return false;
     });
-    if (uncovered[0] !== undefined && uncovered[0] < start) {
-      const space = doc.textBetween(markerEnd, markerEnd + 1) === " " ? 1 : 0;
-      tr.delete(tr.mapping.map(start), tr.mapping.map(markerEnd + space));
-    }
-    // From the end, so that the earlier places stay true.
-    for (const place of uncovered.reverse()) hideBlock(tr, tr.mapping.map(place), marker);
   });
+  // From the end, so that the earlier places stay true.
+  for (const [place, marker] of [...uncovered].toSorted(([a], [b]) => b - a)) {
+    hideBlock(tr, tr.mapping.map(place), marker);
+  }
   return tr.docChanged ? tr : null;
 }
 
@@ -155,7 +165,7 @@ function hideBlock(tr: Transaction, at: number, marker: string): void {
   if (block.type !== blockquote) {
     const range = new NodeRange(tr.doc.resolve(at + 1), tr.doc.resolve(at + block.nodeSize - 1), 0);
     tr.wrap(range, [{ type: blockquote! }]);
-  } else if (block.childCount > 1 && block.firstChild!.content.size === 0) {
+  } else if (block.childCount > 1 && block.firstChild!.isTextblock && block.firstChild!.content.size === 0) {
     // An empty line at the start is where somebody goes on outside of the passage.
     tr.lift(tr.doc.resolve(at + 2).blockRange()!, 0);
     quoteAt += block.firstChild!.nodeSize;
