@@ -75,7 +75,6 @@ test("an evening at a real table is prepared, played, found again after a restar
     const { box, press, goTo, see, enter, pick } = hands(page);
     await page.getByRole("button", { name: /^Play/ }).click();
     await page.getByRole("link", { name: "Campaigns" }).click();
-    await press("Give this world an identity");
     await press("New campaign");
     await enter("Name", "The Eleven Days");
 

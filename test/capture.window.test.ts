@@ -75,7 +75,6 @@ test("installs the speech model, dictates, and records a session that is read, c
   expect(await openMicrophones()).toBe(0);
 
   await go(page, "/campaign");
-  await press(page, "Give this world an identity");
   await press(page, "New campaign");
   await page.getByRole("textbox", { name: "Name" }).waitFor();
   // The dialog's first keys go to its field, not to the field's dictation button.

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { notifyCampaignFilesChanged, useCampaignFilesSignal } from "../../store/campaign-files-signal.ts";
-import { useWorldManifestStore } from "../../store/world-identity-store.ts";
+import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -46,6 +46,10 @@ export function CampaignChooser() {
     survey.because === "world-unidentified" &&
     resolution?.state === "no-manifest";
   const create = () => setQuestion({ kind: "create" });
+  async function createFirst(): Promise<void> {
+    await adopt();
+    if (manifestOf(useWorldManifestStore.getState().resolution)) create();
+  }
 
   async function open(campaignUid: string): Promise<void> {
     const opened = await openCampaignFile(bridge(), campaignUid);
@@ -74,10 +78,10 @@ export function CampaignChooser() {
       )}
       {lacksIdentity ? (
         <EmptyState
-          icon="fingerprint"
-          title="This world needs an identity first"
-          body="A campaign is stamped with the world it belongs to. Giving this world its identity adds one small file to its folder."
-          action={{ label: "Give this world an identity", onClick: () => void adopt() }}
+          icon="tent"
+          title="No campaigns yet"
+          body="A campaign keeps your players, what each of them knows, and everything you prepare. With the first one, Tavro adds a small file to your world’s folder, which tells this world from all others."
+          action={{ label: "New campaign", onClick: () => void createFirst() }}
         />
       ) : (
         survey?.outcome === "unavailable" && (

@@ -2,6 +2,7 @@ import type { Schema } from "../../../common/schemas.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
 import { HistoryButton } from "../../entries/history-button.tsx";
 import { useEntry } from "../../store/world-store.ts";
+import { Button } from "../../widgets/button.tsx";
 import { EntryPageActions } from "../entry-page-actions.tsx";
 import { FileNamePanel } from "../rename/file-name-panel.tsx";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
@@ -22,6 +23,7 @@ export interface EditorRailProps {
 export function EditorRail({ controller, schema, showActions, showFileName = true }: EditorRailProps) {
   const images = useEditState(controller, (state) => state.draft["images"]);
   const relationships = useEditState(controller, (state) => state.draft["relationships"]);
+  const isPlaceholder = useEditState(controller, (state) => state.draft["needs_followup"] === true);
   const path = useEntry(controller.id, controller.type)?.relativePath;
   const isReadOnly = useIsReadOnly(controller);
   return (
@@ -32,6 +34,13 @@ export function EditorRail({ controller, schema, showActions, showFileName = tru
         </EntryPageActions>
       )}
       <CanonIssuesPanel entryId={controller.id} entryType={controller.type} />
+      {isPlaceholder && !isReadOnly && (
+        <div>
+          <Button size="small" onClick={() => controller.patch("needs_followup", undefined)}>
+            Mark complete
+          </Button>
+        </div>
+      )}
       <div inert={isReadOnly}>
         <PictureListField
           label="Pictures"

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { act, render } from "@testing-library/react";
+import { flushSync } from "react-dom";
 import { createMemoryRouter, Outlet, RouterProvider } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
 
@@ -26,7 +27,7 @@ test("a screen that is long in coming is announced until it is there, and one th
     { path: "/far", lazy: () => code },
   ];
   const router = createMemoryRouter([{ Component: Frame, children }]);
-  const { container } = render(<RouterProvider router={router} />);
+  const { container } = render(<RouterProvider router={router} flushSync={(draw) => void flushSync(draw)} />);
   const shown = async (happens: () => unknown) => {
     await act(async () => void happens());
     await act(async () => void vi.advanceTimersByTime(1000));
@@ -35,4 +36,10 @@ test("a screen that is long in coming is announced until it is there, and one th
   expect(await shown(() => router.navigate("/near"))).toBe("near");
   expect(await shown(() => router.navigate("/far"))).toBe("Opening, near");
   expect(await shown(() => arrive({ Component: () => "far" }))).toBe("far");
+  // Outside `act`, React draws it while the router is still telling of it, as in the window.
+  await router.navigate("/", { flushSync: true });
+  expect(await shown(() => undefined)).toBe("home");
+  // The router also speaks when nothing opens: here, that the person is asked before leaving.
+  router.getBlocker("unsaved work", () => true);
+  expect(await shown(() => router.navigate("/near"))).toBe("home");
 });

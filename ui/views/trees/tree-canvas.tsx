@@ -75,6 +75,9 @@ const TOOLS_HEIGHT = 92;
 const KEY_STEP = 20;
 const LEAST_ROOM = 120;
 
+/** A screen reader would read out ids. Whom an entry is tied to stands in words beside the canvas. */
+const SILENT: Partial<Edge> = { domAttributes: { "aria-hidden": true } };
+
 /** The canvas of all trees: it pans, zooms and fits, and every node can be reached and moved with the keys. */
 export function TreeCanvas(props: TreeCanvasProps) {
   return (
@@ -91,7 +94,8 @@ function Canvas(props: TreeCanvasProps) {
   const flow = useReactFlow();
   const isFar = useStore((state) => state.transform[2] < FAR);
   const [nodes, setNodes] = useHeldNodes(props.nodes, selectedId);
-  const edges = useMemo(() => withActive(props.edges, selectedId), [props.edges, selectedId]);
+  const silentEdges = useMemo(() => props.edges.map((edge) => ({ ...edge, ...SILENT })), [props.edges]);
+  const edges = useMemo(() => withActive(silentEdges, selectedId), [silentEdges, selectedId]);
 
   const { fit, remember } = useRememberedView(context, nodes, frame);
   const still = wantsStillness();
