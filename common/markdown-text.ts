@@ -10,11 +10,16 @@ export interface MarkdownParse {
   parseErrors: string[];
 }
 
+/** A page that held a longer one would stand still, and nobody writes one: it is a log or a copy that lost its way. */
+export const LONGEST_MARKDOWN = 50 * 1024 * 1024;
+export const TOO_LONG = "the text is too long for Tavro";
+
 /**
  * Parses the text in front of it, always. Every read that can lead to a write goes through here: a decision about
  * a file may only rest on that file's own bytes.
  */
 export function parseMarkdownUncached(text: string): MarkdownParse {
+  if (text.length > LONGEST_MARKDOWN) return { data: {}, content: text, parseErrors: [TOO_LONG] };
   try {
     const { block, body } = splitFrontMatter(text);
     const data = block === null ? {} : parseBlock(quoteWikiLinks(block));

@@ -190,7 +190,9 @@ export async function readEntryFiles(
   }
   const others = relativePaths
     .slice(texts.length)
-    .map(async (file) => readFile(resolveInsideRoot(worldRoot, file), "utf8").catch(nullIfNotFound));
+    .map(async (file) =>
+      readFile(resolveInsideRoot(worldRoot, file), "utf8").catch((error) => nullIfNotFound(error, file)),
+    );
   return [...texts, ...(await Promise.all(others))];
 }
 
@@ -213,13 +215,15 @@ function readAtOnce(worldRoot: string, relativePath: string, provenFolders: Set<
     provenFolders.add(folder);
     return readFileSync(target, "utf8");
   } catch (error) {
-    return nullIfNotFound(error);
+    return nullIfNotFound(error, relativePath);
   }
 }
 
-function nullIfNotFound(error: unknown): null {
+function nullIfNotFound(error: unknown, relativePath: string): null {
   if (isNotFound(error)) return null;
-  throw error;
+  if ((error as NodeJS.ErrnoException).code !== "ERR_STRING_TOO_LONG") throw error;
+  const advice = "Divide it into smaller files, or move it out of the world's folder.";
+  throw new Error(`${relativePath} is too large for Tavro. ${advice}`, { cause: error });
 }
 
 /** For a save that will replace the text: a file that is not UTF-8 raises `UndecodableTextError`. */
@@ -233,7 +237,7 @@ export async function readEntryFileBytes(worldRoot: string, relativePath: string
   try {
     return (await readIfSmall(target)) ?? (await readFile(target));
   } catch (error) {
-    return nullIfNotFound(error);
+    return nullIfNotFound(error, relativePath);
   }
 }
 

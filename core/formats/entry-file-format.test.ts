@@ -5,6 +5,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { FrontMatter } from "../../common/entries.ts";
 import {
+  buildParsedEntry,
   buildRelativePath,
   entryExists,
   loadAllEntries,
@@ -13,7 +14,7 @@ import {
   serializeMarkdown,
   splitRelativePath,
 } from "./entry-file-format.ts";
-import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { LONGEST_MARKDOWN, parseMarkdownUncached, TOO_LONG } from "../../common/markdown-text.ts";
 
 let world: string;
 beforeEach(async () => {
@@ -230,6 +231,12 @@ test("loading a world lists its entries only, whatever state they are in, and ch
     async (file) => [file, await readFile(path.join(world, file))] as const,
   );
   expect(Object.fromEntries(await Promise.all(after))).toEqual(files);
+});
+
+test("a text that no page could hold is said to be too long, and only its beginning shown", () => {
+  const text = "x".repeat(LONGEST_MARKDOWN + 1);
+  const entry = buildParsedEntry("character", "characters/log.md", "log", text);
+  expect(entry).toMatchObject({ id: "log", body: "x".repeat(10_000), parseErrors: [TOO_LONG] });
 });
 
 test("a file that cannot be read is never taken for a missing one", async () => {

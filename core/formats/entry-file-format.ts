@@ -6,7 +6,7 @@ import type { Dirent } from "node:fs";
 import { access, readdir } from "node:fs/promises";
 import { BUILT_IN_TYPE_FOLDERS, type FrontMatter, type ParsedEntry } from "../../common/entries.ts";
 import { joinFrontMatter } from "../../common/front-matter.ts";
-import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { LONGEST_MARKDOWN, type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
@@ -101,7 +101,8 @@ export function buildParsedEntry(
     id,
     relativePath,
     frontmatter: { ...data, id, name },
-    body: content,
+    // Enough to tell what file it is.
+    body: text.length > LONGEST_MARKDOWN ? text.slice(0, 10_000) : content,
     parseErrors,
     byteHash: entryByteHash(text),
   };

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile, utimes } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -32,6 +32,20 @@ async function write(files: Record<string, string>): Promise<void> {
     await writeFile(path.join(world, file), text);
   }
 }
+
+test("no repository is begun or added to outside the world", async () => {
+  const other = path.join(world, "other");
+  const inside = path.join(world, "world");
+  await write({ "other/a.md": "a", "world/.git": "gitdir: ../other/.git" });
+  await initRepo(other);
+  await expect(initRepo(inside)).rejects.toThrow("leads to another folder");
+  expect(execFileSync("git", ["rev-list", "--count", "HEAD"], { cwd: other, encoding: "utf8" })).toBe("1\n");
+
+  await rm(path.join(inside, ".git"));
+  await mkdir(path.join(world, "empty"));
+  await symlink("../empty", path.join(inside, ".git"));
+  await expect(initRepo(inside)).rejects.toThrow("leads to another folder");
+});
 
 test("a commit holds the named files alone, whatever their names look like", async () => {
   await initRepo(world);

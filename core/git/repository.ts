@@ -2,7 +2,7 @@
  * The world's folder as a git repository. A commit made here holds the files it was asked to commit and nothing else;
  * whatever a person has staged stays staged. Nothing is ever reset, unstaged or rewritten.
  */
-import { writeFile } from "node:fs/promises";
+import { lstat, writeFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
@@ -78,6 +78,11 @@ function readStatus(listing: string): Omit<GitStatus, "isRepo"> {
 
 export async function initRepo(root: string): Promise<void> {
   if (await isRepo(root)) return;
+  const standing = await lstat(path.join(root, ".git")).catch(() => null);
+  // A link or a file names a repository somewhere else, and git would begin one there or add to it.
+  if (standing && !standing.isDirectory()) {
+    throw new Error("This world's .git leads to another folder, so Tavro keeps no versions of its files.");
+  }
   await runGit(root, ["init"]);
   try {
     await writeFile(path.join(root, ".gitignore"), STARTER_GITIGNORE, { flag: "wx" });

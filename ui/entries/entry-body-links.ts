@@ -56,9 +56,15 @@ export function pictureAtPath(
   const filePath = decoded(href);
   if (!/^images\/(?!.*\.\.)/.test(filePath) || !PICTURE.test(filePath)) return null;
   const visible = assets
-    .filter(({ entry }) => entry["file_path"] === filePath)
+    .filter(({ entry }) => placeOf(textOrEmpty(entry["file_path"])) === placeOf(filePath))
     .every((row) => !isEntryHidden(row, threshold));
   return { isAsset: true, filePath, isImage: true, visible, name: text, altText: text, assetCaption: "" };
+}
+
+/** Alike for all ways to write the path of one file. Many disks also take no notice of letter case and kinds of accents. */
+function placeOf(path: string): string {
+  const segments = path.normalize("NFC").toLowerCase().split(/[/\\]/);
+  return segments.filter((segment) => segment !== "" && segment !== ".").join("/");
 }
 
 export type FindEntry = (id: string) => LoadedEntry | undefined;

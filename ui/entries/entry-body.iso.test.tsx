@@ -89,9 +89,11 @@ test("pictures know their place among all pictures of the page", async () => {
 
 test("a picture of the world is drawn by its path too, unless its entry is hidden, and no other is loaded", async () => {
   await show(
-    "![The bell](images/collaboration/bell.png)\n\nA ![mask](images/mask.png), ![a site's](https://a.example/b.png).",
+    "![The bell](images/collaboration/bell.png)\n\nA ![mask](images/mask.png), ![mask](images/./Mask.png), ![a site's](https://a.example/b.png).",
   );
   const addresses = screen.getAllByRole("img").map((picture) => picture.getAttribute("src"));
   expect(addresses).toEqual(["halvek-asset://world/images/collaboration/bell.png"]);
-  expect(document.body.textContent).toContain("A ■ hidden by spoiler filter, a site's.");
+  expect(document.body.textContent).toContain(
+    "A ■ hidden by spoiler filter, ■ hidden by spoiler filter, a site's.",
+  );
 });

@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { TOO_LONG } from "../../../common/markdown-text.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -24,13 +25,23 @@ export function UnreadableFile({ entry: { relativePath, parseErrors, body } }: {
           </Button>
         }
       >
-        <b>Tavro cannot read the first lines of this file.</b> Nothing in it is lost. Open{" "}
-        <code className="hvk-code">{relativePath}</code> in a text editor and mend the lines between the
-        dashes; until then it can only be read here.
-        <details>
-          <summary>What is wrong</summary>
-          <pre className="hvk-code read-source">{parseErrors.join("\n")}</pre>
-        </details>
+        {parseErrors.includes(TOO_LONG) ? (
+          <>
+            <b>This file is too large for Tavro.</b> Nothing in it is lost. Divide{" "}
+            <code className="hvk-code">{relativePath}</code> into smaller files in a text editor, or move it
+            out of the world’s folder.
+          </>
+        ) : (
+          <>
+            <b>Tavro cannot read the first lines of this file.</b> Nothing in it is lost. Open{" "}
+            <code className="hvk-code">{relativePath}</code> in a text editor and mend the lines between the
+            dashes; until then it can only be read here.
+            <details>
+              <summary>What is wrong</summary>
+              <pre className="hvk-code read-source">{parseErrors.join("\n")}</pre>
+            </details>
+          </>
+        )}
       </SeverityNotice>
       <pre className="hvk-code read-source">{body}</pre>
     </div>

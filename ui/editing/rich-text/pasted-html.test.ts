@@ -21,6 +21,12 @@ test("lists from Word are lists again, with those inside them", () => {
   );
 });
 
+test("what other programs write is taken as it comes", () => {
+  expect(pastedHtml(item(0, "·", "one"))).toContain("one</li></ul>");
+  const unfinished = "<h1 ".repeat(100_000);
+  expect(pastedHtml(unfinished)).toBe(unfinished);
+});
+
 test("a heading is not bold on top of it, and emphasis stays", () => {
   const page = `<h2 id="a" style="color: rgb(0, 0, 0); font-weight: 700;">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`;
   expect(pastedHtml(page)).toBe(`<h2 id="a">Tides</h2><p style="font-weight: 400"><b>Low</b></p>`);

@@ -10,7 +10,7 @@ export function withWordLists(html: string): string {
   for (const item of body.querySelectorAll(`p[style*="${WORD_LIST}"]`)) {
     const sign = item.querySelector(`[style*="${WORD_LIST}"]`);
     const [, number] = /^\s*(\w+)[.)]/.exec(sign?.textContent ?? "") ?? [];
-    const level = Number(/level(\d)/.exec(item.getAttribute("style")!)?.[1] ?? 1);
+    const level = Number(/level([1-9])/.exec(item.getAttribute("style")!)?.[1] ?? 1);
     const tag = number === undefined ? "ul" : "ol";
     sign?.remove();
 
