@@ -144,14 +144,13 @@ describe("the one retry", () => {
     ]);
   });
 
-  test("is not made after the deadline, nor for a whole answer that was cut off", async () => {
-    const { heard, onStreamEvent } = listen();
-    const lift = broker.server.fault({ kind: "stall", on: TEXT_ROUTE });
-    expect(await send({ timeoutMs: 20, onStreamEvent })).toMatchObject({ error: { kind: "network" } });
-    expect(heard).toEqual([]);
-    lift();
+  test("is not made for a whole answer that was cut off, nor after the deadline", async () => {
     broker.server.fault({ kind: "drop-after", bytes: 5, on: TEXT_ROUTE, times: 1 });
     expect(await send()).toMatchObject({ error: { kind: "bad-response" } });
+    const { heard, onStreamEvent } = listen();
+    broker.server.fault({ kind: "stall", on: TEXT_ROUTE });
+    expect(await send({ timeoutMs: 20, onStreamEvent })).toMatchObject({ error: { kind: "network" } });
+    expect(heard).toEqual([]);
   });
 });
 
