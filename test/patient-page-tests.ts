@@ -1,5 +1,5 @@
 /** What holds for every test that has a page. */
-import { afterEach } from "vitest";
+import { afterAll, afterEach } from "vitest";
 
 if (typeof document !== "undefined") {
   const { cleanup, configure, getConfig, prettyDOM } = await import("@testing-library/react");
@@ -18,6 +18,21 @@ if (typeof document !== "undefined") {
   }
   // A test that waits for something on its page gives up after a second, which a busy machine can need.
   configure({ asyncUtilTimeout: 60_000, getElementError: elementError });
+  // A worker's files share one window, and what a store left unsaved in one would hold back every reload in the next.
+  const { addEventListener } = window;
+  const unloadListeners: EventListenerOrEventListenerObject[] = [];
+  window.addEventListener = (
+    type: string,
+    listener: EventListenerOrEventListenerObject,
+    options?: AddEventListenerOptions | boolean,
+  ) => {
+    if (type === "beforeunload") unloadListeners.push(listener);
+    addEventListener.call(window, type, listener, options);
+  };
+  afterAll(() => {
+    window.addEventListener = addEventListener;
+    for (const listener of unloadListeners) window.removeEventListener("beforeunload", listener);
+  });
   // A question that one test leaves open would cover the screen of the next.
   afterEach(() => {
     cleanup();
