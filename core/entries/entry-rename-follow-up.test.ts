@@ -167,6 +167,19 @@ test("a step that fails leaves its file, and the others still run", async () => 
   expect(await readFile(path.join(world, pins))).toEqual(broken);
 });
 
+test("a damaged session or drawing is told of, and keeps no other from following", async () => {
+  const sessions = ["a", "b"].map((name) => `_world/world-builder/sessions/${name}.yaml`);
+  const drawings = ["a", "b"].map((name) => `images/maps/${name}.map.svg`);
+  for (const file of [...sessions, ...drawings]) await put(file, {});
+  await writeFile(path.join(world, sessions[0]!), "threads: [");
+  await put(sessions[1]!, { threads: [{ subject: { type: "rule", id: "old" } }] });
+  await writeFile(path.join(world, drawings[0]!), drawingBlock({}).replace("{}", "{ old"));
+  await writeFile(path.join(world, drawings[1]!), drawingBlock({ linked_entry: "old" }));
+  const { worldPaths, failed } = await follow();
+  expect(worldPaths).toEqual([sessions[1], drawings[1]]);
+  expect(failed.map(({ what }) => what)).toEqual(["World Builder sessions", "map drawings"]);
+});
+
 test.each([{ toId: "old" }, { fromId: "../old" }, { fromId: "a..b" }, { toId: "" }])(
   "%o names no rename",
   async (ids) => {

@@ -261,15 +261,32 @@ async function editSessions(
   worldPaths: string[],
 ): Promise<number> {
   const names = await readdir(join(root, WORLD_BUILDER_SESSIONS_DIR)).catch(() => []);
+  const paths = names
+    .filter((name) => name.endsWith(".yaml"))
+    .map((name) => `${WORLD_BUILDER_SESSIONS_DIR}/${name}`);
+  return editEach(paths, worldPaths, (path) =>
+    editYamlFile(resolveInsideRoot(root, path), (document) => editAddresses(document, renamed)),
+  );
+}
+
+/** A damaged file does not keep the others from following. What was wrong with the first such is thrown at the end. */
+async function editEach(
+  paths: readonly string[],
+  worldPaths: string[],
+  edit: (path: string) => Promise<number>,
+): Promise<number> {
   let changes = 0;
-  for (const name of names.filter((one) => one.endsWith(".yaml"))) {
-    const path = `${WORLD_BUILDER_SESSIONS_DIR}/${name}`;
-    const edited = await editYamlFile(resolveInsideRoot(root, path), (document) =>
-      editAddresses(document, renamed),
-    );
-    if (edited > 0) worldPaths.push(path);
-    changes += edited;
+  const failures: unknown[] = [];
+  for (const path of paths) {
+    try {
+      const edited = await edit(path);
+      if (edited > 0) worldPaths.push(path);
+      changes += edited;
+    } catch (error) {
+      failures.push(error);
+    }
   }
+  if (failures.length > 0) throw failures[0];
   return changes;
 }
 
@@ -303,20 +320,17 @@ async function editMapDrawings(
   worldPaths: string[],
 ): Promise<number> {
   const names = await readdir(join(root, MAPS_FOLDER)).catch(() => []);
-  let changes = 0;
-  for (const path of names.map((name) => MAPS_FOLDER + name).filter(isMapDrawingPath)) {
+  const paths = names.map((name) => MAPS_FOLDER + name).filter(isMapDrawingPath);
+  return editEach(paths, worldPaths, async (path) => {
     const full = resolveInsideRoot(root, path);
     const text = (await readPriorBytes(full)) ?? "";
     const file = text.includes(renamed.fromId) ? splitDrawingFile(text) : null;
-    if (!file) continue;
+    if (!file) return 0;
     const drawing = JSON.parse(file.json) as object;
     const links = retargetRegions(drawing, renamed);
-    if (links === 0) continue;
-    await replaceText(full, file.before + drawingBlock(drawing) + file.after);
-    worldPaths.push(path);
-    changes += links;
-  }
-  return changes;
+    if (links > 0) await replaceText(full, file.before + drawingBlock(drawing) + file.after);
+    return links;
+  });
 }
 
 function retargetRegions(value: unknown, renamed: EntryRenameFollowUpRequest): number {

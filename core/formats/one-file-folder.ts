@@ -1,9 +1,12 @@
 // A folder that holds one object a file, as the screens read it: one bad file must not hide the others.
 
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
+import type { OneFileObjectKind } from "../../common/one-file.ts";
 import { isNotFound } from "../base/state-files.ts";
+import { oneFileObjectPath } from "./one-file-address.ts";
+import { readAllTombstones } from "./tombstone-store.ts";
 
 export interface ObjectFileText {
   name: string;
@@ -37,18 +40,62 @@ export async function readObjectFiles(
   return files.filter((file) => file !== null);
 }
 
+interface ReadObject<Item> {
+  name: string;
+  /** Null for a file that holds none. */
+  object: Item | null;
+}
+
 /**
  * Drives that are shared leave copies such as "place (conflicted copy).yaml" beside a file. Shown as a second object, such a
  * copy would be edited in the place of the first, and saved over it.
  */
-export function withoutCopies<Item extends { id: string }>(
-  read: readonly { name: string; object: Item | null }[],
-): Item[] {
-  const byId = new Map<string, Item>();
+export function withoutCopies<Item extends { id: string }>(read: readonly ReadObject<Item>[]): Item[] {
+  return filesThatCount(read).map(({ object }) => object);
+}
+
+function filesThatCount<Item extends { id: string }>(read: readonly ReadObject<Item>[]) {
+  const byId = new Map<string, { name: string; object: Item }>();
   for (const { name, object } of read) {
-    if (!object) continue;
-    const isNamedForIt = name === `${object.id}.yaml`;
-    if (isNamedForIt || !byId.has(object.id)) byId.set(object.id, object);
+    if (object && (isNamedFor(object, name) || !byId.has(object.id))) byId.set(object.id, { name, object });
   }
   return [...byId.values()];
+}
+
+const isNamedFor = ({ id }: { id: string }, name: string): boolean => name === `${id}.yaml`;
+
+/**
+ * The same for a folder of the world. A copy also outlives its object's deletion, and would then stand for it again. It is
+ * shown only if it was changed since, as by a computer that did not know of the deletion.
+ */
+export async function presentObjects<Item extends { id: string }>(
+  root: string,
+  kind: OneFileObjectKind,
+  read: readonly ReadObject<Item>[],
+): Promise<Item[]> {
+  const files = filesThatCount(read);
+  if (files.every(({ name, object }) => isNamedFor(object, name))) return files.map(({ object }) => object);
+  const deletions = await deletionTimes(root, kind);
+  const present = await Promise.all(
+    files.map(async ({ name, object }) => {
+      const deletedMs = isNamedFor(object, name) ? undefined : deletions.get(object.id);
+      if (deletedMs === undefined) return object;
+      const folder = path.dirname(oneFileObjectPath({ kind, id: object.id }));
+      const facts = await stat(path.join(root, folder, name)).catch(() => null);
+      return facts && facts.mtimeMs > deletedMs ? object : null;
+    }),
+  );
+  return present.filter((object) => object !== null);
+}
+
+/** When each object of the kind was deleted, unless it came back. A Bin that cannot be read hides nothing. */
+async function deletionTimes(root: string, kind: OneFileObjectKind): Promise<ReadonlyMap<string, number>> {
+  const times = new Map<string, number>();
+  const { records } = await readAllTombstones(root).catch(() => ({ records: [] }));
+  for (const { record } of records) {
+    if (record.family !== "one-file" || record.object_kind !== kind || record.state === "restored") continue;
+    const { id } = record.address;
+    times.set(id, Math.max(times.get(id) ?? 0, Date.parse(record.history[0]!.at)));
+  }
+  return times;
 }

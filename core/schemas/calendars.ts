@@ -9,7 +9,7 @@ import { CREATE_CLAIMED_CODE, publishExclusively } from "../disk/landing.ts";
 import { stagedTempPathFor } from "../disk/staged-temp-names.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { generateObjectUid } from "../disk/object-uid.ts";
-import { readObjectFiles, withoutCopies } from "../formats/one-file-folder.ts";
+import { presentObjects, readObjectFiles } from "../formats/one-file-folder.ts";
 import type { ObjectFileText } from "../formats/one-file-folder.ts";
 import { saveOneFileObject } from "../saving/one-file-intent.ts";
 import { BUNDLED_CALENDARS } from "../../common/built-in-calendars.ts";
@@ -29,7 +29,7 @@ async function readCalendars(root: string): Promise<CalendarDefinition[]> {
   const files = await readObjectFiles(path.join(root, CALENDARS_DIRNAME), "calendars");
   const { compare } = new Intl.Collator();
   const read = files.map((file) => ({ name: file.name, object: calendarIn(file) }));
-  return withoutCopies(read).sort((a, b) => compare(a.name, b.name));
+  return (await presentObjects(root, "calendar", read)).sort((a, b) => compare(a.name, b.name));
 }
 
 function calendarIn({ name, text }: ObjectFileText): CalendarDefinition | null {

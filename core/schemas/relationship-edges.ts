@@ -6,7 +6,7 @@ import path from "node:path";
 import type { ByteToken } from "../../common/persistence.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { entryFileExists } from "../disk/world-file-access.ts";
-import { readObjectFiles, withoutCopies } from "../formats/one-file-folder.ts";
+import { presentObjects, readObjectFiles } from "../formats/one-file-folder.ts";
 import type { ObjectFileText } from "../formats/one-file-folder.ts";
 import { saveOneFileObject } from "../saving/one-file-intent.ts";
 import { assignRelationshipEdgeId, parseRelationshipEdgeYaml } from "../formats/relationship-edge-format.ts";
@@ -21,7 +21,7 @@ export async function listRelationshipEdges(root: string): Promise<RelationshipE
   );
   const { compare } = new Intl.Collator();
   const read = files.map((file) => ({ name: file.name, object: edgeIn(file) }));
-  return withoutCopies(read).sort((a, b) => compare(a.created_at, b.created_at));
+  return (await presentObjects(root, "edge", read)).sort((a, b) => compare(a.created_at, b.created_at));
 }
 
 function edgeIn({ name, text }: ObjectFileText): RelationshipEdge | null {

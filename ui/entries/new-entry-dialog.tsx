@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 
+import { bridge } from "../bridge/devadidov.ts";
 import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
 import { entryPathFor, slugify } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
@@ -48,7 +49,13 @@ export function NewEntryDialog({
   const [ownId, setOwnId] = useState<string | null>(initialId ?? null);
 
   const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
-  const id = ownId ?? (suggested && freeEntryId(entries, suggested));
+  const [withWords, setWithWords] = useState<readonly string[]>([]);
+  const id = ownId ?? (suggested && freeEntryId(entries, suggested, type === "language" ? withWords : []));
+  useEffect(() => {
+    if (type !== "language" || id === "" || slugify(id) !== id) return;
+    void hasWords(id).then((has) => has && setWithWords((known) => [...known, id]));
+  }, [type, id]);
+  const getsOldWords = type === "language" && withWords.includes(id);
   const idProblem = problemOfId(id, isFreeEntryId(entries, type, id));
   const isReady = type !== "" && name.trim() !== "" && id !== "" && idProblem === undefined;
   const typeName = (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
@@ -87,7 +94,13 @@ export function NewEntryDialog({
         label="File name"
         value={id}
         onChange={(text) => setOwnId(text === "" ? null : text)}
-        hint={type && id ? `Saved as ${entryPathFor(type, id)}` : ownId === null && "Follows the name."}
+        hint={
+          getsOldWords
+            ? "A deleted language had this file name. The new one gets its words."
+            : type && id
+              ? `Saved as ${entryPathFor(type, id)}`
+              : ownId === null && "Follows the name."
+        }
         error={idProblem}
         voice={false}
         autoComplete="off"
@@ -95,6 +108,14 @@ export function NewEntryDialog({
       />
     </FormDialog>
   );
+}
+
+/** A language's words lie in a folder named after its file, and stay there when it is deleted. */
+async function hasWords(languageId: string): Promise<boolean> {
+  const words = await bridge()
+    .listVocabulary(languageId)
+    .catch(() => []);
+  return words.length > 0;
 }
 
 function problemOfId(id: string, isFree: boolean): string | undefined {

@@ -3,6 +3,8 @@ import type { AiMessage } from "../../ai/ai-call.ts";
 import { isMapping, isOneOf, isText, textsOf } from "../../unknown-values.ts";
 
 export const CURRENT_VERSION = 1;
+/** In the world's settings folder, with a file a play-test. */
+export const SESSIONS_DIRNAME = "proving-ground-sessions";
 export const TOKEN_SHAPES = ["circle", "square", "triangle", "diamond"] as const;
 export type TokenShape = (typeof TOKEN_SHAPES)[number];
 

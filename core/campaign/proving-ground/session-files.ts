@@ -6,6 +6,7 @@ import {
   type ProvingGroundSession,
   type ProvingGroundSessionMeta,
   salvageSession,
+  SESSIONS_DIRNAME,
 } from "../../../common/campaign/proving-ground/session.ts";
 import { isFilledText, isMapping, textsOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
@@ -13,7 +14,6 @@ import { readEntryFileStrictly, resolveInsideRoot } from "../../disk/world-file-
 import { WORLD_DIRNAME } from "../../formats/world-identity-file.ts";
 import { inTurn, valueInWords, writeSideFile } from "./side-files.ts";
 
-const SESSIONS_DIRNAME = "proving-ground-sessions";
 const FOLDER = `${WORLD_DIRNAME}/${SESSIONS_DIRNAME}`;
 const EXTENSION = ".yaml";
 

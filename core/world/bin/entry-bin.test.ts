@@ -131,6 +131,11 @@ test.each([
   { file: "places/inn.md", text: "---\ncaption: see images/portrait.png\n---\n", stays: false },
   { file: `.halvek/${uid}/campaigns/a.json`, text: '{"assetRef":"images/portrait of ash.png"}', stays: true },
   { file: "images/maps/vale.map.svg", text: '{"path":"images/portrait of ash.png"}', stays: true },
+  {
+    file: "_world/proving-ground-sessions/a.yaml",
+    text: "board:\n  imageRef: images/portrait of ash.png\n",
+    stays: true,
+  },
 ])("an asset's picture goes with it unless something else shows it: $file $text", async (other) => {
   const picture = "images/portrait of ash.png";
   await using world = await createBinTestWorld({

@@ -1,16 +1,19 @@
-/** Who still shows a picture or sound of the world. Besides entries, map drawings and campaigns do, by its path. */
+/** Who still shows a picture or sound of the world. Besides entries, maps, campaigns and play-tests do, by its path. */
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
+import { SESSIONS_DIRNAME } from "../../../common/campaign/proving-ground/session.ts";
 import { isMapDrawingPath, MAPS_FOLDER } from "../../../common/maps/map-paths.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
 import { isNothingThere } from "../../base/state-files.ts";
 import { readEntryFile, readEntryFiles } from "../../disk/world-file-access.ts";
+import { WORLD_DIRNAME } from "../../formats/world-identity-file.ts";
 
 export interface MediaUsers {
   drawings: string[];
-  campaigns: string[];
+  /** Campaigns and play-tests. */
+  games: string[];
   /** False when a folder could not be listed: then nothing is proved unused. */
   isComplete: boolean;
 }
@@ -26,13 +29,15 @@ export async function listMediaUsers(root: string): Promise<MediaUsers> {
   }
   const drawings = (await filesIn(MAPS_FOLDER.slice(0, -1))).filter(isMapDrawingPath);
   const campaigns = await inPortions(await filesIn(".halvek"), (world) => filesIn(`${world}/campaigns`));
-  return { drawings, campaigns: campaigns.flat().filter((path) => path.endsWith(".json")), isComplete };
+  const playTests = await filesIn(`${WORLD_DIRNAME}/${SESSIONS_DIRNAME}`);
+  const games = [...campaigns.flat(), ...playTests].filter((path) => /\.(?:json|yaml)$/.test(path));
+  return { drawings, games, isComplete };
 }
 
 /** What all of them say; null unless each could be read. */
 export async function readMediaUsers(root: string): Promise<string[] | null> {
-  const { drawings, campaigns, isComplete } = await listMediaUsers(root);
-  const texts = await inPortions([...drawings, ...campaigns], (path) => readEntryFile(root, path)).catch(
+  const { drawings, games, isComplete } = await listMediaUsers(root);
+  const texts = await inPortions([...drawings, ...games], (path) => readEntryFile(root, path)).catch(
     () => null,
   );
   return isComplete && texts ? texts.map((text) => text ?? "") : null;

@@ -1,8 +1,12 @@
 import { describe, expect, test } from "vitest";
 
+import { EVERYONE } from "../../../common/campaign/audiences.ts";
 import { buildControlManifest } from "../../../common/campaign/hosted/control-manifest.ts";
 import type { SessionParticipant } from "../../../common/campaign/hosted/wire-types.ts";
+import { revokeAccess } from "../audience/grants.ts";
+import { emptyLiveStage } from "../scenes/live-stage.ts";
 import { newCampaign } from "../store/campaign-record.ts";
+import { newScene, newSceneItem } from "../store/scene-pieces.ts";
 import { startSession } from "../store/sessions.ts";
 import { readCampaignCall, readHostedOpen, readLiveState } from "./answer-reading.ts";
 import {
@@ -18,6 +22,13 @@ import { POSTBOX_LIMIT, postboxNoteText } from "./postbox-rows.ts";
 import { type ControlIntent, whyNotAdmitted } from "./publishing/control-intents.ts";
 import { advanceStoredPointer, EMPTY_STORE, stageGeneration } from "./publishing/generation-store.ts";
 import { publishWithRecovery } from "./publishing/publish-generation.ts";
+import {
+  type PlannedPress,
+  planPress,
+  type Press,
+  recordPublished,
+  type ShownStage,
+} from "./publishing/stage-presses.ts";
 import type { TablePointerReading } from "./publishing/table-clients.ts";
 import { companionJoinLinks } from "./table-links.ts";
 
@@ -45,6 +56,32 @@ test("an answer that is not exactly as expected is never half-used", () => {
   expect(readLiveState(live)).toEqual(live);
   for (const damage of [{ sessionUid: null }, { serviceConfigured: false }, { live: false }])
     expect(readLiveState({ ...live, ...damage })).toBeNull();
+});
+
+test("what players were told stays taken back while the piece that told them is still on the table", () => {
+  const rung = { label: "", lines: [], includesEntryProse: false };
+  const items = [
+    newSceneItem({
+      kind: "entry",
+      entryRef: "odo",
+      ladder: { rungs: [rung] },
+      initiallyShown: true,
+      andKnow: true,
+    }),
+  ];
+  const scene = newScene({ title: "Gate", status: "ready", items });
+  let campaign = newCampaign("c", "Tides");
+  campaign = { ...campaign, sceneDeck: { ...campaign.sceneDeck, scenes: [scene] } };
+  let shown: ShownStage = { live: emptyLiveStage("s"), scene: null };
+  const press = (wanted: Press) => {
+    const plan = planPress(wanted, shown, campaign, at(0)) as PlannedPress;
+    campaign = recordPublished(campaign, shown, plan);
+    shown = plan.after;
+    return campaign.disclosures.entries.length;
+  };
+  expect(press({ kind: "put", sceneUid: scene.scene_uid })).toBe(1);
+  campaign = revokeAccess(campaign, EVERYONE, "odo").campaign;
+  expect(press({ kind: "refresh" })).toBe(0);
 });
 
 test("the close is announced by bands, a dismissal holds for one close, and the last minutes cannot be dismissed", () => {

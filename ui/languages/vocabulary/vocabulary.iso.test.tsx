@@ -34,7 +34,13 @@ test.each([
   ["a world with history", turnHistoryOn],
 ])("in %s a word is made, changed, moved to the Bin and restored", async (_name, prepare) => {
   await using tavro = await pageOnCore({ files: FILES, route: "/entries/wall", ...(prepare && { prepare }) });
-  await tavro.go((await screen.findByTestId("language-vocabulary-link")).getAttribute("href")!.slice(1));
+  // The entry leads to its words, whether it is read or written.
+  const toWords = async () => (await screen.findByTestId("language-vocabulary-link")).getAttribute("href");
+  const address = await toWords();
+  fireEvent.click(screen.getByTestId("entry-mode-edit"));
+  await screen.findByTestId("entry-mode-read");
+  expect(await toWords()).toBe(address);
+  await tavro.go(address!.slice(1));
   await press("New word");
   await type("Headword", "Þorn");
   await type("English", "spike");

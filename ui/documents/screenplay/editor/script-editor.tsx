@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { EditorContent } from "@tiptap/react";
+import { EditorContent, useEditorState } from "@tiptap/react";
 import { memo, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from "react";
 import { createPortal } from "react-dom";
 
@@ -35,6 +35,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
   const isReadOnly = useIsReadOnly(controller);
   const [session] = useState(() => new ScriptSession(controller.body));
   const editor = useTextEditor(session.editorOptions);
+  const isEmpty = useEditorState({ editor, selector: ({ editor: current }) => current.isEmpty });
   const links = useRef<SuggestionPopupHandle>(null);
   const [typed, setTyped] = useState<TypedLink | null>(null);
   const { offer, take, onKey } = useScriptOffer(editor);
@@ -60,6 +61,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
 
   return (
     <>
+      {isEmpty && <p className="script-page script-begin">Begin here. Type INT. or EXT. for a scene.</p>}
       <EditorContent editor={editor} />
       <LinkPreview editor={editor} />
       {offer && (
