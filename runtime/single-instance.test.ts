@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { execFile } from "node:child_process";
@@ -59,6 +59,9 @@ test("a holder that was killed leaves the place free, for exactly one of many", 
     () => 0,
   );
   expect(existsSync(join(folder, "instance.sock"))).toBe(true);
+  // Another that was killed as it cleared the place, before the clock was put back.
+  await mkdir(join(folder, "instance.sock.turn"));
+  await utimes(join(folder, "instance.sock.turn"), new Date("2100-01-01"), new Date("2100-01-01"));
   const locks = await Promise.all(Array.from({ length: 12 }, () => start(["app"])));
   const held = locks.filter((lock) => lock !== undefined);
   expect(held).toHaveLength(1);

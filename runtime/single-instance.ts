@@ -151,9 +151,10 @@ function isAlive(address: string): Promise<boolean> {
   });
 }
 
+/** The clock may have been put back since. */
 function ageOf(path: string): number {
   const found = statSync(path, { throwIfNoEntry: false });
-  return found ? Date.now() - found.mtimeMs : 0;
+  return found ? Math.abs(Date.now() - found.mtimeMs) : 0;
 }
 
 function pause(): Promise<void> {

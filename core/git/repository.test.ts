@@ -106,6 +106,14 @@ test("a commit that git refuses is no commit, and says so", async () => {
   expect(await commitPaths(world, ["a.md"], "Save")).toEqual({ ok: false, committed: false, reason });
 });
 
+test("the locks of a git that died are in nobody's way, and those of one at work stay", async () => {
+  await initRepo(world);
+  await write({ "a.md": "1", ".git/index.lock": "", ".git/HEAD.lock": "" });
+  expect(await commitPaths(world, ["a.md"], "Save")).toMatchObject({ ok: false });
+  for (const lock of ["index.lock", "HEAD.lock"]) await utimes(path.join(world, ".git", lock), 0, 0);
+  expect(await commitPaths(world, ["a.md"], "Save")).toMatchObject({ committed: true });
+});
+
 test("whoever never told git their name has a history and drafts too", async () => {
   await write({ "documents/a.md": "1", personal: "[user]\nname = Ida\nuseConfigOnly = true\n" });
   vi.stubEnv("GIT_CONFIG_GLOBAL", path.join(world, "personal"));

@@ -2,7 +2,8 @@
  * The world's folder as a git repository. A commit made here holds the files it was asked to commit and nothing else;
  * whatever a person has staged stays staged. Nothing is ever reset, unstaged or rewritten.
  */
-import { lstat, writeFile } from "node:fs/promises";
+import { lstat, rm, writeFile } from "node:fs/promises";
+import { uptime } from "node:os";
 import path from "node:path";
 
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
@@ -111,7 +112,35 @@ export function commitPaths(
   relativePaths: readonly string[],
   message: string,
 ): Promise<GitCommitResult> {
-  return commits.run(path.resolve(root), () => commitNow(root, relativePaths, message));
+  return commits.run(path.resolve(root), async () => {
+    const result = await commitNow(root, relativePaths, message);
+    return result.ok || !(await removeAbandonedLocks(root))
+      ? result
+      : commitNow(root, relativePaths, message);
+  });
+}
+
+/** Longer than anybody leaves the message of a commit open in an editor. */
+const ABANDONED_AFTER_MS = 3_600_000;
+
+/**
+ * A git that died with the power leaves its locks behind, and after that no version would ever be kept again. Answers
+ * whether there were any.
+ */
+async function removeAbandonedLocks(root: string): Promise<boolean> {
+  const branch = await askGit(root, ["symbolic-ref", "--quiet", "HEAD"]).catch(() => "");
+  const systemStart = Date.now() - uptime() * 1000;
+  let isAnyGone = false;
+  for (const locked of ["index", "HEAD", branch].filter(Boolean)) {
+    const lock = path.join(root, ".git", `${locked}.lock`);
+    const since = (await lstat(lock).catch(() => null))?.mtimeMs;
+    if (since === undefined) continue;
+    // The clock may have been put back meanwhile.
+    if (since >= systemStart && Math.abs(Date.now() - since) < ABANDONED_AFTER_MS) continue;
+    await rm(lock, { force: true });
+    isAnyGone = true;
+  }
+  return isAnyGone;
 }
 
 async function commitNow(

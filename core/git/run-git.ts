@@ -21,6 +21,9 @@ const SETTINGS = {
   "diff.ignoreSubmodules": "dirty",
   // Else a name like "Ærø.md" comes back as escapes.
   "core.quotePath": "false",
+  // A power cut would leave an empty object or index behind, and with that git takes no further version.
+  "core.fsync": "all",
+  "core.fsyncMethod": "batch",
   "i18n.logOutputEncoding": "UTF-8",
   // Would run a program for every commit read, and mix its words into the answer.
   "log.showSignature": "false",

@@ -10,6 +10,7 @@ test.each([
   "switchOn",
   "renameWithPicture",
   "saveSettingsFile",
+  "saveRemovedSettingsFile",
   "saveOverAnotherProgram",
   "moveToBin",
   "restoreFromBin",

@@ -5,23 +5,27 @@ import { identifyNewcomersLocked } from "../identity/newcomers.ts";
 import type { TrackedPersistence } from "../saving/tracked-persistence.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "./journal/change-journal.ts";
 import { recordOutsideChanges } from "./saves/outside-changes.ts";
-import { recoverInterruptedTrackedCrossFamily } from "./saves/tracked-recovery.ts";
+import { recoverInterruptedTrackedCrossFamily, settleByHandLocked } from "./saves/tracked-recovery.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "./saves/tracked-save.ts";
 import { persistTrackedSingletonLocked, readTrackedSingletonBase } from "./saves/tracked-singleton-save.ts";
 
 export const trackedEngine: TrackedPersistence = {
   async attestIdentityMigrationLocked(root, claims) {
     const proof = await attestIdentityMigrationLocked(root, claims);
-    const isIncomplete = proof.status === "refused" && proof.reason === "uid-missing";
-    return isIncomplete && (await identifyNewcomersLocked(root))
-      ? attestIdentityMigrationLocked(root, claims)
-      : proof;
+    if (proof.status !== "refused") return proof;
+    if (proof.reason === "uid-missing") await identifyNewcomersLocked(root);
+    // A history begins in a world that is sound. What others damage later must not end it.
+    return attestIdentityMigrationLocked(root, { ...claims, goesPastDamage: true });
   },
   async persistCrossFamilyLocked(root, intent, attestation) {
     const save = () => persistTrackedCrossFamilyIntentLocked(root, intent, attestation, attestation);
-    const outcome = await save();
-    if (!("outside" in outcome) || !outcome.outside) return outcome;
-    return (await recordOutsideChanges(root, outcome.outside)) ? save() : outcome;
+    let outcome = await save();
+    // What was changed and then removed takes two sets.
+    for (let sets = 0; sets < 2 && "outside" in outcome && outcome.outside; sets++) {
+      if (!(await recordOutsideChanges(root, outcome.outside))) break;
+      outcome = await save();
+    }
+    return outcome;
   },
   async readSingletonBase(root, family) {
     const read = await readTrackedSingletonBase(root, family);
@@ -36,6 +40,7 @@ export const trackedEngine: TrackedPersistence = {
     return { status: result.status, relativePath: result.relativePath };
   },
   recoverInterrupted: recoverInterruptedTrackedCrossFamily,
+  settleByHandLocked,
   /** Also those before a damaged end. */
   readCommittedChangeSets: async (root, worldUid) =>
     committedChangeSetsInCommitOrder(await readJournal(root, worldUid)),

@@ -63,7 +63,7 @@ test.each<[reason: string, path: string, text: string]>([
   expect(await attestIdentityMigrationLocked(root, claims)).toMatchObject({ status: "refused", reason });
 });
 
-test("a file without an identity is named, for it stops every save", async () => {
+test("a file without an identity is named, for no history begins before it has one", async () => {
   await write("characters/note.md", "From another program");
   const { detail } = (await attestIdentityMigrationLocked(root)) as { detail: string };
   expect(detail).toContain("characters/note.md");

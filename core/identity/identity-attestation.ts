@@ -17,7 +17,6 @@ import { RESERVING_STATES } from "../formats/tombstone-record.ts";
 import { readAllTombstones } from "../formats/tombstone-store.ts";
 import { IDENTITY_MIGRATION_OBJECTS, loadManifest } from "../world/world-manifest.ts";
 import type { IdentityOccupancy } from "../world/occupancy/identity-occupancy.ts";
-import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 
 export const REQUIRED_IDENTITY_MIGRATION = IDENTITY_MIGRATION_OBJECTS;
@@ -96,12 +95,16 @@ export async function attestIdentityMigrationLocked(
   const { report } = occupancy;
   const shared = claims.tolerateCollision ? sharedWith(claims.tolerateCollision, occupancy) : null;
   const problem = reportProblem(report, shared !== null);
-  if (problem?.reason === "uid-missing") {
-    return refuse("uid-missing", `${problem.detail} ${await remedyForMissing(root, folderToType)}`);
-  }
   if (problem) return problem;
+  if (report.identified < report.totalObjects && !claims.goesPastDamage) {
+    const { withoutIdentity } = occupancy;
+    return refuse(
+      "uid-missing",
+      `${withoutIdentity.length} object(s) have no valid identity, so this world's identity migration is not complete. ${remedyFor(withoutIdentity)}`,
+    );
+  }
 
-  const reservations = await provenReservations(root, occupancy, claims.tolerateCollision, shared);
+  const reservations = await provenReservations(root, occupancy, claims, shared);
   if (typeof reservations !== "number") return reservations;
 
   const { totalObjects, identified } = report;
@@ -168,7 +171,7 @@ function sharedWith(
 
 /** A world with several shared identities is put right one file at a time, so all of them are tolerated together. */
 function reportProblem(report: ObjectIdentityReport, endsCollision: boolean): AttestationRefusal | null {
-  const { scanProblems, collisions, totalObjects, identified } = report;
+  const { scanProblems, collisions } = report;
   if (scanProblems.length > 0) {
     const some = firstThree(scanProblems.map(({ folder, reason }) => `${folder} (${reason})`));
     return refuse(
@@ -183,17 +186,10 @@ function reportProblem(report: ObjectIdentityReport, endsCollision: boolean): At
       `${collisions.length} identity value(s) are held by more than one object, so changes cannot be recorded against them. Look at ${copies}: open this world again, and Tavro tells the copy from its original.`,
     );
   }
-  if (identified === totalObjects) return null;
-  return refuse(
-    "uid-missing",
-    `${totalObjects - identified} object(s) have no valid identity, so this world's identity migration is not complete.`,
-  );
+  return null;
 }
 
-/** One damaged file stops every save, so the person must hear which, and what to do. */
-async function remedyForMissing(root: string, folderToType: FolderMap): Promise<string> {
-  const { records } = await scanObjectIdentity(root, folderToType);
-  const paths = records.flatMap(({ state, relativePath }) => (state === "identified" ? [] : [relativePath]));
+function remedyFor(paths: readonly string[]): string {
   const others = paths.length > 3 ? ` and ${paths.length - 3} more` : "";
   return `Look at ${paths.slice(0, 3).join(", ")}${others}: repair what is damaged there, or move it out of the world's folder.`;
 }
@@ -202,7 +198,7 @@ async function remedyForMissing(root: string, folderToType: FolderMap): Promise<
 async function provenReservations(
   root: string,
   { holdersOf }: IdentityOccupancy,
-  tolerated: ToleratedCollision | undefined,
+  { tolerateCollision: tolerated, goesPastDamage }: AttestationClaims,
   shared: "live-file" | "removed-object" | null,
 ): Promise<number | AttestationRefusal> {
   let bin: Awaited<ReturnType<typeof readAllTombstones>>;
@@ -214,7 +210,7 @@ async function provenReservations(
       `The world's removal records could not be read (${messageOf(error)}).`,
     );
   }
-  if (bin.problems.length > 0) {
+  if (bin.problems.length > 0 && !goesPastDamage) {
     return refuse("tombstone-invalid", `A removal record is damaged (${firstThree(bin.problems)}).`);
   }
   const endedHere = shared === "removed-object" ? tolerated!.objectUid : null;

@@ -10,7 +10,7 @@ import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
 import { beginWithIdentity, giveIdentity } from "../formats/identity-line.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
-import { scanObjectIdentity } from "../world/occupancy/identity-scan.ts";
+import { inspectIdentityPath } from "../world/occupancy/identity-scan.ts";
 import { occupancyForProof } from "../world/occupancy/occupancy-index.ts";
 import { prepareIdentity } from "./identity-migration.ts";
 
@@ -18,14 +18,15 @@ import { prepareIdentity } from "./identity-migration.ts";
 export async function identifyNewcomersLocked(root: string): Promise<boolean> {
   if ((await unresolvedRecoveryState(root)).state !== "none") return false;
   const { folderToType } = folderMapsOf(await listSchemaFolders(root));
-  const { totalObjects, identified } = (await occupancyForProof(root, folderToType)).report;
-  if (identified === totalObjects) return false;
-  const { records } = await scanObjectIdentity(root, folderToType);
-  const newcomers = records.filter(({ state }) => state === "missing" || state === "no-frontmatter");
-  const prepared = await inPortions(newcomers, (record) =>
-    prepareIdentity(root, record, record.state === "missing" ? giveIdentity : beginWithIdentity),
-  );
-  const writes = prepared.flatMap((one) => (one.status === "ready" ? [one.write] : []));
+  const { withoutIdentity } = await occupancyForProof(root, folderToType);
+  const prepared = await inPortions(withoutIdentity, async (path) => {
+    const found = await inspectIdentityPath(root, path, folderToType);
+    if (found.kind !== "record") return null;
+    const { record } = found;
+    if (record.state === "missing") return prepareIdentity(root, record, giveIdentity);
+    return record.state === "no-frontmatter" ? prepareIdentity(root, record, beginWithIdentity) : null;
+  });
+  const writes = prepared.flatMap((one) => (one?.status === "ready" ? [one.write] : []));
   if (writes.length === 0) return false;
   const staging = await stagePreparedWrites(root, writes);
   if (!staging.ok) return false;

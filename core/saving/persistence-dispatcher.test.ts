@@ -56,6 +56,7 @@ function provideEngine(answers: Partial<TrackedPersistence> = {}): void {
     readSingletonBase: async () => ({ ok: true, base: { byteHash: "base", entityRevision: 1 } }),
     persistSingletonLocked: async () => ({ status: "saved", byteHash: "new" }),
     recoverInterrupted: async () => ({ status: "committed" }),
+    settleByHandLocked: async () => ({ ok: true, keptFiles: [] }),
     readCommittedChangeSets: async (_root, historyUid) => [historyUid],
     ...answers,
   });

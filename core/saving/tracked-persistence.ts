@@ -3,6 +3,7 @@
 
 import type { SingletonFamily } from "../../common/one-file.ts";
 import type { ByteToken, IntentDerivation } from "../../common/persistence.ts";
+import type { SetAside } from "../../common/world.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, LandedMember, MemberOf } from "./cross-family-types.ts";
 
 /** The proof, made inside the world's lock, that every object of the world has an identity of its own. */
@@ -19,6 +20,8 @@ export interface AttestationClaims {
   typeToFolder?: Readonly<Record<string, string>>;
   /** The duplicate identity that this very save is about to end. */
   tolerateCollision?: ToleratedCollision;
+  /** A file without a readable identity holds up no save of others, nor does a damaged record in the Bin. */
+  goesPastDamage?: boolean;
 }
 
 export interface ToleratedCollision {
@@ -97,6 +100,8 @@ export interface TrackedPersistence {
   ): Promise<TrackedSingletonOutcome>;
   /** Takes its own locks. */
   recoverInterrupted(root: string): Promise<TrackedRecovery>;
+  /** For a person who goes on without what keeps the world shut. The caller holds the world's lock. */
+  settleByHandLocked(root: string, historyUid: string): Promise<SetAside>;
   /** In commit order; writes nothing. */
   readCommittedChangeSets(root: string, historyUid: string): Promise<unknown[]>;
 }

@@ -33,6 +33,7 @@ import { parseIfSchema, parseSchemaYaml } from "../formats/entry-types/schema-fo
 import {
   forgetSchemaSelfHeal,
   readerThrough,
+  restoreTypesInUse,
   selfHealAssetKindField,
   selfHealItemLabels,
   selfHealMissingBundledSchemas,
@@ -241,7 +242,8 @@ function migrateOnce(root: string, io: MigrationIo, apply?: TemplateApply): Prom
     if (!decision.allowed) {
       if (apply) return refused({ reason: "lineage-active", detail: decision.reason });
       warnOfPass(decision.reason);
-      return notApplied();
+      const schemasWritten = await restoreTypesInUse(root, schemasDir, io);
+      return { applied: schemasWritten.length > 0, schemasWritten, nonGeneralDetected: [] };
     }
     return apply ? applyTemplate(root, schemasDir, io, apply) : firstFire(root, schemasDir, io);
   });

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -42,6 +42,18 @@ test("missing types come back at the next start, but never over another type's f
   expect(await ensureSchemasMigrated(world)).toMatchObject({ applied: false });
   forgetSchemaSelfHeal(world);
   expect(await ensureSchemasMigrated(world)).toMatchObject({ schemasWritten: ["rule"] });
+});
+
+test("in a world with a history only the types of its entries come back", async () => {
+  await mkdir(path.join(world, ".halvek/uid"), { recursive: true });
+  await writeFile(path.join(world, ".halvek/uid/lineage-activation.json"), '{"minimum_reader":2}');
+  await mkdir(path.join(world, "places"));
+  await writeFile(path.join(world, "places/mill.md"), "");
+  for (const lost of [[file("place.yaml"), file("rule.yaml")], [path.join(world, "_schemas")]]) {
+    for (const gone of lost) await rm(gone, { recursive: true });
+    forgetSchemaSelfHeal(world);
+    expect(await ensureSchemasMigrated(world)).toMatchObject({ schemasWritten: ["place"] });
+  }
 });
 
 test("a type that comes in later leaves the person's own type its folder", async () => {

@@ -9,6 +9,7 @@ import path from "node:path";
 
 import type { Schema } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import type { SystemWriterId } from "../disk/system-writers.ts";
@@ -30,6 +31,7 @@ import {
 } from "../formats/entry-types/retired-shipped-versions.ts";
 import { parseSchemaYaml } from "../formats/entry-types/schema-format.ts";
 import {
+  dirExistsAndNonEmpty,
   freeEntryFolder,
   holdsEntriesOfOptionalType,
   listSchemasFromDisk,
@@ -96,24 +98,58 @@ export function selfHealMissingBundledSchemas(
     if (missing.length === 0) return [];
     const decision = await systemWriteAllowed(root, "schemas:self-heal");
     if (!decision.allowed) {
-      const ids = missing.map(({ id }) => id).join(", ");
-      warnOfPass(`bundled schema(s) ${ids} are missing and were not re-seeded: ${decision.reason}`);
-      return [];
+      const restored = await restoreTypesInUse(root, schemasDir, io);
+      const others = missing.flatMap(({ id }) => (restored.includes(id) ? [] : id));
+      if (others.length > 0) {
+        const ids = others.join(", ");
+        warnOfPass(`bundled schema(s) ${ids} are missing and were not re-seeded: ${decision.reason}`);
+      }
+      return restored;
     }
 
-    const written: string[] = [];
-    for (const { id, filename, schema } of missing) {
-      const file = path.join(schemasDir, filename);
-      if (await io.fileExists(file)) {
-        warnOfPass(`bundled schema ${id} was not re-seeded: ${filename} holds another entry type`);
-        continue;
-      }
-      await io.writeFile(file, prepareSelfHealedSchemaBytes(schema));
-      written.push(id);
-    }
+    const written = await writeMissingSchemas(schemasDir, missing, io);
     if (written.length > 0) signalUnlessDryRun(io, root, "missing bundled schemas were self-healed");
     return written;
   });
+}
+
+/**
+ * A world with a history gets no new types. But without its type no entry is shown at all, so those come back whose file
+ * another program has removed. Answers their ids.
+ */
+export async function restoreTypesInUse(
+  root: string,
+  schemasDir: string,
+  io: MigrationIo,
+): Promise<string[]> {
+  if (persistenceRouteOf(await readLineageActivation(root)).route !== "tracked") return [];
+  const inUse: MissingSchema[] = [];
+  for (const one of await missingBundledSchemas(root)) {
+    if (await dirExistsAndNonEmpty(path.join(root, one.schema.folder))) inUse.push(one);
+  }
+  const written = await writeMissingSchemas(schemasDir, inUse, io);
+  if (written.length > 0) signalUnlessDryRun(io, root, "bundled schemas that are in use were restored");
+  return written;
+}
+
+/** Answers the ids written. */
+export async function writeMissingSchemas(
+  schemasDir: string,
+  missing: readonly MissingSchema[],
+  io: MigrationIo = diskIo,
+): Promise<string[]> {
+  const written: string[] = [];
+  if (missing.length > 0) await io.mkdir(schemasDir);
+  for (const { id, filename, schema } of missing) {
+    const file = path.join(schemasDir, filename);
+    if (await io.fileExists(file)) {
+      warnOfPass(`bundled schema ${id} was not re-seeded: ${filename} holds another entry type`);
+      continue;
+    }
+    await io.writeFile(file, prepareSelfHealedSchemaBytes(schema));
+    written.push(id);
+  }
+  return written;
 }
 
 interface OneTimePass {

@@ -33,11 +33,15 @@ test("a world opens again without the types it cannot read, and their texts are 
   expect((await listSchemasFromDisk(world)).map(({ id }) => id)).not.toContain("song");
 });
 
-test("a world with a history keeps the file where it is", async () => {
+test("so does a world with a history, unless nobody may extend that", async () => {
   await writeFile(file("place.yaml"), "[");
   await mkdir(path.join(world, ".halvek/uid"), { recursive: true });
   await writeFile(path.join(world, ".halvek/uid/change-journal.log"), "");
   const before = await readdir(file(""));
   expect(await setUnreadableTypesAside(world)).toMatchObject({ ok: false });
   expect(await readdir(file(""))).toEqual(before);
+
+  await writeFile(path.join(world, ".halvek/uid/lineage-activation.json"), '{"minimum_reader":2}');
+  expect(await setUnreadableTypesAside(world)).toMatchObject({ ok: true });
+  expect((await listSchemasFromDisk(world)).map(({ id }) => id)).toContain("place");
 });

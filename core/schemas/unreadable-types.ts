@@ -7,14 +7,14 @@ import path from "node:path";
 
 import type { SetAside } from "../../common/world.ts";
 import { keepUnreadableAside } from "../base/state-files.ts";
+import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
 import { readEntryFile, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
 import { listSchemaFiles } from "../formats/entry-types/schema-store.ts";
-import { forgetSchemaSelfHeal } from "./schema-self-heal.ts";
-import { historyProblem } from "./world-type-changes.ts";
+import { forgetSchemaSelfHeal, missingBundledSchemas, writeMissingSchemas } from "./schema-self-heal.ts";
 
 /** World-relative. A file that the disk does not give out is not among them: it may be whole. */
 export async function listUnreadableTypes(root: string): Promise<string[]> {
@@ -28,12 +28,8 @@ export async function listUnreadableTypes(root: string): Promise<string[]> {
 
 export function setUnreadableTypesAside(root: string): Promise<SetAside> {
   return withWorldTransaction(root, async () => {
-    const history = await historyProblem(root, {
-      active:
-        "This world keeps a revision history, which would miss the file. Put the file back as it was, or update Tavro.",
-      unsure: (detail) => `Tavro could not confirm whether this world keeps a revision history (${detail}).`,
-    });
-    if (history !== null) return { ok: false, reason: history };
+    const route = persistenceRouteOf(await readLineageActivation(root));
+    if (route.route === "refused") return { ok: false, reason: route.message };
     const keptFiles: string[] = [];
     for (const file of await listUnreadableTypes(root)) {
       const place = resolveInsideRoot(root, file);
@@ -41,6 +37,13 @@ export function setUnreadableTypesAside(root: string): Promise<SetAside> {
       if (kept === null) continue;
       await rm(place, { force: true });
       keptFiles.push(`${SCHEMAS_FOLDER_NAME}/${path.basename(kept)}`);
+    }
+    // In a world with a history that pass brings back only what is in use, and here the person was promised them all.
+    if (route.route === "tracked") {
+      await writeMissingSchemas(
+        resolveInsideRoot(root, SCHEMAS_FOLDER_NAME),
+        await missingBundledSchemas(root),
+      );
     }
     forgetSchemaSelfHeal(root);
     signalIdentityFilesWritten(root, "unreadable entry types were set aside");

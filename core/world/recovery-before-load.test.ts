@@ -130,7 +130,7 @@ test("a person can go on without a save that cannot be finished, and what it had
   }
 });
 
-test("a save of a world with a history is not set aside", async () => {
+test("a save of a world whose history nobody may extend is not set aside", async () => {
   await interruptedSave("a.md");
   await keepHistory();
   const before = await readdir(root);

@@ -13,7 +13,8 @@ import {
 } from "../disk/recovery-records.ts";
 import { setLandingAside } from "../disk/set-landing-aside.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
-import { readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
+import { persistenceRouteOf, readLineageActivation, worldOpenCompatibility } from "../disk/lineage-fence.ts";
+import { currentTrackedPersistence } from "../saving/tracked-persistence.ts";
 
 /** `tracked-only`: the tracked engine asks, and no record of another engine may be finished in its name. */
 export type RecoveryAdmission = "ordinary-load" | "tracked-only";
@@ -164,9 +165,8 @@ async function finishInterruptedSaves(root: string): Promise<WorldRecoveryOutcom
 }
 
 /**
- * A person decided to go on without the saves that cannot be finished. What can be finished by now still is; of the
- * others nothing is lost and no file of the world changes. In a world with a history it would: its journal has begun to
- * record those saves.
+ * A person decided to go on without what keeps the world shut. A save that can be finished by now still is; of the others
+ * nothing is lost, and no file of the world changes. A history that had begun to record them is settled after them.
  */
 export async function setInterruptedSavesAside(
   expectedPath: string,
@@ -177,11 +177,8 @@ export async function setInterruptedSavesAside(
     return { ok: false, reason: "This world is no longer the one Tavro has open." };
   }
   return withWorldTransaction(root, async () => {
-    const history = await readLineageActivation(root);
-    if (history.state !== "not-activated") {
-      const reason = "This world keeps a revision history, so an unfinished save cannot be set aside.";
-      return { ok: false, reason };
-    }
+    const route = persistenceRouteOf(await readLineageActivation(root));
+    if (route.route === "refused") return { ok: false, reason: route.message };
     const keptFiles: string[] = [];
     for (const record of await listRecoveryIntentPaths(root)) {
       // A file that cannot be moved is as good a reason to go on without the save as one that somebody changed.
@@ -190,6 +187,8 @@ export async function setInterruptedSavesAside(
       keptFiles.push(...(await setLandingAside(root, record)));
     }
     signalIdentityFilesWritten(root, "interrupted saves were set aside");
-    return { ok: true, keptFiles };
+    if (route.route === "ordinary") return { ok: true, keptFiles };
+    const history = await currentTrackedPersistence()!.settleByHandLocked(root, route.historyUid);
+    return history.ok ? { ok: true, keptFiles: [...keptFiles, ...history.keptFiles] } : history;
   });
 }

@@ -7,6 +7,7 @@ import path from "node:path";
 
 import type { ManifestCreation, WorldManifest, WorldManifestLoad } from "../../common/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
+import { keepUnreadableAside } from "../base/state-files.ts";
 import {
   isPositiveInteger,
   readWorldFile,
@@ -102,6 +103,28 @@ export async function createManifest(root: string): Promise<ManifestCreation> {
     manifest_version: CURRENT_MANIFEST_VERSION,
     identity_migration: CURRENT_IDENTITY_MIGRATION,
   });
+}
+
+/**
+ * Gives a world back the identity that its history lies under, when its manifest is gone or damaged. A damaged one is kept
+ * beside it. No history begins before every object has its identity, so that much is known of the level.
+ */
+export async function restoreManifest(
+  root: string,
+  worldUid: string,
+): Promise<{ ok: true; kept: string | null } | { ok: false; reason: string }> {
+  const load = await loadManifest(root);
+  if (load.state === "valid") return { ok: true, kept: null };
+  if (load.state === "read-error" || load.state === "unsupported-version") {
+    return { ok: false, reason: `This world's identity file cannot be used (${load.state}).` };
+  }
+  const kept = await keepUnreadableAside(manifestPath(root));
+  const written = await writeManifest(root, {
+    world_uid: worldUid,
+    manifest_version: CURRENT_MANIFEST_VERSION,
+    identity_migration: IDENTITY_MIGRATION_OBJECTS,
+  });
+  return written.ok ? { ok: true, kept } : { ok: false, reason: written.message };
 }
 
 /** Makes a copy a world of its own. An object's address begins with the world's uid, so no entry changes. */

@@ -24,7 +24,7 @@ import { provideTrackedPersistence } from "../../core/saving/tracked-persistence
 import { upsertVariable } from "../../core/singletons/variables.ts";
 import { emptyWorldTrash, listWorldTrash, restoreWorldTrashItem } from "../../core/world/bin/world-bin.ts";
 import { setFolderWatcher } from "../../core/world/occupancy/occupancy-index.ts";
-import { recoverWorldForLoad } from "../../core/world/recovery-before-load.ts";
+import { recoverWorldForLoad, setInterruptedSavesAside } from "../../core/world/recovery-before-load.ts";
 import { activateIn } from "../history-world.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
 
@@ -64,6 +64,9 @@ async function writeAll(folder: string, files: Record<string, string>): Promise<
 }
 
 async function openWorld(folder: string): Promise<void> {
+  // Nobody cuts the end off a history but its owner, who is asked when the world does not open.
+  const journal = await readJournal(folder, WORLD);
+  if (journal.corrupt_tail) await setInterruptedSavesAside(folder, () => folder);
   const outcome = await recoverWorldForLoad(folder, {
     currentRoot: () => folder,
     issueLease: () => ({ root: folder, epoch: 0 }),
@@ -193,9 +196,18 @@ export const renameWithPicture = inTrackedWorld((folder) =>
   ),
 );
 
-export const saveSettingsFile = inTrackedWorld((folder) =>
-  upsertVariable(folder, { name: "tide", type: "boolean", scope: "global" }),
-);
+const setTide = (folder: string) =>
+  upsertVariable(folder, { name: "tide", type: "boolean", scope: "global" });
+
+export const saveSettingsFile = inTrackedWorld(setTide);
+
+export const saveRemovedSettingsFile: KillScenario = {
+  ...inTrackedWorld(setTide, async (folder) => {
+    await setTide(folder);
+    await rm(join(folder, "_world/variables.yaml"));
+  }),
+  summarise: (folder) => summarise(folder, { knowsAllFiles: false }),
+};
 
 const trashMill = (folder: string) =>
   save(folder, {

@@ -162,13 +162,28 @@ function immortalDisk(beforeStep?: (moment: Moment) => void): MortalDisk {
   return mortalDisk(Infinity, () => {}, beforeStep);
 }
 
-/** What a death at this moment leaves behind: one disk, or two when there is something unflushed. */
+/**
+ * What a death at this moment leaves behind: one disk, or more when there is something unflushed. Of what was being
+ * appended to a file, a power cut takes all or leaves a part.
+ */
 function remainsAt({ step, unflushed, emptied }: Moment, task: string, folder: string): Remains[] {
   const before = `before: ${steady(step, folder)}`;
   const picture = withEmptied(takePicture(folder), emptied);
   const remains = [{ disk: picture, death: `${task} died ${before}` }];
   if (unflushed.size === 0) return remains;
-  return [...remains, { disk: withoutContents(picture, unflushed), death: `power cut in ${task} ${before}` }];
+  remains.push({ disk: withoutContents(picture, unflushed), death: `power cut in ${task} ${before}` });
+  const torn = withTornEnds(picture, unflushed);
+  return torn ? [...remains, { disk: torn, death: `power cut in the middle of ${task} ${before}` }] : remains;
+}
+
+function withTornEnds(picture: Picture, safeLengths: ReadonlyMap<string, number>): Picture | null {
+  const halves = new Map<string, number>();
+  for (const { path, content } of picture.items) {
+    const full = join(picture.folder, path);
+    const safe = safeLengths.get(full) ?? 0;
+    if (content && safe > 0) halves.set(full, Math.floor((safe + content.length) / 2));
+  }
+  return halves.size > 0 ? withoutContents(picture, new Map([...safeLengths, ...halves])) : null;
 }
 
 /** There are no remains if it never died. */
@@ -298,6 +313,7 @@ function steady(text: string, folder: string): string {
     .replaceAll(folder, "<folder>")
     .replaceAll(/[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/g, "<uuid>")
     .replaceAll(/\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/g, "<time>")
+    .replaceAll(/\d{8}T\d{9}Z/g, "<stamp>")
     .replaceAll(/\b[0-9a-z]+-[0-9a-z]+\.halvek-tmp/g, "<staged>")
     .replaceAll(/\b[0-9a-z]+-[0-9a-z]+(?=\.former\.halvek-tmp)/g, "<run>")
     .replaceAll(/\.\d+\.\d{13}\.\d+\.[0-9a-f]{12}(?=\.tmp)/g, ".<run>")

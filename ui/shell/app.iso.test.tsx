@@ -54,15 +54,27 @@ test("keeps unsaved work when the world is read again and cannot be opened", asy
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("opens a world without the save that kept it closed, and says where its text is", async () => {
-  recoverWith({ state: "blocked", detail: "ann.md is neither." });
+test.each<[string, WorldRecoveryOutcome, string, string]>([
+  ["the save", { state: "blocked", detail: "why" }, "Go on without that save", "Go on"],
+  [
+    "the part of its history",
+    {
+      state: "recovery-required",
+      records: { ordinary: 0, legacy: 0, tracked: 1, unreadable: 0 },
+      detail: "why",
+    },
+    "Open it anyway",
+    "Open the world",
+  ],
+])("opens a world without %s that kept it closed, and says where it is", async (_what, outcome, way, yes) => {
+  recoverWith(outcome);
   core.answer("setInterruptedSavesAside", () => async (path: string) => {
     recoverWith({ state: "nothing-to-do", lease: { root: path, epoch: 2 } });
     return { ok: true, keptFiles: ["ann.md.other-version-1.txt"] };
   });
   await start(FAKE_WORLD);
-  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Go on without that save" })));
-  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Go on" })));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: way })));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: yes })));
   expect(await screen.findByLabelText("A draft")).toBeTruthy();
   expect(screen.getByText(/kept in ann\.md\.other-version-1\.txt/)).toBeTruthy();
 });

@@ -18,7 +18,12 @@ import { useWindowCloseGuard } from "../services/close-guard.ts";
 import { DialogHost } from "../services/dialogs.tsx";
 import { chooseWorld } from "./frame/frame-world.ts";
 import { NewWorldDialogHost } from "./worlds/new-world-dialog.tsx";
-import { goOnWithoutTheSave, goOnWithoutTheTypes, openAgain } from "./worlds/open-anyway.ts";
+import {
+  goOnWithoutTheHistory,
+  goOnWithoutTheSave,
+  goOnWithoutTheTypes,
+  openAgain,
+} from "./worlds/open-anyway.ts";
 import { ToastHost } from "../services/notifications-toasts.tsx";
 import { DesktopErrorScreen, StartingScreen, WorldLoadingScreen } from "./start-screens.tsx";
 import { WaitingLinkNotice } from "./waiting-link-notice.tsx";
@@ -142,7 +147,7 @@ function useIsLong(isOn: boolean, delay: number): boolean {
 
 function WorldErrorScreen() {
   const message = useDoverodizStore((world) => world.errorMessage);
-  const hasUnfinishedSave = useDoverodizStore((world) => world.hasUnfinishedSave);
+  const obstacle = useDoverodizStore((world) => world.obstacle);
   const hasUnreadableTypes = useDoverodizStore((world) => world.unreadableTypes.length > 0);
   const path = useDoverodizStore((world) => world.path);
   return (
@@ -154,8 +159,11 @@ function WorldErrorScreen() {
           <Button look="primary" onClick={() => void openAgain()}>
             Try again
           </Button>
-          {hasUnfinishedSave && (
+          {obstacle === "save" && (
             <Button onClick={() => void goOnWithoutTheSave()}>Go on without that save</Button>
+          )}
+          {obstacle === "history" && (
+            <Button onClick={() => void goOnWithoutTheHistory()}>Open it anyway</Button>
           )}
           {hasUnreadableTypes && <Button onClick={() => void goOnWithoutTheTypes()}>Open it anyway</Button>}
           <Button onClick={() => void chooseWorld()}>Choose a different folder</Button>

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 
 import type { GitStatus } from "../../common/git.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { useGitStore } from "./git-store.ts";
 import { installFakeBridge } from "./testing/fake-bridge.ts";
 import { commitWorldPaths, keepAllInHistory } from "./world-commits.ts";
@@ -51,4 +52,18 @@ test("a save is committed while the one before it still is, for the window may c
   await expect.poll(() => asked).toHaveLength(2);
   for (const answer of asked) answer();
   await Promise.all(committed);
+});
+
+test("whoever writes hears that git takes no versions, and hears it once", async () => {
+  const core = installFakeBridge();
+  onTestFinished(() => core.uninstall());
+  onTestFinished(() => useNotificationStore.setState(useNotificationStore.getInitialState()));
+  core.answer("gitStatus", (status) => async () => ({ ...(await status()), isRepo: true }));
+  await useGitStore.getState().load();
+  const reason = "git add failed: fatal: index file smaller than expected";
+  core.answer("gitCommitPaths", () => async () => ({ ok: false, committed: false, reason }));
+  for (const path of ["a.md", "b.md"]) await commitWorldPaths([path], "Save", { isStillOpen: () => true });
+  expect(useNotificationStore.getState().events).toMatchObject([
+    { message: expect.stringMatching(/Git says: fatal: index file smaller than expected$/) },
+  ]);
 });

@@ -1,6 +1,7 @@
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { SINGLETON_LOCATIONS, type SingletonFamily } from "../../common/one-file.ts";
 import { bridge } from "../bridge/devadidov.ts";
+import { useNotificationStore } from "../services/notifications.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
 import { useSettingsStore } from "./settings-store.ts";
@@ -100,7 +101,18 @@ async function commit(
     const result = (await bridge().gitCommitPaths(paths, message)) as GitCommitResult;
     if (result.committed) console.log(`[devadidov] git: ${message} (${result.commitHash.slice(0, 7)})`);
     else console.log(`[devadidov] git: ${message} skipped — ${result.reason}`);
+    if (!result.ok) sayThatNothingIsKept(result.reason);
   } catch (error) {
     console.warn("[devadidov] git auto-commit failed:", error);
   }
+}
+
+/** Once: until it is mended, it is so after every save. */
+function sayThatNothingIsKept(reason: string): void {
+  const [why = ""] = reason.replace(/^git \w+ failed: /, "").split("\n");
+  useNotificationStore.getState().push({
+    kind: "problem",
+    message: `What you write is saved, but no earlier versions of it are kept at the moment. Git says: ${why}`,
+    dedupeKey: "no-earlier-versions",
+  });
 }

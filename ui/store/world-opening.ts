@@ -22,6 +22,7 @@ import { WORLD_README } from "./world-readme.ts";
 import { currentReferenceData, prepareRows, worldStateOf } from "./world-report.ts";
 import { resetWorldStores } from "./world-reset.ts";
 import type { StoreAccess } from "./world-saves.ts";
+import type { WorldState } from "./world-state.ts";
 
 export async function openWorld(
   { get, set }: StoreAccess,
@@ -31,7 +32,7 @@ export async function openWorld(
   const generation = get().loadGeneration + 1;
   const isSuperseded = (): boolean => get().loadGeneration !== generation;
   const isOtherWorld = get().path !== path;
-  set({ status: "loading", path, loadGeneration: generation, hasUnfinishedSave: false, unreadableTypes: [] });
+  set({ status: "loading", path, loadGeneration: generation, obstacle: null, unreadableTypes: [] });
   if (isOtherWorld) resetWorldStores();
 
   try {
@@ -47,13 +48,13 @@ export async function openWorld(
       .catch((error: unknown) => {
         // The disk refused a step that finishes a save, and at the next opening it may refuse it again.
         const isDiskRefusal = /^E[A-Z]+: /.test(messageOf(error));
-        if (isDiskRefusal && !isSuperseded()) set({ hasUnfinishedSave: true });
+        if (isDiskRefusal && !isSuperseded()) set({ obstacle: "save" });
         throw error;
       });
     if (isSuperseded()) return;
     if (recovery.state !== "nothing-to-do" && recovery.state !== "recovered") {
-      const hasUnfinishedSave = recovery.state === "blocked";
-      set({ status: "error", errorMessage: recoveryProblem(recovery), hasUnfinishedSave });
+      const obstacle = OBSTACLES[recovery.state] ?? null;
+      set({ status: "error", errorMessage: recoveryProblem(recovery), obstacle });
       return;
     }
 
@@ -162,6 +163,12 @@ function unreadableTypesProblem(files: readonly string[], error: unknown): strin
   const [theyAre, wroteThem] = files.length === 1 ? ["It is", "it"] : ["They are", "them"];
   return `Tavro cannot read how this world describes its entries, in ${files.join(", ")}. ${theyAre} damaged, or a newer version of Tavro wrote ${wroteThem}. Your entries are safe, and nothing was changed. (${messageOf(error)})`;
 }
+
+/** What a person can go on without. */
+const OBSTACLES: Partial<Record<WorldRecoveryOutcome["state"], WorldState["obstacle"]>> = {
+  blocked: "save",
+  "recovery-required": "history",
+};
 
 type RecoveryProblem = Exclude<WorldRecoveryOutcome, { state: "nothing-to-do" | "recovered" }>;
 

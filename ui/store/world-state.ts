@@ -187,8 +187,8 @@ export interface WorldState extends Omit<DerivedWorldState, "report">, WorldActi
   report: WorldReport | undefined;
   /** The sentence to show while the status is `error`. */
   errorMessage: string | undefined;
-  /** The world stays closed for a save that cannot be finished, and that a person may set aside. */
-  hasUnfinishedSave: boolean;
+  /** What keeps the world closed and a person may go on without: a save that cannot be finished, or a damaged history. */
+  obstacle: "save" | "history" | null;
   /** The files of entry types that keep the world closed, and that a person may set aside. */
   unreadableTypes: readonly string[];
   newWorld: NewWorldOffer | null;

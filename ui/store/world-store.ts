@@ -26,7 +26,7 @@ const NO_WORLD = {
   parseErrorCount: 0,
   backlinks: new Map(),
   errorMessage: undefined,
-  hasUnfinishedSave: false,
+  obstacle: null,
   unreadableTypes: [],
   newWorld: null,
 } as const satisfies Partial<WorldState>;

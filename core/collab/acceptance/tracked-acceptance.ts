@@ -190,8 +190,8 @@ async function reviewedRevision(
   if (!tracked) return { counter: 0, canonicalHash: now.canonicalHash };
   // The owner reviewed the text that another program left there, and history has yet to hear of it.
   const { counter, byteHash } = tracked;
-  const change = contentDraft(target, counter, byteHash, expectedByteHash, now, [relativePath]);
-  if (await recordOutsideChanges(root, [change])) {
+  const draft = contentDraft(target, counter, byteHash, expectedByteHash, now, [relativePath]);
+  if (await recordOutsideChanges(root, [{ draft }])) {
     return { counter: counter + 1, canonicalHash: now.canonicalHash };
   }
   return nothingWritten(

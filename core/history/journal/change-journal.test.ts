@@ -12,6 +12,7 @@ import {
   appendOperations,
   commitChangeSet,
   committedChangeSetsInCommitOrder,
+  dropDamagedEnd,
   journalFilePath,
   openChangeSet,
   provingFramesOnce,
@@ -134,20 +135,33 @@ test.each([
   ["record integrity hash mismatch", framed("{}").replace("{}", "[]")],
   ["not valid UTF-8", framed('"\xff"')],
   ["record is not JSON", framed("{]")],
-])("a damaged end (%s) is read up to, takes no record and is not repaired", async (reason, tail) => {
-  const root = await worldWithJournal(first, tail);
-  const before = await readFile(journalFilePath(root, WORLD));
-  const { format_version, corrupt_tail } = await readJournal(root, WORLD);
-  expect([format_version, corrupt_tail]).toEqual([
-    1,
-    { byte_offset: 172, reason: expect.stringContaining(reason) },
-  ]);
-  await expect(openChangeSet(root, header())).rejects.toThrow("corrupt tail at byte 172");
-  expect(await readFile(journalFilePath(root, WORLD))).toEqual(before);
-});
+])(
+  "a damaged end (%s) is read up to, and takes no record until a person goes on without it",
+  async (reason, tail) => {
+    const root = await worldWithJournal(first, tail);
+    const before = await readFile(journalFilePath(root, WORLD));
+    const { format_version, corrupt_tail } = await readJournal(root, WORLD);
+    expect([format_version, corrupt_tail]).toEqual([
+      1,
+      { byte_offset: 172, reason: expect.stringContaining(reason) },
+    ]);
+    await expect(openChangeSet(root, header())).rejects.toThrow("corrupt tail at byte 172");
+    expect(await readFile(journalFilePath(root, WORLD))).toEqual(before);
 
-test("a file of no bytes is lost history, not a new one", async () => {
-  await expect(openChangeSet(await worldWithJournal(), header())).rejects.toThrow("holds zero bytes");
+    expect(await readFile((await dropDamagedEnd(root, WORLD))!)).toEqual(before);
+    await commit(root, [operation()]);
+  },
+);
+
+test.each([
+  ["a file of no bytes", "zero bytes", []],
+  ["damage before a sound record", "malformed", [first, "\n", first]],
+  ["a record that no writer could have written", "duplicate", [first, first]],
+])("%s is lost history, and only a person goes on without it", async (_what, reason, parts) => {
+  const root = await worldWithJournal(...parts);
+  await expect(openChangeSet(root, header())).rejects.toThrow(reason);
+  await dropDamagedEnd(root, WORLD);
+  await commit(root, [operation()]);
 });
 
 const opened = { record: "open", header: header() };

@@ -1,7 +1,7 @@
 /*
- * `.halvek/<world uid>/change-journal.log`: every change set of a world that keeps a history. It only grows. Nothing
- * repairs, trims or rewrites it: a damaged journal stays readable up to its damage, and takes no further record. Only a
- * record that could not be written whole is taken back at once by its own writer.
+ * `.halvek/<world uid>/change-journal.log`: every change set of a world that keeps a history. It only grows. A damaged
+ * journal stays as it is, readable up to its damage, and takes no further record until a person decides to go on without
+ * that end. Only a record that could not be written whole is taken back at once by its own writer.
  *
  * Each operation reads the file anew, so the disk is the only truth, and answers once its records are flushed. A new
  * journal appears whole, with its header: a file of no bytes would count as lost history and close the world for good.
@@ -13,7 +13,7 @@ import { join, resolve } from "node:path";
 
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound, keepUnreadableAside, writeFileAtomically } from "../../base/state-files.ts";
 import { publishExclusively } from "../../disk/landing.ts";
 import { HALVEK_DIR_NAME_MIRROR, JOURNAL_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { syncDirectory, writeFlushed } from "../../disk/recovery-records.ts";
@@ -175,6 +175,28 @@ function resultOf(derivation: JournalDerivation, corrupt_tail: CorruptTail | nul
     invalid_suffix,
     corrupt_tail,
   };
+}
+
+// ---- Going on after damage ---------------------------------------------------------------------------------
+
+/**
+ * Ends the journal where its damage begins, so that it takes records again: for a person who decided so. The damaged file
+ * is kept beside it; answers its path, or null for a sound journal.
+ */
+export function dropDamagedEnd(worldRoot: string, worldUid: string): Promise<string | null> {
+  requireWorldUid(worldUid);
+  return withJournalLock(worldRoot, worldUid, async () => {
+    const journal = await readJournalUnlocked(worldRoot, worldUid);
+    if (isTrustedJournal(journal)) return null;
+    const { invalid_suffix, corrupt_tail } = journal;
+    const end = (invalid_suffix ?? corrupt_tail)!.byte_offset;
+    const file = journalFilePath(worldRoot, worldUid);
+    const bytes = await readFile(file);
+    const kept = await keepUnreadableAside(file);
+    if (end > 0) await writeFileAtomically(file, bytes.subarray(0, end));
+    else await rm(file, { force: true });
+    return kept;
+  });
 }
 
 // ---- Appending ---------------------------------------------------------------------------------------------

@@ -1,7 +1,9 @@
 /*
  * Keeps the revision state in step with the journal. Each operation reads both anew, proves that the state is exactly
- * what its part of the journal produces, and writes once, last. A state that is ahead or has diverged is never repaired.
+ * what its part of the journal produces, and writes once, last. A state that is ahead or has diverged is refused until a
+ * person has it made anew.
  */
+import { keepUnreadableAside } from "../../base/state-files.ts";
 import { type EntityRevision, isSha256Hex } from "../change-set-contract.ts";
 import { committedChangeSetsInCommitOrder, isTrustedJournal, readJournal } from "./change-journal.ts";
 import type { JournalSet } from "./journal-records.ts";
@@ -12,11 +14,16 @@ import {
   readUnlocked,
   requireLineageUid,
   type RevisionState,
+  revisionStatePath,
   type RevisionTarget,
   withStateLock,
   writeUnlocked,
 } from "./revision-state.ts";
-import { applyCommittedSets, validateAppliedPrefixAgainstState } from "./revision-transitions.ts";
+import {
+  applyCommittedSets,
+  stateProducedBy,
+  validateAppliedPrefixAgainstState,
+} from "./revision-transitions.ts";
 
 /** A target's present bytes, as the caller read them under the world's lock. */
 export interface Baseline {
@@ -108,6 +115,16 @@ export async function catchUpFromJournal(
     const state = applyCommittedSets(before, pending);
     if (pending.length > 0 || !isStored) await writeUnlocked(worldRoot, worldUid, state);
     return { applied: pending.length, state };
+  });
+}
+
+/** For a person who goes on after the state was damaged or lost. What stood there is kept beside it. */
+export function rebuildRevisionState(worldRoot: string, worldUid: string): Promise<RevisionState> {
+  return withStateLock(worldRoot, worldUid, async () => {
+    const state = stateProducedBy(worldUid, await readTrustedSets(worldRoot, worldUid));
+    await keepUnreadableAside(revisionStatePath(worldRoot, worldUid));
+    await writeUnlocked(worldRoot, worldUid, state);
+    return state;
   });
 }
 

@@ -51,8 +51,7 @@ export function validateAppliedPrefixAgainstState(
     return `the sidecar last applied set ${lastUid}, but committed set #${count} in the journal is ${expectedUid}`;
   }
 
-  const derived = new Map<string, EntityRevision>();
-  for (const [position, set] of prefix.entries()) advance(derived, set, position, "verify");
+  const derived = producedBy(prefix);
   for (const [key, revision] of derived) {
     const difference = differenceOf(state.objects.get(key), revision);
     if (difference !== null) return `'${key}' ${difference}`;
@@ -63,6 +62,23 @@ export function validateAppliedPrefixAgainstState(
     }
   }
   return null;
+}
+
+/** The state that the committed sets prove by themselves. It lacks only objects that no set has changed yet. */
+export function stateProducedBy(worldUid: string, sets: readonly JournalSet[]): RevisionState {
+  const objects = producedBy(sets);
+  for (const [key, revision] of objects) {
+    // Only of what was removed unchanged is the meaning unproven, and nobody asks for that of a removed object.
+    const { canonicalHash, byteHash } = revision;
+    if (canonicalHash === UNPROVEN_CANONICAL) objects.set(key, { ...revision, canonicalHash: byteHash });
+  }
+  return stateAt(worldUid, sets.length, sets.at(-1)?.header.changeset_uid ?? null, objects);
+}
+
+function producedBy(prefix: readonly JournalSet[]): Map<string, EntityRevision> {
+  const derived = new Map<string, EntityRevision>();
+  for (const [position, set] of prefix.entries()) advance(derived, set, position, "verify");
+  return derived;
 }
 
 function differenceOf(stored: EntityRevision | undefined, derived: EntityRevision): string | null {

@@ -123,28 +123,24 @@ function saveFacts(
   const before = currentText === null ? null : contentOf(currentText);
   const after = contentOf(proposedBytes);
   const known = getEntityRevision(state, target);
-  if (!before && known) {
-    return target.target_class === "singleton"
-      ? refusal(
-          "external-disk-change",
-          `${path} is tracked at revision ${known.counter} but is gone from disk, so it left the tracked lineage`,
-          index,
-        )
-      : refusal(
-          "identity-occupied",
-          `${path}: revision state already tracks object ${target.object_uid} at revision ${known.counter}, so a create cannot start its lineage. Nothing was written`,
-        );
+  if (!before && known && target.target_class === "object") {
+    return refusal(
+      "identity-occupied",
+      `${path}: revision state already tracks object ${target.object_uid} at revision ${known.counter}, so a create cannot start its lineage. Nothing was written`,
+    );
   }
-  const outside = changedOutside(known, target, path, currentByteHash, index, () => before!);
+  const outside = before && changedOutside(known, target, path, currentByteHash, index, () => before);
   if (outside) return outside;
 
-  const parent = before ? (known?.counter ?? 0) : ABSENT;
+  // A settings file is what its key says: one that another program removed goes on from the revision it had.
+  const parent = known?.counter ?? (before ? 0 : ABSENT);
+  const replaced = known?.byteHash ?? currentByteHash;
   if (base !== undefined && base !== parent) {
     const detail = `${path} is at revision ${parent}, not the revision ${base} this intent was based on. Matching bytes do not make an old base current; the WHOLE intent is refused and nothing was written`;
     return staleBase(detail, index, base, parent);
   }
   return {
-    drafts: [contentDraft(target, parent, currentByteHash, proposedByteHash, after, [path])],
+    drafts: [contentDraft(target, parent, replaced, proposedByteHash, after, [path])],
     entityRevision: parent === ABSENT ? 1 : parent + 1,
     ...(before && !known && { enrolment: baselineOf(target, currentByteHash, before) }),
     ...(target.target_class === "object" && {
@@ -294,7 +290,7 @@ export async function trackLifecycle(
   const found =
     action === "trash" || action === "delete"
       ? await liveParent(context, target, place, path, plan.activeBefore, index)
-      : trashedParent(context, target, plan, index);
+      : await trashedParent(context, target, place, plan, tombstoneUid, index);
   if ("status" in found) return found;
   const { counter, ...enrolment } = found;
   const stale = baseRefusal(context, counter, path, index);
@@ -308,16 +304,27 @@ export async function trackLifecycle(
     const occupancy = { ...occupancyOf(target, path, "restore"), tombstoneUid };
     return { ...facts, drafts: [{ ...draft, type: action }], occupancy };
   }
-  const draft: OperationDraft = {
-    type: action,
+  const removed = action === "purge" ? contentHash : plan.activeBefore;
+  const paths = action === "delete" ? [path] : action === "trash" ? [path, keptPath()] : [keptPath()];
+  return { ...facts, drafts: [removalDraft(action, target, counter, removed, paths)] };
+}
+
+function removalDraft(
+  type: "trash" | "delete" | "purge",
+  target: ObjectRef,
+  parent: number,
+  beforeByteHash: ByteToken,
+  paths: readonly string[],
+): OperationDraft {
+  return {
+    type,
     target,
     payload: { payload_class: "tombstone" },
-    parentEntityRevision: counter,
-    beforeByteHash: action === "purge" ? contentHash : plan.activeBefore,
+    parentEntityRevision: parent,
+    beforeByteHash,
     afterByteHash: ABSENT,
-    paths: action === "delete" ? [path] : action === "trash" ? [path, keptPath()] : [keptPath()],
+    paths,
   };
-  return { ...facts, drafts: [draft] };
 }
 
 type Parent = { counter: number; enrolment?: Baseline } | TrackedSaveRefusal;
@@ -344,27 +351,42 @@ async function liveParent(
   );
 }
 
-function trashedParent(
-  { state }: FactsContext,
+async function trashedParent(
+  { root, state }: FactsContext,
   target: ObjectRef,
-  plan: LifecyclePlan,
+  place: ObjectPlace,
+  { action, activePath: path, contentHash }: LifecyclePlan,
+  tombstoneUid: string,
   index: number,
-): Parent {
-  const { action, activePath: path, contentHash } = plan;
+): Promise<Parent> {
   const known = getEntityRevision(state, target);
-  if (!known) {
-    return refusal(
-      "tracking-not-available-for-intent",
-      `${path}: this removal was not recorded by lineage, so there is no tracked tombstone for a ${action} to supersede`,
-      index,
-    );
+  if (known?.tombstone === "trash" && known.byteHash === contentHash) return { counter: known.counter };
+  const refused = known
+    ? refusal(
+        "external-disk-change",
+        `${path}: the tracked revision is ${known.tombstone ?? "live"} over ${known.byteHash}, not the trashed content this ${action} preserves; nothing was written`,
+        index,
+      )
+    : refusal(
+        "tracking-not-available-for-intent",
+        `${path}: this removal was not recorded by lineage, so there is no tracked tombstone for a ${action} to supersede`,
+        index,
+      );
+  const keptPath = tombstonePayloadPath(tombstoneUid, path);
+  const kept = known?.tombstone ? null : await readEntryFile(root, keptPath);
+  if (kept === null || entryByteHash(kept) !== contentHash) return refused;
+
+  // Removed before the history began, or in a part of it that was lost.
+  const content = objectContent(place, kept);
+  if (known && known.byteHash !== contentHash) {
+    const draft = contentDraft(target, known.counter, known.byteHash, contentHash, content, [keptPath]);
+    return { ...refused, outside: [{ draft }] };
   }
-  if (known.tombstone === "trash" && known.byteHash === contentHash) return { counter: known.counter };
-  return refusal(
-    "external-disk-change",
-    `${path}: the tracked revision is ${known.tombstone ?? "live"} over ${known.byteHash}, not the trashed content this ${action} preserves; nothing was written`,
-    index,
-  );
+  const draft = removalDraft("trash", target, known?.counter ?? 0, contentHash, [path, keptPath]);
+  return {
+    ...refused,
+    outside: [{ draft, ...(!known && { enrolment: baselineOf(target, contentHash, content) }) }],
+  };
 }
 
 // ---- Shared ------------------------------------------------------------------------------------------------
@@ -386,7 +408,7 @@ function changedOutside(
   }
   return {
     ...refuse(`${path}: the bytes on disk are not the bytes its tracked revision describes`),
-    outside: [contentDraft(target, known.counter, known.byteHash, token, contentNow(), [path])],
+    outside: [{ draft: contentDraft(target, known.counter, known.byteHash, token, contentNow(), [path]) }],
   };
 }
 

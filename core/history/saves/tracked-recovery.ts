@@ -1,24 +1,32 @@
 /*
  * Settles the change set that a crash left open, as its world is opened: committed when every file holds what the set
  * records, abandoned when every file is as it was before. On anything else nobody guesses; the set stays open and the
- * world closed. It serves both executors, whose sets hold the same kinds of operation.
+ * world closed until a person goes on without it. It serves both executors, whose sets hold the same kinds of operation.
  */
+import { relative, sep } from "node:path";
+
+import { ABSENT } from "../../../common/persistence.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import type { SetAside } from "../../../common/world.ts";
 import { withAssetManifestLock } from "../../disk/asset-manifest-lock.ts";
 import { signalIdentityFilesWritten } from "../../disk/identity-write-signal.ts";
+import { NEWER_HISTORY_FORMAT_MESSAGE } from "../../disk/lineage-fence.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { recoverWorldBeforeLoad } from "../../world/recovery-before-load.ts";
+import { restoreManifest } from "../../world/world-manifest.ts";
 import type { JournalOperationRecord } from "../change-set-contract.ts";
 import {
   abandonChangeSet,
   commitChangeSet,
+  dropDamagedEnd,
   isTrustedJournal,
   openSetsOf,
   provingFramesOnce,
   readJournal,
 } from "../journal/change-journal.ts";
 import type { JournalSet } from "../journal/journal-records.ts";
-import { catchUpFromJournal } from "../journal/revision-catch-up.ts";
+import { rebuildRevisionState } from "../journal/revision-catch-up.ts";
+import { RevisionStateError } from "../journal/revision-state-error.ts";
 import {
   createAssetJudge,
   currentHashOf,
@@ -40,11 +48,10 @@ type Obstacle = {
   detail: string;
 };
 
-export type TrackedRecoveryResult =
-  | { status: "nothing-to-recover" }
-  | { status: "committed" | "abandoned"; changesetUid: string; members: number }
-  | { status: "third-state"; changesetUid: string; detail: string }
-  | Obstacle;
+type SettledSet = { status: "committed" | "abandoned"; changesetUid: string; members: number };
+type OpenSet = { status: "third-state"; changesetUid: string; detail: string };
+
+export type TrackedRecoveryResult = { status: "nothing-to-recover" } | SettledSet | OpenSet | Obstacle;
 
 /** Takes the world's lock itself. */
 export function recoverInterruptedTrackedCrossFamily(root: string): Promise<TrackedRecoveryResult> {
@@ -68,36 +75,57 @@ async function findOpenSet(
   const lineage = await worldLineage(root);
   if (!lineage.ok)
     return { status: "collaboration-ineligible", detail: "the world has no trustworthy manifest" };
-  const unhealthy = (detail: string): Obstacle => ({ status: "lineage-unhealthy", detail });
+  const { worldUid } = lineage;
   try {
-    const journal = await readJournal(root, lineage.worldUid);
+    const journal = await readJournal(root, worldUid);
     if (!isTrustedJournal(journal)) return unhealthy("the change journal is not healthy");
     const open = openSetsOf(journal);
     if (open.length > 1) return unhealthy(`${open.length} sets are open at once`);
-    return { worldUid: lineage.worldUid, set: open[0] };
+    return { worldUid, set: open[0] };
   } catch (error) {
     return unhealthy(messageOf(error));
   }
+}
+
+const HISTORY_IS_OLDER =
+  "a part of that history is missing; it may still be on its way from a backup or another computer";
+
+function unhealthy(detail: string): Obstacle {
+  return { status: "lineage-unhealthy", detail };
 }
 
 async function settleLocked(root: string): Promise<TrackedRecoveryResult> {
   const found = await findOpenSet(root);
   if ("status" in found) return found;
   const { worldUid, set } = found;
-  if (!set) {
-    // A crash right after a commit leaves the state one set behind. One that cannot catch up stops saving, not reading.
-    await currentTrackedState(root, worldUid).catch((error: unknown) =>
-      console.warn("[devadidov] the revision state could not catch up with the journal:", error),
-    );
-    return { status: "nothing-to-recover" };
+  const result: TrackedRecoveryResult = set
+    ? await settleSetLocked(root, worldUid, set)
+    : { status: "nothing-to-recover" };
+  if (result.status === "third-state") return result;
+  try {
+    // A crash right after a commit leaves the state one set behind.
+    await currentTrackedState(root, worldUid);
+    return result;
+  } catch (error) {
+    if (error instanceof RevisionStateError && error.kind !== "unsupported-format-version") {
+      return unhealthy(error.kind === "index-ahead-of-journal" ? HISTORY_IS_OLDER : error.message);
+    }
+    // A disk that refuses, or a newer version's file, stops saving, not reading.
+    console.warn("[devadidov] the revision state could not catch up with the journal:", error);
+    return result;
   }
+}
 
+async function settleSetLocked(
+  root: string,
+  worldUid: string,
+  set: JournalSet,
+): Promise<SettledSet | OpenSet> {
   const changesetUid = set.header.changeset_uid;
   const members = set.operations.length;
-  const verdict = members === 0 ? "before" : await judge(root, set.operations);
+  const verdict = members === 0 ? "before" : await standingOnDisk(root, set.operations);
   if (verdict === "after") {
     await commitChangeSet(root, worldUid, changesetUid);
-    await catchUpFromJournal(root, worldUid);
     return { status: "committed", changesetUid, members };
   }
   if (verdict !== "before") return { status: "third-state", changesetUid, detail: verdict.doubt };
@@ -109,7 +137,39 @@ async function settleLocked(root: string): Promise<TrackedRecoveryResult> {
   return { status: "abandoned", changesetUid, members };
 }
 
-async function judge(
+/**
+ * A person goes on with a world that its own history keeps shut. Its files stay as they are. Of the history stays all that
+ * holds together, and the rest is kept beside it; what the files hold beyond it counts as another program's change. The
+ * caller holds the world's lock, and has left no landing unfinished.
+ */
+export async function settleByHandLocked(root: string, worldUid: string): Promise<SetAside> {
+  const refused = (reason: string): SetAside => ({ ok: false, reason });
+  const identity = await restoreManifest(root, worldUid);
+  if (!identity.ok) return refused(identity.reason);
+  const { problems } = await readJournal(root, worldUid);
+  if (problems.some(({ kind }) => kind === "unsupported-format-version")) {
+    return refused(NEWER_HISTORY_FORMAT_MESSAGE);
+  }
+
+  const kept = await dropDamagedEnd(root, worldUid);
+  for (const set of openSetsOf(await readJournal(root, worldUid))) {
+    const { status, changesetUid } = await settleSetLocked(root, worldUid, set);
+    if (status !== "third-state") continue;
+    await abandonChangeSet(root, worldUid, changesetUid, "the owner went on with the files as they were");
+  }
+  try {
+    await currentTrackedState(root, worldUid);
+  } catch (error) {
+    if (!(error instanceof RevisionStateError)) throw error;
+    if (error.kind === "unsupported-format-version") return refused(NEWER_HISTORY_FORMAT_MESSAGE);
+    await rebuildRevisionState(root, worldUid);
+  }
+  const keptFiles = [identity.kept, kept].flatMap((file) => file ?? []);
+  return { ok: true, keptFiles: keptFiles.map((file) => relative(root, file).split(sep).join("/")) };
+}
+
+/** Where the whole set stands: nowhere in between, or nobody may say so. */
+export async function standingOnDisk(
   root: string,
   records: readonly JournalOperationRecord[],
 ): Promise<"before" | "after" | { doubt: string }> {
@@ -133,7 +193,9 @@ async function judge(
     } else {
       const token = await currentHashOf(root, paths[0]!);
       if (token === UNREADABLE) return { doubt: `${paths[0]} is unreadable` };
-      const isBefore = token === record.beforeByteHash;
+      // A settings file may be made again after another program removed it.
+      const isGone = token === ABSENT && record.target.target_class === "singleton";
+      const isBefore = isGone || token === record.beforeByteHash;
       const isAfter = token === record.afterByteHash;
       // A save that changed no byte is both, and leaves the decision to the others.
       if (!isBefore || !isAfter) states.add(isAfter ? "after" : isBefore ? "before" : "other");

@@ -4,7 +4,7 @@ import type { ByteToken, IntentOrigin, PersistenceStatus } from "../../../common
 import type { CrossFamilyIntent, LandedMember } from "../../saving/cross-family-types.ts";
 import type { ADOPT_CURRENT } from "../../saving/tracked-persistence.ts";
 import type { OccupancyTarget } from "../../world/occupancy/identity-occupancy.ts";
-import type { Absent, ChangeSetProposal, ObjectContentOperation, Operation } from "../change-set-contract.ts";
+import type { Absent, ChangeSetProposal, Operation } from "../change-set-contract.ts";
 import type { Baseline } from "../journal/revision-catch-up.ts";
 
 /** The base of a member that has no revision, such as the register of assets: its token is all that guards it. */
@@ -38,7 +38,7 @@ export interface TrackedSaveRefusal {
   /** For `revision-stale`: the base that was named, and the revision that was found. */
   expected?: MemberBase;
   actual?: MemberBase;
-  /** For `external-disk-change`, where that is all that is wrong: what another program did (outside-changes.ts). */
+  /** Where that is all that is wrong: what history has missed (outside-changes.ts). */
   outside?: readonly OutsideChange[];
 }
 
@@ -81,8 +81,12 @@ type WithoutCause<Whole> = Whole extends unknown
 /** An operation before it has its uid and its cause. */
 export type OperationDraft = WithoutCause<Operation>;
 
-/** From the bytes that history knows of a file to those that another program gave it. */
-export type OutsideChange = WithoutCause<ObjectContentOperation>;
+/** A change that the disk shows and history has missed. */
+export interface OutsideChange {
+  draft: OperationDraft;
+  /** For an object that history meets for the first time. */
+  enrolment?: Baseline;
+}
 
 /** All that history must know of one planned member. */
 export interface MemberFacts {

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { appendFile, copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { afterEach, expect, test, vi } from "vitest";
@@ -14,12 +14,15 @@ import { restoreFileToCommit } from "../../git/restore.ts";
 import { attestIdentityMigrationLocked } from "../../identity/identity-attestation.ts";
 import { reidentifyByUser } from "../../identity/reidentify.ts";
 import { resolveIdentitiesOnLoad } from "../../identity/resolve-on-load.ts";
-import type { CrossFamilyMember } from "../../saving/cross-family-types.ts";
+import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-family-landing.ts";
+import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { recoverTrackedWorldForLoad } from "../../saving/persistence-dispatcher.ts";
 import { upsertCalendar } from "../../schemas/calendars.ts";
 import { upsertVariable } from "../../singletons/variables.ts";
 import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import { setTrashChangedListener } from "../../world/bin/trash-announcements.ts";
+import { emptyWorldTrash, listWorldTrash, restoreWorldTrashItem } from "../../world/bin/world-bin.ts";
+import { setInterruptedSavesAside } from "../../world/recovery-before-load.ts";
 import { readWorldActivity } from "../activity/world-activity.ts";
 import { bytesIn, place, trackedWorld } from "../history-testing.ts";
 import * as journal from "../journal/change-journal.ts";
@@ -100,17 +103,35 @@ test("what another program changed is recorded as its own change, and the person
   });
 });
 
-test("a settings file that another program removed is not made again over its own history", async () => {
+test("a settings file that another program removed is made again, and goes on from its last revision", async () => {
   const world = await trackedWorld();
   await upsertVariable(world.root, tide);
+  for (const variable of [tide, { ...tide, name: "moon" }]) {
+    await rm(join(world.root, VARIABLES));
+    expect(await upsertVariable(world.root, variable)).toMatchObject([variable]);
+  }
+  // The same when it is saved together with other files.
   await rm(join(world.root, VARIABLES));
-  const before = await bytesIn(world.root);
-  await expect(upsertVariable(world.root, tide)).rejects.toThrow("changed outside");
-  expect(await bytesIn(world.root)).toEqual(before);
+  expect(
+    await world.save(await world.writing("mill", "New."), {
+      family: "singleton",
+      action: { family: "variables", action: { kind: "upsert", variable: tide } },
+      expected: "absent",
+      derivation: "authored",
+    }),
+  ).toMatchObject({ status: "saved" });
+  expect(await compareWithJournal(world.root, world.worldUid)).toEqual({
+    status: "in-sync",
+    committed_sets: 4,
+  });
 });
 
-test("notes that another program added get an identity, and stop no save", async () => {
+test("notes that another program added get an identity, and stop no save; nor does what it damaged", async () => {
   const world = await trackedWorld();
+  await writeFile(join(world.root, "places/bob.md"), "---\nname: Bob: the builder\n---\n");
+  await mkdir(join(world.root, ".trash", randomUUID()), { recursive: true });
+  for (const folder of await readdir(join(world.root, ".trash")))
+    await writeFile(join(world.root, ".trash", folder, "tombstone.json"), "{");
   await writeFile(join(world.root, "places/ford.md"), place("ford", "Theirs."));
   await writeFile(join(world.root, "places/plain.md"), "Theirs.\n");
   expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
@@ -358,6 +379,32 @@ test("a file without an identity goes to the Bin without a change set, and the B
   ]);
 });
 
+test("what went to the Bin before the history began comes back, or goes for good", async () => {
+  const world = await trackedWorld();
+  const { root, maps } = world;
+  const pond = await world.read("places/pond.md");
+  await world.save(await trashing(world, "mill"), await trashing(world, "pond"));
+  for (const file of [world.journalFile, revisionState.revisionStatePath(root, world.worldUid)])
+    await rm(file);
+
+  const persist = (intent: CrossFamilyIntent) => persistCrossFamilyIntent(root, intent, maps.typeToFolder);
+  const item = (await listWorldTrash(root, maps.folderToType)).find(({ label }) => label === "The pond")!;
+  expect(await restoreWorldTrashItem(root, item.id, item.token, maps.folderToType, persist)).toMatchObject({
+    ok: true,
+  });
+  expect(await world.read("places/pond.md")).toBe(pond);
+  await emptyWorldTrash(root, maps.folderToType, persist);
+  expect(await listWorldTrash(root, maps.folderToType)).toEqual([]);
+  const activity = await readWorldActivity(root);
+  expect("rows" in activity && activity.rows.map(({ who, action }) => `${who}: ${action}`)).toEqual([
+    "You: Deleted permanently from the Bin",
+    "You: Moved to the Bin",
+    "You: Restored from the Bin",
+    "You: Moved to the Bin",
+  ]);
+  expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
+});
+
 test("an entry that is not UTF-8 goes to the Bin without leaving its set open", async () => {
   const world = await trackedWorld();
   await appendFile(join(world.root, "places/mill.md"), Buffer.from("caf\xe9", "latin1"));
@@ -433,6 +480,12 @@ test("an open set stops every save until the next opening has committed it", asy
   expect(await world.save(await world.writing("mill", "More."))).toMatchObject({ status: "saved" });
 });
 
+/** The journal as it was before its latest set, as a backup or a slow sync would bring it. */
+async function withoutLastSet({ journalFile }: World): Promise<void> {
+  const text = await readFile(journalFile, "utf8");
+  await writeFile(journalFile, text.slice(0, text.lastIndexOf("HJRN1", text.lastIndexOf('"record":"open"'))));
+}
+
 test.each<[string, string, (world: World) => Promise<unknown>]>([
   [
     "a file changed by hand",
@@ -440,9 +493,10 @@ test.each<[string, string, (world: World) => Promise<unknown>]>([
     ({ root }) => appendFile(join(root, "places/pond.md"), "!"),
   ],
   [
-    "a torn journal",
+    "a journal damaged in its middle",
     "not healthy",
-    async ({ journalFile }) => writeFile(journalFile, (await readFile(journalFile)).subarray(0, -3)),
+    async ({ journalFile }) =>
+      writeFile(journalFile, (await readFile(journalFile, "utf8")).replace("Change", "Chance")),
   ],
   [
     "another world's journal",
@@ -453,20 +507,67 @@ test.each<[string, string, (world: World) => Promise<unknown>]>([
         frameRecord({ record: "journal-header", format_version: 1, world_uid: randomUUID() }),
       ),
   ],
-])("%s under an open set keeps the world closed, and no byte changes", async (_what, words, damage) => {
+  [
+    "an older journal",
+    "still be on its way",
+    async (world) => {
+      await recoverTrackedWorldForLoad(world.root);
+      await withoutLastSet(world);
+    },
+  ],
+  ["a lost identity", "no trustworthy manifest", ({ root }) => rm(join(root, "_world/world.yaml"))],
+])(
+  "%s keeps the world closed and unchanged, until its owner goes on without it",
+  async (_what, words, damage) => {
+    const world = await trackedWorld();
+    const { root, writing } = world;
+    await upsertVariable(root, tide);
+    // The landing's record stays as well: finishing it would be a change.
+    if (words === "not healthy")
+      vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));
+    await leaveSetOpen(world);
+    await damage(world);
+    const before = await bytesIn(root);
+    expect(await recoverTrackedWorldForLoad(root)).toEqual({
+      kind: "blocked",
+      detail: expect.stringContaining(words),
+    });
+    expect(await world.save(await writing("mill", "More."))).toMatchObject({ ok: false });
+    expect(await bytesIn(root)).toEqual(before);
+
+    expect(await setInterruptedSavesAside(root, () => root)).toMatchObject({ ok: true });
+    const after = await bytesIn(root);
+    for (const path of ["places/mill.md", "places/pond.md", VARIABLES])
+      expect(after[path]).toBe(before[path]);
+    expect(await recoverTrackedWorldForLoad(root)).toMatchObject({ kind: "recovered" });
+    expect(await world.save(await writing("mill", "More."), await writing("pond", "More."))).toMatchObject({
+      status: "saved",
+    });
+    await upsertVariable(root, { ...tide, name: "moon" });
+    expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
+  },
+);
+
+test("a revision state that is damaged or not the journal's is made anew once its owner opens the world anyway", async () => {
   const world = await trackedWorld();
-  // The landing's record stays as well: finishing it would be a change.
-  if (words === "not healthy")
-    vi.spyOn(records, "clearRecoveryIntent").mockRejectedValueOnce(new Error("EBUSY"));
-  await leaveSetOpen(world);
-  await damage(world);
-  const before = await bytesIn(world.root);
-  expect(await recoverTrackedWorldForLoad(world.root)).toEqual({
-    kind: "blocked",
-    detail: expect.stringContaining(words),
+  const file = revisionState.revisionStatePath(world.root, world.worldUid);
+  await world.save(await trashing(world, "pond"));
+  for (const damage of [
+    () => "",
+    (text: string) => text.replace(/"world_uid": "[^"]+/, `"world_uid": "${randomUUID()}`),
+    (text: string) => text.replaceAll(/"byteHash": "\w+/g, `"byteHash": "${"0".repeat(64)}`),
+  ]) {
+    await world.save(await world.writing("mill", randomUUID()));
+    await writeFile(file, damage(await readFile(file, "utf8")));
+    expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ ok: false });
+    expect(await recoverTrackedWorldForLoad(world.root)).toMatchObject({ kind: "blocked" });
+    expect(await setInterruptedSavesAside(world.root, () => world.root)).toMatchObject({ ok: true });
+    expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
+  }
+  expect(await compareWithJournal(world.root, world.worldUid)).toEqual({
+    status: "in-sync",
+    committed_sets: 7,
   });
-  expect(await world.save(await world.writing("mill", "More."))).toMatchObject({ ok: false });
-  expect(await bytesIn(world.root)).toEqual(before);
 });
 
 test("a file that is written over between its landing and its proof is not committed", async () => {

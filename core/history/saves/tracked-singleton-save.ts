@@ -96,8 +96,8 @@ export function readTrackedSingletonBase(
     const bytes = await readEntryFileStrictly(root, target.location);
     const byteHash = bytes === null ? ABSENT : entryByteHash(bytes);
     const known = getEntityRevision(state, target);
-    if (known && known.byteHash !== byteHash) {
-      const outside = bytes === null ? null : outsideChange(family, known, byteHash, bytes);
+    if (known && bytes !== null && known.byteHash !== byteHash) {
+      const outside = outsideChange(family, known, byteHash, bytes);
       return {
         ...refused(
           "external-disk-change",
@@ -109,9 +109,14 @@ export function readTrackedSingletonBase(
     return {
       ok: true,
       bytes,
-      base: { byteHash, entityRevision: bytes === null ? ABSENT : (known?.counter ?? 0) },
+      base: { byteHash, entityRevision: revisionOf(known, bytes) },
     };
   });
+}
+
+/** A file that another program removed goes on from the revision it had. */
+function revisionOf(known: EntityRevision | null, text: string | null): number | Absent {
+  return known?.counter ?? (text === null ? ABSENT : 0);
 }
 
 /** Null for a text that is no such settings file: the person must mend it first. */
@@ -123,7 +128,8 @@ function outsideChange(
 ): OutsideChange | null {
   const target = trackedSingletonTarget(family);
   try {
-    return contentDraft(target, counter, before, after, singletonContent(family, text), [target.location]);
+    const content = singletonContent(family, text);
+    return { draft: contentDraft(target, counter, before, after, content, [target.location]) };
   } catch {
     return null;
   }
@@ -207,6 +213,8 @@ export async function settledState(root: string): Promise<RevisionState | Tracke
 
 interface Change {
   relativePath: string;
+  /** What the file holds until then. History may know it by older bytes, if another program removed it. */
+  token: ByteToken;
   text: string;
   operation: ObjectContentOperation;
   /** The file as it is, when history meets it for the first time. */
@@ -244,15 +252,13 @@ async function planChange(
     const detail = `${path}: no truthful revision can be derived from the current bytes: ${messageOf(error)}`;
     return refusal("unreadable-target", detail);
   }
-  if (known && known.byteHash !== token) {
+  if (known && before && known.byteHash !== token) {
     return refusal(
       "external-disk-change",
-      before
-        ? `${path}: the bytes on disk are not the bytes its tracked revision describes; the file moved outside the tracked lineage. Nothing was written and the file was NOT re-baselined`
-        : `${path} is tracked at revision ${known.counter} but is gone from disk, so it left the tracked lineage outside Tavro. Nothing was re-created and nothing was journalled`,
+      `${path}: the bytes on disk are not the bytes its tracked revision describes; the file moved outside the tracked lineage. Nothing was written and the file was NOT re-baselined`,
     );
   }
-  const parent = before ? (known?.counter ?? 0) : ABSENT;
+  const parent = revisionOf(known, prior);
   if (parent !== base.entityRevision) {
     const detail = `${path} is at revision ${parent}, not the revision ${base.entityRevision} this save was based on. Matching bytes do not make an old base current. Nothing was written and no ChangeSet was opened`;
     return { ...refusal("revision-stale", detail), expected: base.entityRevision, actual: parent };
@@ -274,19 +280,20 @@ async function planChange(
   }
   return {
     relativePath: path,
+    token,
     text,
     operation: {
       operation_uid: mintOperationUid(),
       derivation: "authored",
       produced_by: producedByFor("authored", "user"),
-      ...contentDraft(target, parent, token, entryByteHash(text), after, [path]),
+      ...contentDraft(target, parent, known?.byteHash ?? token, entryByteHash(text), after, [path]),
     },
     baselines: before && !known ? [{ target, byteHash: token, canonicalHash: before.canonicalHash }] : [],
   };
 }
 
 async function land(root: string, change: Change, header: ChangeSetHeader): Promise<TrackedSingletonResult> {
-  const { relativePath, text, operation, baselines } = change;
+  const { relativePath, token, text, operation, baselines } = change;
   const { world_uid: worldUid, changeset_uid: changesetUid } = header;
   const { parentEntityRevision: parent, afterByteHash: byteHash } = operation;
 
@@ -294,7 +301,7 @@ async function land(root: string, change: Change, header: ChangeSetHeader): Prom
   if (notEnrolled) return refusal("lineage-unhealthy", `${relativePath}: ${notEnrolled.problem}`);
   let staged: StagedWrite[];
   try {
-    staged = await stageWrites(root, [{ relativePath, bytes: text, exclusiveCreate: parent === ABSENT }]);
+    staged = await stageWrites(root, [{ relativePath, bytes: text, exclusiveCreate: token === ABSENT }]);
   } catch (error) {
     const detail = `${relativePath}: ${messageOf(error)}. No file was replaced and no ChangeSet was opened`;
     return refusal("write-failed", detail);
@@ -324,28 +331,27 @@ async function land(root: string, change: Change, header: ChangeSetHeader): Prom
 /** Null once the file is replaced. The set is abandoned only when nothing of this save can be on disk. */
 async function publish(
   root: string,
-  { relativePath, operation }: Change,
+  { relativePath, token, operation: { afterByteHash } }: Change,
   { world_uid: worldUid, changeset_uid: changesetUid }: ChangeSetHeader,
   staged: StagedWrite[],
 ): Promise<TrackedSingletonResult | null> {
-  const { type, beforeByteHash, afterByteHash } = operation;
+  const isCreate = token === ABSENT;
   const abandon = (reason: string) => abandonChangeSet(root, worldUid, changesetUid, reason);
 
   // Several flushes lie between the reading and here, and unlike a create a rename cannot notice another writer.
-  if (type === "update" && (await currentHashOf(root, relativePath)) !== beforeByteHash) {
+  if (!isCreate && (await currentHashOf(root, relativePath)) !== token) {
     await abandon("the file changed before this update could publish; nothing of this save landed");
     const detail = `${relativePath} changed on disk while this change was being prepared. Nothing of this save landed and the ChangeSet was abandoned`;
     return refusal("editor-stale", detail);
   }
-  const watched =
-    type === "update" ? staged.map((file) => ({ ...file, replaceExpected: beforeByteHash })) : staged;
+  const watched = isCreate ? staged : staged.map((file) => ({ ...file, replaceExpected: token }));
   const published = await finaliseStagedWrites(watched);
   if (published.notice) console.warn(`[devadidov] ${published.notice}`);
   if (published.ok) return null;
 
   const why = messageOf(published.error);
   const found = await currentHashOf(root, relativePath);
-  const isLostRace = type === "create" && published.error.code === CREATE_CLAIMED_CODE;
+  const isLostRace = isCreate && published.error.code === CREATE_CLAIMED_CODE;
   if (isLostRace && found !== afterByteHash && found !== UNREADABLE) {
     await abandon(
       "the target was created by something else before this create could publish; nothing of this save landed",
@@ -353,7 +359,7 @@ async function publish(
     const detail = `${relativePath} appeared before this create could publish. Nothing of this save landed and the ChangeSet was abandoned`;
     return refusal("target-exists", detail);
   }
-  if (found === beforeByteHash) {
+  if (found === token) {
     await abandon(`the replacement failed before publishing (${why}); the file is attested unchanged`);
     const detail = `${relativePath}: ${why}. The file is attested unchanged and the ChangeSet was abandoned; lineage did not advance`;
     return refusal("write-failed", detail);

@@ -81,9 +81,10 @@ export async function listIdentityFiles(
     (await list(kind, folder)).map(({ name }) => name).sort();
 
   const entryPaths = await listMarkdownFiles(root, (folder, error) => {
-    // It went while the world was walked.
-    if (isNotFound(error)) return;
     const path = relative(root, folder).split(sep).join("/");
+    const mayHoldEntries = path === "" || Object.hasOwn(folderToType, path);
+    // Or it went while the world was walked.
+    if (!mayHoldEntries || isNotFound(error)) return;
     scanProblems.push({ kind: "entry", folder: path || ".", reason: codeOrMessage(error) });
   });
   for (const path of entryPaths) {

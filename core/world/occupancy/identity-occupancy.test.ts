@@ -2,8 +2,9 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
+import * as markdownFiles from "../../disk/markdown-files.ts";
 import { identityFamilyOf } from "./identity-families.ts";
 import {
   buildObjectIdentityOccupancy,
@@ -67,6 +68,18 @@ test("every family's live objects hold their identity; copies in the Bin and dam
   await rm(root, { recursive: true });
 });
 
+test("a closed folder leaves identities unproved only where objects may lie in it", async () => {
+  const root = await mkdtemp(join(tmpdir(), "tavro-identity-"));
+  const listing = vi.spyOn(markdownFiles, "listMarkdownFiles").mockImplementation(async (_root, report) => {
+    for (const folder of ["lost+found", "images/old", "characters"]) report!(join(root, folder), "EACCES");
+    return [];
+  });
+  const { report } = await buildObjectIdentityOccupancy(root, folders);
+  listing.mockRestore();
+  await rm(root, { recursive: true });
+  expect(report.scanProblems.map(({ folder }) => folder)).toEqual(["characters"]);
+});
+
 function occupancyWith(paths: string[], reservation?: string): IdentityOccupancy {
   const holders = paths.map((relativePath) => ({ relativePath, kind: "entry" as const }));
   const collisions = paths.length > 1 ? [{ objectUid: uid, holders, crossKind: false }] : [];
@@ -74,6 +87,7 @@ function occupancyWith(paths: string[], reservation?: string): IdentityOccupancy
     report: { totalObjects: paths.length, identified: paths.length, collisions, scanProblems: [] },
     holdersOf: () => holders,
     hasUnreadableFiles: false,
+    withoutIdentity: [],
     reservedBy: () =>
       reservation ? { tombstoneUid: reservation, originalPath: "characters/old.md" } : undefined,
   };

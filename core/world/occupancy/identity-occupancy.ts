@@ -28,6 +28,8 @@ export interface IdentityOccupancy {
   report: ObjectIdentityReport;
   /** Such a file may hold any identity. */
   hasUnreadableFiles: boolean;
+  /** The paths of the objects that have no valid identity, or cannot be read. */
+  withoutIdentity: readonly string[];
   /** The live objects with this identity, sorted by path. */
   holdersOf(uid: string): readonly IdentityHolder[];
   reservedBy(uid: string): UidReservation | undefined;
@@ -147,6 +149,9 @@ export async function buildObjectIdentityOccupancy(
   return {
     report: { totalObjects: records.length, identified, collisions, scanProblems },
     hasUnreadableFiles: records.some(({ state }) => state === "unreadable"),
+    withoutIdentity: records.flatMap(({ state, relativePath }) =>
+      state === "identified" ? [] : relativePath,
+    ),
     holdersOf: (uid) =>
       collisions.find(({ objectUid }) => objectUid === uid)?.holders ?? byUid.get(uid) ?? [],
     reservedBy: (uid) => reserved.get(uid),

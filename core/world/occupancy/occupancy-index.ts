@@ -187,6 +187,9 @@ function viewOf(index: OccupancyIndexState): IdentityOccupancy {
     get hasUnreadableFiles() {
       return [...uids.values()].includes(UNREADABLE);
     },
+    get withoutIdentity() {
+      return [...uids].flatMap(([path, uid]) => (typeof uid === "string" ? [] : path));
+    },
     holdersOf,
     reservedBy: (uid) => reserved.get(uid),
   };

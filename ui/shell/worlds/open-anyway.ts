@@ -24,6 +24,18 @@ export function goOnWithoutTheSave(): Promise<void> {
   });
 }
 
+export function goOnWithoutTheHistory(): Promise<void> {
+  return openWithout({
+    title: "Open the world anyway?",
+    question:
+      "Your files stay exactly as they are now. Tavro goes on with as much of this world’s history as it can still use, and keeps the rest in the world’s folder.",
+    okLabel: "Open the world",
+    setAside: (path) => bridge().setInterruptedSavesAside(path),
+    whatIsKept: "What could not be used",
+    failureTitle: "The world was not opened",
+  });
+}
+
 export function goOnWithoutTheTypes(): Promise<void> {
   const { unreadableTypes } = useDoverodizStore.getState();
   return openWithout({

@@ -94,8 +94,8 @@ function EventTypesForm() {
             />
           }
         >
-          This world’s event types could not be read: {problem}. Until event-types.json is mended, Tavro uses
-          its built-in ones, and nothing can be saved here.
+          This world’s event types could not be read: {problem}. Until event-types.json is mended, or moved
+          out of the world’s folder, Tavro uses its built-in ones, and nothing can be saved here.
         </SeverityNotice>
       )}
       {refusal && (
