@@ -1,3 +1,7 @@
+/**
+ * What a world keeps beside its entries: objects with a file of their own (entry types, pick lists, calendars,
+ * relationships, words), and settings files, each of which exists once.
+ */
 import type {
   ByteToken,
   IntentDerivation,

@@ -1,6 +1,6 @@
 // The ids of the offices of a faction and of their tenures. They mean nothing, so a renamed or reordered office keeps its own.
 
-import { mintHexId } from "./hex-ids.ts";
+import { mintHexId } from "./new-ids.ts";
 
 export function mintRoleId(idsInUse: Iterable<string>): string {
   return mintOrganisationId("role", idsInUse);

@@ -6,6 +6,8 @@ import { isFilledText, isMapping, isOneOf, isText } from "./unknown-values.ts";
 
 export type Reader<Value> = (value: unknown) => Value | undefined;
 export type ReadBy<Read> = Read extends (value: never) => infer Value ? Exclude<Value, undefined> : never;
+export type Members = Readonly<Record<string, Reader<unknown>>>;
+export type RecordOf<Shape extends Members> = { [Name in keyof Shape]: ReadBy<Shape[Name]> };
 
 export const anyText: Reader<string> = (value) => (isText(value) ? value : undefined);
 export const filledText: Reader<string> = (value) => (isFilledText(value) ? value : undefined);
@@ -56,9 +58,7 @@ export function orElse<Value, const Fallback>(
 }
 
 /** All or nothing, with the members in the order of `shape`. */
-export function record<Shape extends Record<string, Reader<unknown>>>(
-  shape: Shape,
-): Reader<{ [Name in keyof Shape]: ReadBy<Shape[Name]> }> {
+export function record<Shape extends Members>(shape: Shape): Reader<RecordOf<Shape>> {
   return (value) => {
     if (!isMapping(value)) return undefined;
     const members = Object.entries(shape).map(([name, read]) => [name, read(memberOf(value, name))] as const);

@@ -1,4 +1,5 @@
 /** The preferences of one computer: what the core keeps in its settings file and the screens show and change. */
+import type { CustomTheme } from "./themes.ts";
 
 /** In rising order: a view shows entries up to the chosen level. */
 export const SPOILER_THRESHOLDS = ["public", "teased", "revealed", "all"] as const;
@@ -73,47 +74,6 @@ export const DEFAULT_NAMING: Readonly<NamingSettings> = {
   backgroundScanIntervalMs: 60_000,
 };
 export const DEFAULT_CURRENCY: Readonly<CurrencySettings> = { usdToGbpRate: 0.79 };
-
-/**
- * The built-in themes and the colour of their page background, which the window shows before the page has drawn
- * anything. The stylesheet sets the same colours.
- */
-export const THEME_PAGE_BG = {
-  hearth: "#1c1814",
-  deepwell: "#0d1418",
-  grove: "#10150f",
-  bloodmoon: "#170f11",
-  runestone: "#151718",
-  aurora: "#11111b",
-  vellum: "#e8d49c",
-  frostwell: "#e8eff1",
-  meadow: "#eff1e4",
-  dawn: "#f1e5e1",
-} as const;
-export type BuiltinThemeSlug = keyof typeof THEME_PAGE_BG;
-export const BUILTIN_THEME_SLUGS = Object.keys(THEME_PAGE_BG) as readonly BuiltinThemeSlug[];
-
-export const TEXTURE_KIND_IDS = ["none", "paper", "stone", "wood", "trees", "mountains"] as const;
-
-export interface ThemeTexture {
-  kind: (typeof TEXTURE_KIND_IDS)[number];
-  /** A whole number from 0 to 100. */
-  strength: number;
-}
-
-/** A person's own colours over a built-in theme. */
-export interface CustomTheme {
-  schema: number;
-  /** "ct_" and 6 to 24 small letters or digits. */
-  id: string;
-  name: string;
-  base: BuiltinThemeSlug;
-  /** Token id to #rrggbb or #rrggbbaa. */
-  values: Record<string, string>;
-  texture?: ThemeTexture;
-  created: string;
-  updated: string;
-}
 
 /** Screens and cadences for developers; all false and null in an installed copy. */
 export interface DevFlags {

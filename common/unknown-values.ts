@@ -42,6 +42,11 @@ export function listOrNone(value: unknown): readonly unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
+/** The mappings of a list; what else stands in it is left out. */
+export function recordsIn(value: unknown): Record<string, unknown>[] {
+  return listOrNone(value).filter(isMapping);
+}
+
 export function mappingOrEmpty(value: unknown): Record<string, unknown> {
   return isMapping(value) ? value : {};
 }
@@ -70,6 +75,11 @@ export function messageOf(error: unknown): string {
 /** The system's word for a failure, such as ENOENT, or else what the failure says. */
 export function codeOrMessage(error: unknown): string {
   return (error as { code?: string } | null)?.code ?? messageOf(error);
+}
+
+/** A mapping with a text under each of these keys. */
+export function hasTexts(value: unknown, ...keys: string[]): value is Record<string, unknown> {
+  return isMapping(value) && keys.every((key) => isText(value[key]));
 }
 
 export function isTextList(value: unknown): value is string[] {

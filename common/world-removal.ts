@@ -1,4 +1,5 @@
 /** Taking a world off this computer's list, deleting its folder, and showing it: what a page asks and is told. */
+import { counted } from "./display-words.ts";
 import type { RecentFolder } from "./world.ts";
 
 /** Work with others that exists nowhere else and goes with the folder. The person confirms each kind by itself. */
@@ -87,11 +88,10 @@ export function acknowledgementSentence(loss: WorldDeletionLoss): string {
       count === 1 ? ["1 decision", "has", "it"] : [`${count} decisions`, "have", "them"];
     return `${reports} you made on collaborators' changes ${verb} not reached Vodeziz' Eviz yet. Deleting this world will discard ${them}, so those collaborators may never be told.`;
   }
-  const changes = count === 1 ? "1 change that has" : `${count} changes that have`;
+  const changes = counted(count, "change that has", "changes that have");
   return `This copy has ${changes} not been sent to the world owner${attachedFiles(loss.stagedFiles)}. Deleting it will permanently discard them.`;
 }
 
 function attachedFiles(count: number): string {
-  if (count === 0) return "";
-  return count === 1 ? " (with 1 attached file)" : ` (with ${count} attached files)`;
+  return count === 0 ? "" : ` (with ${counted(count, "attached file")})`;
 }

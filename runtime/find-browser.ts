@@ -30,16 +30,15 @@ const WINDOWS_PROGRAMS = [
 export interface Machine {
   readonly platform: Platform;
   readonly env: Readonly<Record<string, string | undefined>>;
-  readonly exists?: (path: string) => boolean;
 }
 
 /**
  * The browser that shows the windows: the one that `TAVRO_BROWSER` names, else the first that this
  * machine has. Undefined when there is none.
  */
-export function findBrowser({ platform, env, exists = existsSync }: Machine): string | undefined {
+export function findBrowser({ platform, env }: Machine): string | undefined {
   if (env.TAVRO_BROWSER) return env.TAVRO_BROWSER;
-  return candidates(platform, env).find((path) => exists(path));
+  return candidates(platform, env).find((path) => existsSync(path));
 }
 
 function candidates(platform: Platform, env: Machine["env"]): string[] {

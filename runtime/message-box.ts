@@ -1,4 +1,5 @@
 /** The page of a message box. It is plain HTML: what it shows is text, and it can reach nothing. */
+import { escapeMarkup } from "../common/markup-text.ts";
 import type { MessageBoxOptions } from "./dialog-types.ts";
 
 export const MESSAGE_BOX_SIZE = { width: 460, height: 220 };
@@ -59,11 +60,11 @@ export function messageBoxPage(options: MessageBoxOptions, colours?: BoxColours)
   const buttons = buttonsOf(options);
   const rows = buttons.map(
     (label, index) =>
-      `<button data-index="${index}"${index === (options.defaultIndex ?? 0) ? " autofocus" : ""}>${escaped(label)}</button>`,
+      `<button data-index="${index}"${index === (options.defaultIndex ?? 0) ? " autofocus" : ""}>${escapeMarkup(label)}</button>`,
   );
   return `${boxHead(options.title, colours)}
 <main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
-<h1 id="message">${escaped(options.message)}</h1><p id="detail">${escaped(options.detail ?? "")}</p>
+<h1 id="message">${escapeMarkup(options.message)}</h1><p id="detail">${escapeMarkup(options.detail ?? "")}</p>
 <footer class="${buttons.length > 2 ? "many" : ""}">${rows.join("")}</footer></main></html>`;
 }
 
@@ -72,7 +73,7 @@ export function boxHead(title: string, colours: BoxColours | undefined, ownStyle
   const scheme = colours
     ? `:root { ${variables(colours)} }`
     : `:root { ${variables(LIGHT)} } @media (prefers-color-scheme: dark) { :root { ${variables(DARK)} } }`;
-  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escaped(title)}</title>
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeMarkup(title)}</title>
 <style>${scheme}${STYLE}${ownStyle}</style>`;
 }
 
@@ -101,8 +102,4 @@ function variables(colours: BoxColours): string {
   return Object.entries(colourVariables(colours))
     .map(([name, value]) => `--${name}: ${value};`)
     .join(" ");
-}
-
-export function escaped(text: string): string {
-  return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -3,12 +3,12 @@ import type {
   AppLogRecent,
   AppSettings,
   CurrencySettings,
-  CustomTheme,
   DevFlags,
   GitSettings,
   NamingSettings,
   ViewSettings,
 } from "../settings.ts";
+import type { CustomTheme } from "../themes.ts";
 import { ask, request } from "./kinds.ts";
 
 export interface CrashReportingStatus {

@@ -1,4 +1,5 @@
-import type { CustomTheme, SpoilerThreshold } from "../settings.ts";
+import type { SpoilerThreshold } from "../settings.ts";
+import type { CustomTheme } from "../themes.ts";
 import type {
   TrashChangeScope,
   TrashEmptyAnswer,

@@ -1,5 +1,5 @@
 /** Who is in a hosted world, as the page sees it. No account id, world uid or token is in any of these. */
-import { isOneOf } from "../unknown-values.ts";
+import { oneOf, type ReadBy } from "../readers.ts";
 import type { WorldRole } from "./roles.ts";
 
 /** Stands wherever no name can be given. An account id never does. */
@@ -28,11 +28,8 @@ export type MembershipFailure =
 export type Confirmed<Fields> = { readonly outcome: "ok" } & Fields;
 export type LifecycleOutcome<Fields = object> = Confirmed<Fields> | MembershipFailure;
 
-export type InviteeKind = "email" | "username" | "link";
-
-export function isInviteeKind(value: unknown): value is InviteeKind {
-  return isOneOf(["email", "username", "link"], value);
-}
+export const inviteeKind = oneOf("email", "username", "link");
+export type InviteeKind = ReadBy<typeof inviteeKind>;
 
 export interface MemberView {
   /** Means something only until the next overview is read. */

@@ -1,4 +1,5 @@
 /** What somebody may do in a hosted world. The service alone says who holds which. */
+import { oneOf } from "../readers.ts";
 import { isOneOf } from "../unknown-values.ts";
 
 export const WORLD_ROLES = ["owner", "admin", "editor", "commenter", "viewer"] as const;
@@ -13,3 +14,5 @@ export const ROLES_THAT_MAY_MANAGE_MEMBERS: readonly WorldRole[] = ["owner", "ad
 export function isWorldRole(value: unknown): value is WorldRole {
   return isOneOf(WORLD_ROLES, value);
 }
+
+export const worldRole = oneOf(...WORLD_ROLES);

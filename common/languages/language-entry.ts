@@ -1,6 +1,6 @@
 /** What the translator and the vocabulary read of a language's entry. A value of another form counts as absent. */
 import type { FrontMatter } from "../entries.ts";
-import { hasText, isFilledText, isMapping, isText, textsOf } from "../unknown-values.ts";
+import { hasText, isFilledText, isMapping, isText, recordsIn, textsOf } from "../unknown-values.ts";
 
 export interface TranslationMode {
   id: string;
@@ -71,10 +71,10 @@ export function readLanguageEntry(fields: FrontMatter, fileId: string): Language
       "naming_rules",
     ),
     source_inspirations: filledTexts(fields["source_inspirations"]),
-    known_titles: records(fields["known_titles"])
+    known_titles: recordsIn(fields["known_titles"])
       .map((row) => textsOf(row, "title", "meaning", "usage_notes"))
       .filter(({ title }) => hasText(title)),
-    pronoun_hierarchy: records(fields["pronoun_hierarchy"])
+    pronoun_hierarchy: recordsIn(fields["pronoun_hierarchy"])
       .map((row) => textsOf(row, "form", "meaning", "usage_context"))
       .filter(({ form }) => hasText(form)),
     taboo_concepts: filledTexts(fields["taboo_concepts"]),
@@ -82,21 +82,19 @@ export function readLanguageEntry(fields: FrontMatter, fileId: string): Language
       ...textsOf(script, "name", "unicode_block", "default_display"),
       transliteration_map: isMapping(table) && Object.keys(table).length > 0 ? table : undefined,
     },
-    calibration_phrases: records(fields["calibration_phrases"]).map((phrase) => ({
+    calibration_phrases: recordsIn(fields["calibration_phrases"]).map((phrase) => ({
       ...textsOf(phrase, "english"),
-      translations: records(phrase["translations"]).map((row) =>
+      translations: recordsIn(phrase["translations"]).map((row) =>
         textsOf(row, "register_id", "translation", "literal_gloss"),
       ),
     })),
   };
 }
 
-const records = (value: unknown) => (Array.isArray(value) ? value.filter(isMapping) : []);
-
 const filledTexts = (value: unknown) => (Array.isArray(value) ? value.filter(hasText) : []);
 
 /** Without an id a register or a mode could not be chosen. */
-const choices = (value: unknown) => records(value).filter((row) => isFilledText(row["id"]));
+const choices = (value: unknown) => recordsIn(value).filter((row) => isFilledText(row["id"]));
 
 function readMode(row: Record<string, unknown>): TranslationMode {
   const { id, name, description } = textsOf(row, "id", "name", "description");

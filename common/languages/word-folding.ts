@@ -18,7 +18,7 @@ export function normaliseToken(text: string): string {
   return inPlainLetters(text).replace(/[^a-z0-9]/g, "");
 }
 
-/** A headword's id. Empty for one without Latin letters and digits. */
+/** A headword's id. Empty for one without Latin letters and digits. Entries have a `slugify` of their own. */
 export function slugify(text: string): string {
   return inPlainLetters(text)
     .replace(/[^a-z0-9]+/g, "-")

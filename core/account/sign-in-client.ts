@@ -4,7 +4,6 @@
  */
 import type { Session, SupabaseClient } from "@supabase/supabase-js";
 
-import type { Environment } from "../base/public-config.ts";
 import { type AccountBackendConfig, resolveSupabaseConfig } from "./backend-config.ts";
 import {
   canPersistSession,
@@ -37,8 +36,8 @@ interface HeldClient {
 
 let held: HeldClient | null = null;
 
-export async function createAuthClient(env?: Environment): Promise<AuthClientAnswer> {
-  const usable = await usableBackend(env);
+export async function createAuthClient(): Promise<AuthClientAnswer> {
+  const usable = await usableBackend();
   if (!usable.ok) return usable;
   if (held?.config.url !== usable.config.url) {
     dropAuthClient();
@@ -49,10 +48,10 @@ export async function createAuthClient(env?: Environment): Promise<AuthClientAns
 }
 
 /** Asked before every sign-in: a session that cannot be stored would be lost, unexplained, at the next start. */
-export async function usableBackend(
-  env?: Environment,
-): Promise<{ readonly ok: true; readonly config: AccountBackendConfig } | AuthClientRefusal> {
-  const resolved = resolveSupabaseConfig(env);
+export async function usableBackend(): Promise<
+  { readonly ok: true; readonly config: AccountBackendConfig } | AuthClientRefusal
+> {
+  const resolved = resolveSupabaseConfig();
   if (!resolved.ok) return { ok: false, reason: "not-configured" };
   return (await canPersistSession()) ? resolved : { ok: false, reason: "storage-unavailable" };
 }

@@ -4,7 +4,8 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { entryMembers } from "../../common/bridge/entries.ts";
 import { worldMembers } from "../../common/bridge/world.ts";
-import type { CustomTheme, SpoilerThreshold } from "../../common/settings.ts";
+import type { SpoilerThreshold } from "../../common/settings.ts";
+import type { CustomTheme } from "../../common/themes.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
 import { createDeviceBin } from "../world/bin/device-bin.ts";
 import { setTrashChangedListener } from "../world/bin/trash-announcements.ts";

@@ -75,3 +75,8 @@ function salvageObjectUid(raw: string): string | undefined {
   const isQuoted = value.length >= 2 && (quote === "'" || quote === '"') && value.endsWith(quote);
   return isQuoted ? value.slice(1, -1) : value;
 }
+
+export function withoutIdentity<Item extends { object_uid?: unknown }>(item: Item): Omit<Item, "object_uid"> {
+  const { object_uid: _, ...content } = item;
+  return content;
+}

@@ -15,6 +15,7 @@ import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { isNotFound } from "../base/state-files.ts";
 import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
+import { isPlainObject } from "./canonical-hash.ts";
 
 export type FolderMap = Readonly<Record<string, string>>;
 
@@ -79,7 +80,7 @@ export function serializeMarkdown(frontmatter: FrontMatter, body: string): strin
 /** The value without absent members, at any depth. Null is a value and stays. */
 export function pruneUndefined(value: unknown): unknown {
   if (Array.isArray(value)) return value.filter((item) => item !== undefined).map(pruneUndefined);
-  if (!isPlainMapping(value)) return value;
+  if (!isPlainObject(value)) return value;
   return Object.fromEntries(
     Object.entries(value)
       .filter(([, member]) => member !== undefined)
@@ -275,12 +276,6 @@ export async function entryExists(
     // A type without a folder has no entries.
     return false;
   }
-}
-
-function isPlainMapping(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== "object" || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
 }
 
 /**

@@ -2,6 +2,7 @@
  * What one look at the history tells of many files. Of most copies made outside Tavro it tells enough: the original was
  * committed, and the copy never was.
  */
+import { addTo } from "../../common/groups.ts";
 import { HISTORY_SCAN_LIMIT } from "./file-history.ts";
 import { inCommands, isRepo, toRepoPath } from "./repository.ts";
 import { gitText } from "./run-git.ts";
@@ -38,9 +39,7 @@ export async function beginningsOf(
       ];
       const fields = (await gitText(root, log)).split("\0").filter((field) => field !== "");
       for (let index = 0; index + 1 < fields.length; index += 2) {
-        const known = changes.get(fields[index + 1]!);
-        if (known) known.push(fields[index]!);
-        else changes.set(fields[index + 1]!, [fields[index]!]);
+        addTo(changes, fields[index + 1]!, fields[index]!);
       }
     }
   } catch {

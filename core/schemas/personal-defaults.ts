@@ -9,13 +9,13 @@ import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { namesInFolder, readTextIfPresent } from "../base/files-if-present.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { withoutIdentity } from "../disk/object-uid.ts";
 import {
   parseSchemaYaml,
   SCHEMA_DUMP_OPTIONS,
   schemaToMapping,
   SchemaShapeError,
 } from "../formats/entry-types/schema-format.ts";
-import { withoutIdentity } from "./preset-file.ts";
 
 export const PERSONAL_DEFAULTS_DIRNAME = "halvek-personal-defaults";
 export const SCHEMAS_SUBDIR = "schemas";

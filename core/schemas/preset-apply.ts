@@ -16,6 +16,7 @@ import type {
 import type { Schema } from "../../common/schemas.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
+import { withoutIdentity } from "../disk/object-uid.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import { yamlCompat } from "../../common/yaml.ts";
@@ -31,7 +32,6 @@ import {
   PresetFileError,
   presetIdFromName,
   serialisePreset,
-  withoutIdentity,
 } from "./preset-file.ts";
 import type { SchemaPreset } from "./preset-file.ts";
 import { PRESET_GONE, PRESET_NEEDS_NAME } from "./preset-library.ts";

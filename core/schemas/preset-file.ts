@@ -1,11 +1,13 @@
 // The preset file, `<id>.halvekpreset`: entry types together with the pick lists they draw on, as one computer gives
 // them to another. The reader is strict and repairs nothing, since such a file may come from anybody.
 
+import { firstFree, plainId } from "../../common/new-ids.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import type { Schema } from "../../common/schemas.ts";
 import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { withoutIdentity } from "../disk/object-uid.ts";
 import { parseEnumListYaml, serialiseEnumList } from "../formats/pick-list-format.ts";
 import {
   parseSchemaYaml,
@@ -48,18 +50,8 @@ export class PresetFileError extends Error {
 
 /** The first free id for a name. */
 export function presetIdFromName(name: string, taken: readonly string[] = []): string {
-  const slug = name
-    .toLowerCase()
-    .normalize("NFKD")
-    .replaceAll(/[\u0300-\u036F]/g, "")
-    .replaceAll(/[^a-z0-9]+/g, "-")
-    .replaceAll(/^-+|-+$/g, "")
-    .slice(0, MAX_ID_FROM_NAME)
-    .replace(/-+$/, "");
-  const base = slug || "preset";
-  let id = base;
-  for (let number = 2; taken.includes(id); number += 1) id = `${base}-${number}`;
-  return id;
+  const wanted = plainId(name).slice(0, MAX_ID_FROM_NAME).replace(/-$/, "");
+  return firstFree(wanted || "preset", (id) => taken.includes(id));
 }
 
 export function serialisePreset(preset: SchemaPreset): string {
@@ -136,11 +128,6 @@ export function isPresetName(name: string): boolean {
 
 export function presetDescription(text: string): string {
   return text.trim().slice(0, MAX_DESCRIPTION);
-}
-
-export function withoutIdentity<Item extends { object_uid?: unknown }>(item: Item): Omit<Item, "object_uid"> {
-  const { object_uid: _, ...content } = item;
-  return content;
 }
 
 function readDocument(text: string): unknown {

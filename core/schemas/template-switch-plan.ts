@@ -1,6 +1,7 @@
 // What moving a world to another game-system template would do, found by reading alone. The same plan makes the preview the
 // person sees and the writes of the switch, so the two cannot differ.
 
+import { addTo } from "../../common/groups.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
@@ -146,9 +147,7 @@ async function readEntriesByType(root: string, files: WorldSchemaFiles): Promise
   );
   const byType = new Map<string, FrontMatter[]>();
   for (const { type, frontmatter } of await loadAllEntries(root, folderToType)) {
-    const known = byType.get(type);
-    if (known) known.push(frontmatter);
-    else byType.set(type, [frontmatter]);
+    addTo(byType, type, frontmatter);
   }
   return byType;
 }

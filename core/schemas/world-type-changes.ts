@@ -10,12 +10,12 @@ import path from "node:path";
 import type { Schema, SchemaFieldDef } from "../../common/schemas.ts";
 import { namesInFolder } from "../base/files-if-present.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
+import { withoutIdentity } from "../disk/object-uid.ts";
 import type { CrossFamilyMember } from "../saving/cross-family-types.ts";
 import { commitPaths, isRepo } from "../git/repository.ts";
 import { readLineageActivation } from "../disk/lineage-fence.ts";
 import { isSomethingAt } from "../base/file-presence.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
-import { withoutIdentity } from "./preset-file.ts";
 import { parseIfSchema } from "../formats/entry-types/schema-format.ts";
 import { isSchemaFileName } from "../formats/entry-types/schema-store.ts";
 

@@ -1,5 +1,6 @@
 import { DEFAULT_ACCESSIBILITY } from "../../common/settings.ts";
-import type { AccessibilitySettings, CustomTheme } from "../../common/settings.ts";
+import type { AccessibilitySettings } from "../../common/settings.ts";
+import type { CustomTheme } from "../../common/themes.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { coerceCustomThemes, migrateThemeValue, themeOfLegacyBackground } from "./themes.ts";
 

@@ -16,11 +16,12 @@ import {
 import type {
   AppSettings,
   CurrencySettings,
-  CustomTheme,
   GitSettings,
   NamingSettings,
   ViewSettings,
 } from "../../common/settings.ts";
+import type { CustomTheme } from "../../common/themes.ts";
+import { isFiniteNumber } from "../../common/unknown-values.ts";
 import { coerceAccessibility, migrateLegacyThemeRecord, newInstallAccessibility } from "./accessibility.ts";
 import { SETTINGS_FILE } from "../base/data-folder.ts";
 import { isNotFound, withStateFile } from "../base/state-files.ts";
@@ -217,8 +218,4 @@ function asText(record: unknown): string {
 
 function fieldsOf<Section>(value: unknown): Partial<Record<keyof Section, unknown>> {
   return typeof value === "object" && value !== null ? value : {};
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }

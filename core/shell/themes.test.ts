@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 
+import { coerceThemeTexture } from "../../common/themes.ts";
 import { coerceAccessibility, migrateLegacyThemeRecord } from "./accessibility.ts";
-import { coerceCustomThemes, coerceThemeTexture, pageBackgroundFor } from "./themes.ts";
+import { coerceCustomThemes, pageBackgroundFor } from "./themes.ts";
 
 const now = () => new Date("2026-01-05T00:00:00Z");
 const own = (fields: object) => ({ id: "ct_abcdef", ...fields });

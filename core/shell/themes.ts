@@ -2,13 +2,19 @@
  * What the core accepts as a theme. Custom colours end up in the page's stylesheet, so nothing but `#` and hex digits
  * ever passes into a stored theme.
  */
-import { BUILTIN_THEME_SLUGS, TEXTURE_KIND_IDS, THEME_PAGE_BG } from "../../common/settings.ts";
-import type { BuiltinThemeSlug, CustomTheme, ThemeTexture } from "../../common/settings.ts";
+import {
+  BUILTIN_THEME_SLUGS,
+  type BuiltinThemeSlug,
+  coerceThemeTexture,
+  CUSTOM_THEME_ID,
+  type CustomTheme,
+  LONGEST_THEME_NAME,
+  normaliseColour,
+  THEME_PAGE_BG,
+} from "../../common/themes.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 
 const MAX_CUSTOM_THEMES = 200;
-const MAX_NAME_LENGTH = 60;
-const DEFAULT_TEXTURE_STRENGTH = 30;
 const CUSTOM_PREFIX = "custom:";
 
 export function isBuiltinThemeSlug(value: unknown): value is BuiltinThemeSlug {
@@ -31,26 +37,18 @@ export function themeOfLegacyBackground(background: unknown): string | undefined
   return wasLight ? "vellum" : undefined;
 }
 
-export function coerceThemeTexture(value: unknown): ThemeTexture | undefined {
-  if (!isMapping(value)) return undefined;
-  const kind = TEXTURE_KIND_IDS.find((known) => known === value.kind);
-  if (!kind) return undefined;
-  const strength = Number.isFinite(value.strength) ? (value.strength as number) : DEFAULT_TEXTURE_STRENGTH;
-  return { kind, strength: Math.round(Math.min(100, Math.max(0, strength))) };
-}
-
 export function coerceCustomThemes(value: unknown, now: () => Date = () => new Date()): CustomTheme[] {
   if (!Array.isArray(value)) return [];
   const themes = new Map<string, CustomTheme>();
   for (const item of value.slice(0, MAX_CUSTOM_THEMES) as unknown[]) {
-    if (!isMapping(item) || typeof item.id !== "string" || !/^ct_[a-z0-9]{6,24}$/.test(item.id)) continue;
+    if (!isMapping(item) || typeof item.id !== "string" || !CUSTOM_THEME_ID.test(item.id)) continue;
     if (!themes.has(item.id)) themes.set(item.id, coerceCustomTheme(item.id, item, now().toISOString()));
   }
   return [...themes.values()];
 }
 
 function coerceCustomTheme(id: string, item: Record<string, unknown>, now: string): CustomTheme {
-  const name = typeof item.name === "string" ? item.name.trim().slice(0, MAX_NAME_LENGTH) : "";
+  const name = typeof item.name === "string" ? item.name.trim().slice(0, LONGEST_THEME_NAME) : "";
   const texture = coerceThemeTexture(item.texture);
   return {
     schema: Number.isFinite(item.schema) ? (item.schema as number) : 1,
@@ -68,21 +66,10 @@ function coerceColours(value: unknown): Record<string, string> {
   const colours: Record<string, string> = {};
   if (!isMapping(value)) return colours;
   for (const [token, raw] of Object.entries(value)) {
-    const colour = coerceColour(raw);
+    const colour = normaliseColour(raw);
     if (colour && /^(?:sanctum:)?[a-z0-9-]{1,64}$/.test(token)) colours[token] = colour;
   }
   return colours;
-}
-
-function coerceColour(value: unknown): string | undefined {
-  if (typeof value !== "string") return undefined;
-  const colour = value
-    .trim()
-    .toLowerCase()
-    .replace(/^#([0-9a-f])([0-9a-f])([0-9a-f])$/, "#$1$1$2$2$3$3");
-  if (!/^#(?:[0-9a-f]{6}|[0-9a-f]{8})$/.test(colour)) return undefined;
-  const isOpaque = colour.length === 9 && colour.endsWith("ff");
-  return isOpaque ? colour.slice(0, 7) : colour;
 }
 
 /** The colour of a window that has drawn nothing yet, so that it never flashes in another theme's colour. */

@@ -22,10 +22,10 @@ export async function listPinned(root: string): Promise<PinnedContextFile> {
   return fileWith((await readVersionedList(root, FILE, FORMAT)).items);
 }
 
-export async function pinEntry(root: string, entryId: string, now = new Date()): Promise<PinnedContextFile> {
+export async function pinEntry(root: string, entryId: string): Promise<PinnedContextFile> {
   if (!isFilledText(entryId))
     throw new Error("halvek-pinned-context: pinEntry requires a non-empty entry_id");
-  const pin: PinnedContextEntry = { entry_id: entryId, pinned_at: now.toISOString() };
+  const pin: PinnedContextEntry = { entry_id: entryId, pinned_at: new Date().toISOString() };
   const pins = await editVersionedList(root, FILE, FORMAT, (items) =>
     items.some(isPinOf(entryId)) ? null : (list) => [...withoutPin(list, entryId), pin],
   );

@@ -46,11 +46,10 @@ export async function listSets(root: string): Promise<RandomFilterSet[]> {
 export function upsertSet(
   root: string,
   filterSet: Omit<RandomFilterSet, "updated_at">,
-  now = new Date(),
 ): Promise<RandomFilterSet[]> {
   return editVersionedList(root, FILE, FORMAT, (sets) => {
     const id = filterSet.id === "" ? deriveUniqueId(filterSet.name, sets, "random-set") : filterSet.id;
-    const stored = { ...filterSet, id, updated_at: now.toISOString() };
+    const stored = { ...filterSet, id, updated_at: new Date().toISOString() };
     if (!readRecord(stored, SET))
       throw new Error("The filter set was not saved: it has no name, or its filters are incomplete.");
     return (list) => {

@@ -1,5 +1,6 @@
 /** The page of our own chooser. It only draws what `choosing.ts` answers, and tells what the person did. */
-import { type BoxColours, boxHead, escaped } from "../message-box.ts";
+import { escapeMarkup } from "../../common/markup-text.ts";
+import { type BoxColours, boxHead } from "../message-box.ts";
 import type { ChooserRequest } from "./choosing.ts";
 
 export const CHOOSER_SIZE = { width: 640, height: 520 };
@@ -42,14 +43,14 @@ export function chooserPage(request: ChooserRequest, colours?: BoxColours): stri
   const isSaving = choose === "new-file";
   const makesFolders = isSaving || request.canCreateFolder;
   return `${boxHead(title, colours, STYLE)}
-<main><h1>${escaped(title)}</h1>
+<main><h1>${escapeMarkup(title)}</h1>
 <div class="row"><button id="up">Up</button><button id="home">Home</button>
 <input id="folder" aria-label="Folder" spellcheck="false"></div>
 <select id="rows" size="2" aria-label="In this folder"${many ? " multiple" : ""}></select>
 <p class="nothing">${choose === "folder" ? "There are no folders in here." : "There is nothing to choose in here."}</p>
 <div class="row" id="making" hidden><label for="folder-name">Name of the new folder</label>
 <input id="folder-name" spellcheck="false"><button id="make">Create</button></div>
-${isSaving ? `<div class="row"><label for="name">Name</label><input id="name" spellcheck="false" value="${escaped(name)}"></div>` : ""}
+${isSaving ? `<div class="row"><label for="name">Name</label><input id="name" spellcheck="false" value="${escapeMarkup(name)}"></div>` : ""}
 <p id="said" role="alert"></p>
 <footer><button id="confirm">${WORDS[choose].button}</button><button id="cancel">Cancel</button>
 <button id="new-folder"${makesFolders ? "" : " hidden"}>New folder</button></footer></main></html>`;

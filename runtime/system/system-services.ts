@@ -11,14 +11,11 @@ import { watchForWake } from "./wake-watch.ts";
 export interface SystemServicesOptions {
   /** Names the application's entry in the system's keyring; another name finds none of the old secrets. */
   readonly name: string;
-  readonly platform?: Platform;
 }
 
 /** What only the operating system can do, done by the system that this process runs on. */
-export function createSystemServices({
-  name,
-  platform = currentPlatform(),
-}: SystemServicesOptions): SystemServices {
+export function createSystemServices({ name }: SystemServicesOptions): SystemServices {
+  const platform = currentPlatform();
   const events = new EventHub<SystemEvents>();
   // For as long as the process runs; the timer does not keep it alive.
   watchForWake(() => events.emit("resume", {}));

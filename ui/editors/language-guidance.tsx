@@ -2,6 +2,7 @@
 import type { ReactNode } from "react";
 
 import { readLanguageEntry } from "../../common/languages/language-entry.ts";
+import { firstFree } from "../../common/new-ids.ts";
 import { isMapping, ownValue } from "../../common/unknown-values.ts";
 import { KeptValue } from "../editing/form/fields/kept-value.tsx";
 import { isBlank, textOf } from "../editing/form/stored-shapes.ts";
@@ -101,10 +102,7 @@ async function askForNamedRow(what: string, placeholder: string, stored: unknown
   )?.trim();
   if (!name) return null;
   const taken = new Set(recordsIn(stored).map((row) => row["id"]));
-  const stem = slugify(name) || what;
-  let id = stem;
-  for (let number = 2; taken.has(id); number++) id = `${stem}-${number}`;
-  return { id, name };
+  return { id: firstFree(slugify(name) || what, (id) => taken.has(id)), name };
 }
 
 function Rules() {

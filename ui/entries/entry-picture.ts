@@ -1,7 +1,7 @@
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
 import { resolveImageRefPath, type AssetRecord } from "../../common/assets.ts";
 import type { Schema } from "../../common/schemas.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isFilledText, isMapping } from "../../common/unknown-values.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
@@ -35,21 +35,19 @@ export function entryPicture(
 
   const images = row.entry["images"];
   const image: unknown = Array.isArray(images) ? images[0] : undefined;
-  if (!isMapping(image) || !isText(image["path"])) return none;
+  if (!isMapping(image) || !isFilledText(image["path"])) return none;
   const uid = image["asset_uid"];
-  const reference = { path: image["path"], ...(isText(uid) && { asset_uid: uid }) };
+  const reference = { path: image["path"], ...(isFilledText(uid) && { asset_uid: uid }) };
   const path = resolveImageRefPath(assets ?? [], reference);
-  return pictureAt(path, isText(image["caption"]) ? image["caption"] : row.entry.name);
+  return pictureAt(path, isFilledText(image["caption"]) ? image["caption"] : row.entry.name);
 }
 
 /** The file of an asset entry; null while it has none. */
 function fileOf({ entry }: LoadedEntry, name: string): EntryPicture | null {
   const { file_path: path, alt_text: alt } = entry;
-  return isText(path) ? pictureAt(path, isText(alt) ? alt : name) : null;
+  return isFilledText(path) ? pictureAt(path, isFilledText(alt) ? alt : name) : null;
 }
 
 function pictureAt(path: string, alt: string): EntryPicture {
   return { src: worldAssetUrlFor(path), alt, ext: /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? "" };
 }
-
-const isText = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -12,6 +12,7 @@ import { FACTION_MIGRATION_ROUTE } from "../widgets/routes.ts";
 import { SettingRow } from "../widgets/setting-row.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { useAttempt } from "../widgets/use-attempt.ts";
+import { longDate } from "../widgets/written-dates.ts";
 import { useHistoryStatusStore } from "./history-status-store.ts";
 import { hasObjectIdentities } from "./identity-words.ts";
 import { ACTIVITY_ROUTE } from "./screens.ts";
@@ -37,7 +38,7 @@ export function RevisionHistorySection() {
       {history?.state === "on" && (
         <SettingRow
           title="World history is on"
-          note={history.activatedAt && `Since ${dayOf(history.activatedAt)}.`}
+          note={history.activatedAt && `Since ${longDate(history.activatedAt) || history.activatedAt}.`}
         >
           <LinkButton icon="activity" href={`#${ACTIVITY_ROUTE}`}>
             See the activity
@@ -135,9 +136,4 @@ function TurnOn() {
       )}
     </>
   );
-}
-
-function dayOf(instant: string): string {
-  const time = new Date(instant);
-  return Number.isNaN(time.getTime()) ? instant : time.toLocaleDateString("en-GB", { dateStyle: "long" });
 }

@@ -1,6 +1,7 @@
 import { useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
+import { counted } from "../../common/display-words.ts";
 import { mapRenderPathFor } from "../../common/maps/map-paths.ts";
 import { NewEntryDialog, type NamedEntry } from "../entries/new-entry-dialog.tsx";
 import { useEntryModeStore } from "../store/editing-stores.ts";
@@ -90,9 +91,7 @@ function MapCard({ row }: { row: LoadedEntry }) {
         </span>
       )}
       <span className="map-card__name hvk-clip">{entry.name || entry.id}</span>
-      <span className="hvk-note">
-        {pinCount === 0 ? "No pins" : pinCount === 1 ? "1 pin" : `${pinCount} pins`}
-      </span>
+      <span className="hvk-note">{pinCount === 0 ? "No pins" : counted(pinCount, "pin")}</span>
     </a>
   );
 }

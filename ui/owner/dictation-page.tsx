@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 import type { DictationVersion } from "../../common/owner/answers.ts";
 import { normaliseReason } from "../../common/owner/vocabulary.ts";
-import { longDate } from "../community/model/times.ts";
+import { longDate } from "../widgets/written-dates.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { Button } from "../widgets/button.tsx";
 import { Facts } from "../widgets/facts.tsx";
@@ -145,7 +145,7 @@ export function DictationUpdateBanner() {
     >
       <strong className="hvk-line">Dictation model update ready</strong>
       A new version of the speech model ({sizeText(staged.totalBytes)}) was staged on{" "}
-      {new Date(staged.stagedAt).toLocaleDateString()}. Users will not see it until you publish it.
+      {longDate(staged.stagedAt)}. Users will not see it until you publish it.
     </SeverityNotice>
   );
 }

@@ -1,3 +1,4 @@
+import { addTo } from "../../common/groups.ts";
 import { lazyValues } from "./lazy-map.ts";
 import type { LoadedEntry } from "./loaded-entry.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./rules/wiki-links.ts";
@@ -40,10 +41,7 @@ export function computeBacklinks(rows: readonly LoadedEntry[]): ReadonlyMap<stri
   for (const row of inOrderOfNames(rows)) {
     const { inFrontmatter, inBody } = outgoingLinksOf(row);
     for (const id of new Set([...inFrontmatter, ...inBody])) {
-      if (id === row.entry.id) continue;
-      const list = sources.get(id);
-      if (list) list.push(row);
-      else sources.set(id, [row]);
+      if (id !== row.entry.id) addTo(sources, id, row);
     }
   }
   return lazyValues(sources, (linking, id) => linking.map((row) => backlinkFrom(row, id)));

@@ -1,6 +1,7 @@
 /** What is in the Bin: that of the open world and that of this computer, in one list. */
 import { create } from "zustand";
 
+import { counted } from "../../common/display-words.ts";
 import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
@@ -125,9 +126,7 @@ export function binRowLabel(
   typeLabel: (type: string) => string = (type) => type,
 ): string {
   const entries = files.filter((file) => file.role === "entry");
-  if (kind === "entry-type") {
-    return `Entry type · ${entries.length} ${entries.length === 1 ? "entry" : "entries"}`;
-  }
+  if (kind === "entry-type") return `Entry type · ${counted(entries.length, "entry", "entries")}`;
   const [entry] = entries;
   if (kind === "entry" && entry) {
     const type = typeLabel(entry.type);

@@ -4,6 +4,7 @@
  */
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, resolveConnectionType } from "./rules/connection-types.ts";
+import { linkTargets } from "./rules/cross-checks.ts";
 import { renamedObjectives, withObjectiveOfOther } from "./rules/graphs/objective-key.ts";
 import { listOrNone } from "./rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./rules/wiki-links.ts";
@@ -149,10 +150,6 @@ function inverseOf(type: string): string | undefined {
 function editableRow(world: WorldRows, type: string, id: string): LoadedEntry | undefined {
   const row = world.get(entryKey(type, id));
   return row?.parseErrors.length === 0 ? row : undefined;
-}
-
-function linkTargets(value: unknown): string[] {
-  return listOrNone(value).flatMap((link) => wikiLinkTarget(link) ?? []);
 }
 
 /** The entry that a row of a list points at; null for a row that points nowhere. */

@@ -1,3 +1,5 @@
+import { addTo } from "../../common/groups.ts";
+import { firstFree } from "../../common/new-ids.ts";
 import { entryKey, fileIdOf, rowKey, type LoadedEntry } from "./loaded-entry.ts";
 
 /** Quick ways to the rows of one state of the world. */
@@ -25,12 +27,6 @@ export function entryIndexOf(entries: readonly LoadedEntry[]): EntryIndex {
   const index = { byKey, byId, byType };
   indexes.set(entries, index);
   return index;
-}
-
-function addTo(lists: Map<string, LoadedEntry[]>, key: string, row: LoadedEntry): void {
-  const list = lists.get(key);
-  if (list) list.push(row);
-  else lists.set(key, [row]);
 }
 
 /**
@@ -67,10 +63,12 @@ export function freeEntryId(
   alsoTaken: readonly string[] = [],
 ): string {
   const taken = new Set([...entries.flatMap(namesOf), ...alsoTaken.map((id) => id.toLowerCase())]);
-  let id = wanted;
-  for (let number = 2; taken.has(id.toLowerCase()) || DEVICE_NAME.test(id); number += 1)
-    id = `${wanted}-${number}`;
-  return id;
+  return freeStubId(wanted, (id) => taken.has(id.toLowerCase()));
+}
+
+/** The same for whoever names many entries at once, and knows what is taken. */
+export function freeStubId(wanted: string, isTaken: (id: string) => boolean): string {
+  return firstFree(wanted || "entry", (id) => isTaken(id) || DEVICE_NAME.test(id));
 }
 
 const namesOf = (row: LoadedEntry): string[] => [row.entry.id.toLowerCase(), fileIdOf(row).toLowerCase()];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-import { freeEntryId, isFreeEntryId } from "./entry-index.ts";
+import { freeEntryId, freeStubId, isFreeEntryId } from "./entry-index.ts";
 import { slugify } from "./entry-paths.ts";
 import { searchEntries } from "./entry-search.ts";
 import { toLoadedEntry } from "./loaded-entry.ts";
@@ -36,6 +36,7 @@ test("a new entry takes no links from one of another type, and no file of its ow
   expect(freeEntryId(rows, "weir", ["Weir", "weir-2"])).toBe("weir-3");
   // Windows can hold no file of that name.
   expect(freeEntryId(rows, "con")).toBe("con-2");
+  expect(freeStubId("aux", (id) => id === "aux-2")).toBe("aux-3");
   expect(isFreeEntryId(rows, "place", "Rome")).toBe(false);
   expect(isFreeEntryId(rows, "character", "rome")).toBe(true);
 });

@@ -41,6 +41,9 @@ export function fileIdOf(row: LoadedEntry): string {
   return fileName?.endsWith(".md") ? fileName.slice(0, -".md".length) : row.entry.id;
 }
 
+/** How a pack's list names an entry: by its file. */
+export const packRefOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(row) });
+
 /** What a copy begins with. It is an object of its own, and did not come with the content pack that brought the original. */
 export function copiedFields(entry: EntryRecord): FrontMatter {
   const { object_uid: _identity, pack_origin: _pack, updated: _time, entry_type: _type, ...fields } = entry;

@@ -10,11 +10,11 @@ import {
   type AccessibilitySettings,
   type AppSettings,
   type CurrencySettings,
-  type CustomTheme,
   type GitSettings,
   type NamingSettings,
   type ViewSettings,
 } from "../../common/settings.ts";
+import { type CustomTheme } from "../../common/themes.ts";
 import { bridge, bridgeIfPresent } from "../bridge/devadidov.ts";
 
 type MirroredSettings = Omit<AppSettings, "doverodizPath">;

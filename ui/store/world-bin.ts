@@ -2,6 +2,7 @@
  * How entries leave the world and come back. Everything that one press removed, and all that followed from it, is one
  * save: it lands whole, and comes back whole.
  */
+import { counted } from "../../common/display-words.ts";
 import type { TrashItem, TrashItemKind, TrashRestoreAnswer } from "../../common/bin.ts";
 import {
   type CrossFamilyMemberResult,
@@ -23,11 +24,12 @@ import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import {
   entryKey,
+  type EntryRecord,
   fileIdOf,
+  type LoadedEntry,
+  packRefOf,
   rowKey,
   toLoadedEntry,
-  type EntryRecord,
-  type LoadedEntry,
 } from "./loaded-entry.ts";
 import {
   type PackListings,
@@ -84,7 +86,7 @@ export function createBinActions(store: StoreAccess): BinActions {
     // A revision history has no way to record a file that leaves with its entry, so there the entry goes alone.
     const takesFiles =
       rows.some(({ type }) => type === "asset") && (await bridge().worldHistoryStatus()).state === "off";
-    const leavingPacks = await packRegistryRemoval(rows.map(refOf), 0);
+    const leavingPacks = await packRegistryRemoval(rows.map(packRefOf), 0);
     if (!world.isStillOpen()) throw new Error("Another world was opened, so nothing was moved to the Bin.");
     const edits = classDetachEdits(get().entries, rows);
     const first = leading ? 1 : 0;
@@ -214,11 +216,9 @@ export function createBinActions(store: StoreAccess): BinActions {
 
 const ENTRY_TYPE_GROUP = "entry-type";
 
-const entryCount = (count: number): string => `${count} ${count === 1 ? "entry" : "entries"}`;
+const entryCount = (count: number): string => counted(count, "entry", "entries");
 
 const isClass = (row: LoadedEntry): boolean => row.type === "class";
-
-const refOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(row) });
 
 const labelOf = ({ entry }: LoadedEntry): string =>
   typeof entry.name === "string" && entry.name !== "" ? entry.name : entry.id;
@@ -306,7 +306,7 @@ function withPacks(
   leaving: PackRegistryRemoval | null,
   rows: readonly LoadedEntry[],
 ): TrashItemHint {
-  const packs = leaving?.listingsOf(rows.map(refOf)) ?? {};
+  const packs = leaving?.listingsOf(rows.map(packRefOf)) ?? {};
   const extra = { ...hint.extra, packs };
   const fits = extraSize(extra) * rows.length <= MAX_TOMBSTONE_EXTRA_BYTES;
   return fits && Object.keys(packs).length > 0 ? { ...hint, extra } : hint;

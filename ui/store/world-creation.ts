@@ -4,7 +4,7 @@ import { ABSENT } from "../../common/persistence.ts";
 import { isEntryKey } from "../../common/studio/entry-facts.ts";
 import { entryFactsKey } from "../../common/studio/registry.ts";
 import { entryIndexOf } from "./entry-index.ts";
-import { entryKey, fileIdOf, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
+import { entryKey, type EntryRecord, type LoadedEntry, packRefOf } from "./loaded-entry.ts";
 import { entryHasText, markPackEntriesWriting, packRegistryMember } from "./pack-entries.ts";
 import { refreshPacksIfRead } from "./pack-registry-store.ts";
 import { schemaOf, useSchemasStore } from "./schemas-store.ts";
@@ -81,9 +81,8 @@ export function createCreationActions(store: StoreAccess): CreationActions {
       if (items.length === 0) return [];
       const world = beginSave(store);
       const rows = prepareAll(items);
-      const refOf = (row: LoadedEntry) => ({ type: row.type, id: fileIdOf(row) });
       const listed = new Set(members.map(entryFactsKey));
-      const added = rows.map(({ row }) => refOf(row)).filter((ref) => !listed.has(entryFactsKey(ref)));
+      const added = rows.map(({ row }) => packRefOf(row)).filter((ref) => !listed.has(entryFactsKey(ref)));
       const action = { kind: "set-membership", pack_id: packId, entry_ids: [...members, ...added] } as const;
       const joining = added.length > 0 ? packRegistryMember(action, registryToken, 0) : null;
       const saved = await saveIntoPack(rows, joining, {
@@ -101,7 +100,7 @@ export function createCreationActions(store: StoreAccess): CreationActions {
       // The entries are saved by now, so this must not read as a failed import.
       await markPackEntriesWriting(
         packId,
-        written.map(refOf).map(entryFactsKey).filter(isEntryKey),
+        written.map(packRefOf).map(entryFactsKey).filter(isEntryKey),
         "written",
       ).catch((error: unknown) =>
         console.warn("[devadidov] new entries of a pack were not noted as written:", error),

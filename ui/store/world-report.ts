@@ -5,6 +5,7 @@
 import { dequal } from "dequal";
 
 import type { CalendarDefinition } from "../../common/calendars.ts";
+import { addTo } from "../../common/groups.ts";
 import type { EnumList } from "../../common/one-file.ts";
 import type { RelationshipEdge } from "../../common/relationships.ts";
 import type { Schema } from "../../common/schemas.ts";
@@ -141,11 +142,7 @@ export function currentReferenceData(): ReferenceData {
 
 export function buildWorldReport(rows: readonly LoadedEntry[], references: ReferenceData): WorldReport {
   const warningsByEntryId = new Map<string, EntryWarning[]>();
-  const file = (finding: EntryWarning): void => {
-    const list = warningsByEntryId.get(finding.entryId);
-    if (list) list.push(finding);
-    else warningsByEntryId.set(finding.entryId, [finding]);
-  };
+  const file = (finding: EntryWarning): void => addTo(warningsByEntryId, finding.entryId, finding);
   const surroundings = surroundingsOf(rows, references);
   for (const row of rows) checkRow(row, surroundings).forEach(file);
   for (const finding of crossEntryFindings(rows)) file(finding);

@@ -1,5 +1,5 @@
 /** Gets the JSON out of a model's answer. */
-import { isMapping, messageOf } from "../../unknown-values.ts";
+import { isMapping, listOrNone, messageOf } from "../../unknown-values.ts";
 
 /** What a reader made of an answer, or why it made nothing. */
 export type Reading<What> = ({ ok: true } & What) | { ok: false; reason: string };
@@ -35,8 +35,6 @@ function parse(text: string): Reading<{ value: unknown }> {
   }
 }
 
-export const itemsOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
-
 /** The first `limit` items that `read` keeps. The rest of the list is not looked at. */
 export function keepUpTo<Kept>(
   limit: number,
@@ -44,7 +42,7 @@ export function keepUpTo<Kept>(
   read: (item: unknown, kept: readonly Kept[]) => Kept | undefined,
 ): Kept[] {
   const kept: Kept[] = [];
-  for (const item of itemsOf(list)) {
+  for (const item of listOrNone(list)) {
     const one = read(item, kept);
     if (one !== undefined && kept.push(one) === limit) break;
   }

@@ -2,9 +2,8 @@
  * The client of an image server that the person runs themselves. It is no hosted service: it may be anywhere on their
  * network, takes no token, and its own error texts are wanted. One request an operation; nothing throws or is repeated.
  */
-import { isFilledText, isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, isText, listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
-import { itemsOf } from "../../../common/ai/proposals/model-json.ts";
 import { type ComfyFailure, type ComfyResult, failure } from "./image-server-failure.ts";
 
 const DEFAULT_COMFY_HOST = "127.0.0.1:8188";
@@ -197,5 +196,5 @@ async function readObject(
 function listsUnder(nodes: unknown, key: string): Record<string, unknown>[] {
   return Object.values(isMapping(nodes) ? nodes : {})
     .filter(isMapping)
-    .flatMap((node) => itemsOf(node[key]).filter(isMapping));
+    .flatMap((node) => listOrNone(node[key]).filter(isMapping));
 }

@@ -5,11 +5,10 @@ import {
   type AuthorBrokerResult,
   type AuthorStage,
 } from "../../../common/ai/proposals/studio-calls.ts";
-import { isOneOf } from "../../../common/unknown-values.ts";
+import { hasTexts, isOneOf } from "../../../common/unknown-values.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
 import { stubAuthorBrokerResponse } from "./author-stub.ts";
-import { hasTexts } from "./extraction-request.ts";
 
 const STAGE_BUDGETS: Readonly<Record<AuthorStage, { maxTokens: number; timeoutMs: number }>> = {
   drafting: { maxTokens: 8192, timeoutMs: 180_000 },

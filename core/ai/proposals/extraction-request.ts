@@ -1,5 +1,5 @@
 /** Whether what a page sent is a passage that can be read. */
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { hasTexts, isMapping, isText } from "../../../common/unknown-values.ts";
 
 /** Why it is none; undefined for an `ExtractionRequest`. */
 export function passageProblem(request: unknown): string | undefined {
@@ -30,6 +30,3 @@ export function isCandidateType(type: unknown): boolean {
 
 export const isListOf = (list: unknown, fits: (item: unknown) => boolean): boolean =>
   Array.isArray(list) && list.every(fits);
-
-export const hasTexts = (value: unknown, ...keys: string[]): value is Record<string, unknown> =>
-  isMapping(value) && keys.every((key) => isText(value[key]));

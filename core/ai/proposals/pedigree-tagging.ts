@@ -7,11 +7,18 @@ import {
   type PedigreeRequest,
   type PedigreeResult,
 } from "../../../common/ai/proposals/studio-calls.ts";
-import { isFilledText, isMapping, isOneOf, isText } from "../../../common/unknown-values.ts";
+import {
+  hasTexts,
+  isFilledText,
+  isMapping,
+  isOneOf,
+  isText,
+  listOrNone,
+} from "../../../common/unknown-values.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
-import { hasTexts, isListOf } from "./extraction-request.ts";
-import { decodeObject, itemsOf, type Reading } from "../../../common/ai/proposals/model-json.ts";
+import { isListOf } from "./extraction-request.ts";
+import { decodeObject, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import { askForProposal, proposalFailure, stubFailure } from "./proposal-call.ts";
 
 const PEDIGREE_MAX_TOKENS = 2048;
@@ -100,8 +107,8 @@ function parsePedigreeAnswer(
   if (!decoded.ok) return decoded;
   const { era, type, reasoning } = decoded.value;
   const ids = libraryDigest.map(({ id }) => id);
-  const parents = itemsOf(decoded.value["derives_from"]).filter((id) => isOneOf(ids, id));
-  const topics = itemsOf(decoded.value["topics"]).filter(isFilledText);
+  const parents = listOrNone(decoded.value["derives_from"]).filter((id) => isOneOf(ids, id));
+  const topics = listOrNone(decoded.value["topics"]).filter(isFilledText);
   return {
     ok: true,
     proposal: {

@@ -6,10 +6,10 @@ import type {
   SessionAnalysisRequest,
   SessionAnalysisResult,
 } from "../../../common/ai/proposals/session-analysis.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { hasTexts, isMapping } from "../../../common/unknown-values.ts";
 import { testSwitchOn } from "../../base/development-switches.ts";
 import { type SendMessage, sendMessage } from "../client/send-message.ts";
-import { hasTexts, isListOf, passageProblem } from "./extraction-request.ts";
+import { isListOf, passageProblem } from "./extraction-request.ts";
 import { stubExtractionResponse, stubQuote } from "./extraction-stub.ts";
 import { askForProposal, proposalFailure, STUB_SUCCESS, stubFailure } from "./proposal-call.ts";
 import { parsePassageResponse, parseReduceResponse } from "./session-answer.ts";

@@ -8,11 +8,10 @@ import type {
   SessionSummary,
   SessionSummaryPoint,
 } from "../../../common/ai/proposals/session-analysis.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, listOrNone } from "../../../common/unknown-values.ts";
 import { parseProposedEntities } from "./extraction-answer.ts";
 import {
   decodeObject,
-  itemsOf,
   keepUpTo,
   type Reading,
   sameIgnoringCase,
@@ -80,7 +79,7 @@ export function parseReduceResponse(answer: string, { points }: ReduceRequest): 
   const summary = keepUpTo<MergedSummaryPoint>(MAX_REDUCE_POINTS, list, (item, kept) => {
     if (!isMapping(item)) return undefined;
     const text = cleanPointText(item["text"]);
-    const cited = itemsOf(item["mergedFrom"])
+    const cited = listOrNone(item["mergedFrom"])
       .filter(isText)
       .map((id) => id.trim());
     const mergedFrom = [...new Set(cited)].filter((id) => known.has(id));

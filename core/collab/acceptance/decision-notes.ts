@@ -7,7 +7,7 @@ import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 
 import type { DecisionProvenance } from "../../../common/collab/change-review.ts";
-import { isMapping, isText, messageOf, isTextList } from "../../../common/unknown-values.ts";
+import { hasTexts, isMapping, isText, isTextList, messageOf } from "../../../common/unknown-values.ts";
 import { readStateFile, writeFileAtomically } from "../../base/state-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { type AcceptedMember, type RefusedMember, worldRecordPath } from "../review/disposition-store.ts";
@@ -132,10 +132,6 @@ function isRefusedMember(member: unknown): boolean {
     isTextList(member["rejectedFields"]) &&
     typeof member["wholeEntry"] === "boolean"
   );
-}
-
-function hasTexts(value: unknown, ...keys: string[]): value is Record<string, unknown> {
-  return isMapping(value) && keys.every((key) => isText(value[key]));
 }
 
 function warn(error: unknown): void {

@@ -5,14 +5,22 @@
 import {
   type Confirmed,
   type InviteeKind,
-  isInviteeKind,
+  inviteeKind,
   type Refused,
   type Unreachable,
 } from "../../../common/collab/membership.ts";
 import { refusalWords } from "../../../common/collab/membership-refusals.ts";
-import { isWorldRole, type WorldRole } from "../../../common/collab/roles.ts";
-import { type Guard, isBoolean, isNumber, readRows, readShape } from "../../../common/collab/shapes.ts";
+import { isWorldRole, type WorldRole, worldRole } from "../../../common/collab/roles.ts";
 import { sanitiseDisplayText } from "../../../common/display-text.ts";
+import {
+  anyText,
+  finiteNumber,
+  listOf,
+  type Members,
+  orElse,
+  record,
+  turned,
+} from "../../../common/readers.ts";
 import { isFilledText, isMapping, isText, textsOf } from "../../../common/unknown-values.ts";
 import { callVodezizEviz, worldQuery } from "../session/service-call.ts";
 
@@ -58,8 +66,8 @@ export type MembershipLifecycleClient = ReturnType<typeof hostedMembershipLifecy
 type Body = Record<string, unknown>;
 
 const UNREADABLE = "the server answered in a way Tavro could not read";
-const MEMBERSHIP = { worldUid: isText, role: isWorldRole };
-const DEPARTURE = { wasRole: isWorldRole, invitationsWithdrawn: isNumber };
+const MEMBERSHIP = { worldUid: anyText, role: worldRole };
+const DEPARTURE = { wasRole: worldRole, invitationsWithdrawn: finiteNumber };
 
 export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
   /** `read` answers the fields, or the sentence for an answer that lacks them. */
@@ -75,9 +83,9 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
   }
 
   const under =
-    <Shape extends Record<string, Guard<unknown>>>(key: string, shape: Shape, otherwise: string) =>
+    <Shape extends Members>(key: string, shape: Shape, otherwise: string) =>
     (body: Body) =>
-      readShape(body[key], shape) ?? otherwise;
+      record(shape)(body[key]) ?? otherwise;
   const affirmed = (key: string, otherwise: string) => (body: Body) => (body[key] === true ? {} : otherwise);
 
   return {
@@ -93,7 +101,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
         { worldUid },
         under(
           "closed",
-          { membersRevoked: isNumber, invitationsWithdrawn: isNumber },
+          { membersRevoked: finiteNumber, invitationsWithdrawn: finiteNumber },
           "the server did not say what it closed",
         ),
       ),
@@ -106,7 +114,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
     listMembers: (worldUid: string) => ask(`members${worldQuery(worldUid)}`, undefined, rosterOf),
     invite: (worldUid: string, invitee: string, role: WorldRole, ttlDays?: number) =>
       ask("invitations", { worldUid, invitee, role, ttlDays }, ({ invitation: sent, token }) => {
-        const invitation = invitationOf(sent);
+        const invitation = readInvitation(sent);
         return invitation && isFilledText(token)
           ? { invitation, token }
           : "the server did not return an invitation Tavro could use";
@@ -114,7 +122,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
     listInvitations: (worldUid: string) =>
       ask(`invitations${worldQuery(worldUid)}`, undefined, (body) => {
         if (!Array.isArray(body["invitations"])) return "the server did not list the invitations";
-        const invitations = readRows(body["invitations"], invitationOf);
+        const invitations = listOf(readInvitation)(body["invitations"]);
         return invitations ? { invitations } : "the server listed an invitation Tavro could not read";
       }),
     revokeInvitation: (worldUid: string, invitationUid: string) =>
@@ -134,7 +142,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
         { worldUid, userId, role },
         under(
           "changed",
-          { userId: isText, role: isWorldRole, ...DEPARTURE },
+          { userId: anyText, role: worldRole, ...DEPARTURE },
           "the server did not say what it changed",
         ),
       ),
@@ -142,7 +150,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
       ask(
         "members/revoke",
         { worldUid, userId },
-        under("revoked", { userId: isText, ...DEPARTURE }, "the server did not say who it removed"),
+        under("revoked", { userId: anyText, ...DEPARTURE }, "the server did not say who it removed"),
       ),
     leaveWorld: (worldUid: string) =>
       ask(
@@ -154,7 +162,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
       ask(
         "ownership/offer",
         { worldUid, userId },
-        under("offered", { userId: isText, offeredAt: isText }, "the server did not confirm the offer"),
+        under("offered", { userId: anyText, offeredAt: anyText }, "the server did not confirm the offer"),
       ),
     withdrawOwnershipOffer: (worldUid: string) =>
       ask(
@@ -172,7 +180,7 @@ export function hostedMembershipLifecycleClient(config: LifecycleClientConfig) {
       ask(
         "ownership/accept",
         { worldUid },
-        under("handedOver", { previousOwner: isText }, "the server did not confirm the handover"),
+        under("handedOver", { previousOwner: anyText }, "the server did not confirm the handover"),
       ),
   };
 }
@@ -211,35 +219,40 @@ function rosterOf(body: Body): MemberRoster | string {
   const { role, closed, closedAt = null } = body;
   if (!isWorldRole(role) || !Array.isArray(body["members"]))
     return "the server did not say who is in this world";
-  const members = readRows(body["members"], memberOf);
+  const members = listOf(readMember)(body["members"]);
   if (!members) return "the server listed a member Tavro could not read";
-  if (!isBoolean(closed)) return "the server did not say whether this world is still hosted";
+  if (typeof closed !== "boolean") return "the server did not say whether this world is still hosted";
   if (closedAt !== null && !isText(closedAt))
     return "the server did not say when this world stopped being hosted";
-  const offer = { fromUserId: isText, toUserId: isText, offeredAt: isText };
-  return { role, members, closed, closedAt, ownershipOffer: readShape(body["ownershipOffer"], offer) };
+  const ownershipOffer = readOffer(body["ownershipOffer"]) ?? null;
+  return { role, members, closed, closedAt, ownershipOffer };
 }
 
-function memberOf(row: unknown): RosterMember | null {
-  const member = readShape(row, { userId: isText, role: isWorldRole, grantedAt: isText });
-  const { displayName, handle } = textsOf(row, "displayName", "handle");
-  return (
-    member && {
-      ...member,
-      displayName: sanitiseDisplayText(displayName),
-      handle: sanitiseDisplayText(handle),
-    }
-  );
-}
+const textOrNone = orElse(anyText, "");
 
-function invitationOf(row: unknown): InvitationRecord | null {
-  const invitation = readShape(row, {
-    invitationUid: isText,
-    role: isWorldRole,
-    invitedBy: isText,
-    inviteeKind: isInviteeKind,
-    issuedAt: isText,
-    expiresAt: isText,
-  });
-  return invitation && { ...invitation, ...textsOf(row, "inviteeHint") };
-}
+const readMember = turned(
+  record({
+    userId: anyText,
+    role: worldRole,
+    grantedAt: anyText,
+    displayName: textOrNone,
+    handle: textOrNone,
+  }),
+  (member): RosterMember => ({
+    ...member,
+    displayName: sanitiseDisplayText(member.displayName),
+    handle: sanitiseDisplayText(member.handle),
+  }),
+);
+
+const readOffer = record({ fromUserId: anyText, toUserId: anyText, offeredAt: anyText });
+
+const readInvitation = record({
+  invitationUid: anyText,
+  role: worldRole,
+  invitedBy: anyText,
+  inviteeKind,
+  inviteeHint: textOrNone,
+  issuedAt: anyText,
+  expiresAt: anyText,
+});

@@ -60,17 +60,16 @@ export async function submitHostedProposal(
 export async function listHostedProposals(
   worldUid: string,
   { endpoint, accessToken }: HostedClientConfig,
-  timeoutMs = LIST_TIMEOUT_MS,
 ): Promise<HostedListOutcome> {
   if (worldUid === "") return unreachable("no collaboration world to list");
   const answer = await callVodezizEviz({
     endpoint,
     path: PROPOSALS_ROUTE + worldQuery(worldUid),
     bearer: accessToken,
-    deadlineMs: timeoutMs,
+    deadlineMs: LIST_TIMEOUT_MS,
     maxBytes: MAX_LISTING_BYTES,
   });
-  if (answer.kind !== "answer") return unanswered(answer, timeoutMs);
+  if (answer.kind !== "answer") return unanswered(answer, LIST_TIMEOUT_MS);
   if (answer.status !== 200 || answer.body === undefined) return unsuccessful(answer.status, answer.body);
   const payloads = isMapping(answer.body) && answer.body["proposals"];
   return Array.isArray(payloads)

@@ -5,7 +5,6 @@ import type { DiscordTokens } from "../bridge/protocol.ts";
 import { type AuthorizeResult, readTokens } from "../bridge/readers.ts";
 import {
   type AuthServiceAnswer,
-  type AuthServiceOptions,
   callAuthService,
   DISCORD_AUTH_ENDPOINT_ENV_VAR,
 } from "./auth-service-call.ts";
@@ -40,15 +39,10 @@ export function discordAuthMode(env: Environment): "server-exchange" | "public-c
   return env[DISCORD_AUTH_ENDPOINT_ENV_VAR]?.trim() ? "server-exchange" : "public-client";
 }
 
-export function createTokenExchange(options?: AuthServiceOptions): TokenExchange {
+export function createTokenExchange(): TokenExchange {
   const statusFallback = (status: number) => CODE_OF_STATUS[status] ?? "discord-unavailable";
   const post = <Value>(path: string, json: object, parse: (body: unknown) => Value | null) =>
-    callAuthService(
-      { method: "POST", path, json },
-      parse,
-      { known: KNOWN_ERROR_CODES, statusFallback },
-      options,
-    );
+    callAuthService({ method: "POST", path, json }, parse, { known: KNOWN_ERROR_CODES, statusFallback });
   return {
     exchange: ({ code, codeVerifier, redirectUri }) =>
       post("/discord/token", { code, codeVerifier, redirectUri }, readTokens),

@@ -37,7 +37,7 @@ export async function planRemovalsLocked(
   intent: CrossFamilyIntent,
   typeToFolder: FolderMap,
   planned: (PlannedCrossFamilyMember | undefined)[],
-  { planners = BIN_PLANNERS, rules = BIN_COMPLETENESS_RULES, now = new Date() } = {},
+  { planners = BIN_PLANNERS } = {},
 ): Promise<CrossFamilyRefusal | null> {
   const groups = binItemGroups(intent, planned);
   // Measured again with its tokens: under a record that its reader refuses, the removal would have no row in the Bin.
@@ -50,7 +50,7 @@ export async function planRemovalsLocked(
     intent,
     typeToFolder,
     folderToType: Object.fromEntries(Object.entries(typeToFolder).map(([type, folder]) => [folder, type])),
-    at: now.toISOString(),
+    at: new Date().toISOString(),
     groupOf: ({ trashItem }) => (trashItem ? groups.get(trashItem.key) : undefined),
     planned,
   };
@@ -66,7 +66,7 @@ export async function planRemovalsLocked(
       planned[index] = { ...answer.planned, family, index };
     }
   }
-  for (const rule of rules) {
+  for (const rule of BIN_COMPLETENESS_RULES) {
     const found = await rule(root, context);
     if (!found) continue;
     const { problem, member } = found;

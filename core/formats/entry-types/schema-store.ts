@@ -5,12 +5,14 @@
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
+import { firstFree } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import {
   existingRecordIdentity,
   generateObjectUid,
   resolveObjectUidForWrite,
+  withoutIdentity,
 } from "../../disk/object-uid.ts";
 import { isNotFound } from "../../base/state-files.ts";
 import { withoutCopies } from "../one-file-folder.ts";
@@ -203,9 +205,7 @@ export function bundledFoldersToIds(
 export function freeEntryFolder(wanted: string, taken: Iterable<string>): string {
   // Many disks take "Ships" and "ships" for one.
   const others = new Set([...taken].map((folder) => folder.toLowerCase()));
-  let folder = wanted;
-  for (let number = 2; others.has(folder.toLowerCase()); number += 1) folder = `${wanted}-${number}`;
-  return folder;
+  return firstFree(wanted, (folder) => others.has(folder.toLowerCase()));
 }
 
 /** Whether a world holds entries of a built-in type that is not for every world, and so is to have that type. */
@@ -238,11 +238,6 @@ function requireReadable(text: string, id: string): string {
   const readId = parseSchemaYaml(text).id;
   if (readId === id) return text;
   throw new SchemaShapeError(id, "id", `would be read back as "${readId}"`);
-}
-
-function withoutIdentity(schema: Schema): Schema {
-  const { object_uid: _, ...content } = schema;
-  return content;
 }
 
 async function readIfSchema(file: string): Promise<Schema | null> {

@@ -4,6 +4,7 @@
  */
 import { readFile, rm } from "node:fs/promises";
 
+import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
@@ -89,7 +90,7 @@ async function unreviewedDraftBlockers(base: AuthorScope): Promise<string[]> {
   const { length } = Object.entries((await readEntryFacts(base)).entries).filter(
     ([key, { writing }]) => writing === "draft" && (members.size === 0 || members.has(key)),
   );
-  return counted(
+  return unlessNone(
     length,
     "entry is an unreviewed AI draft. Edit it to Written or mark it Reviewed.",
     "entries are unreviewed AI drafts. Edit them to Written or mark them Reviewed.",
@@ -104,8 +105,8 @@ function questionBlockers(text: string | null): string[] {
   );
 }
 
-const counted = (count: number, one: string, more: string): string[] =>
-  count === 0 ? [] : [`${count} ${count === 1 ? one : more}`];
+const unlessNone = (count: number, one: string, more: string): string[] =>
+  count === 0 ? [] : [counted(count, one, more)];
 
 function describeRelease(
   packId: string,
@@ -141,22 +142,22 @@ function describeRelease(
       .map(({ title, license }) => [title, license].map(trimmedText).filter(Boolean).join(", "))
       .filter(Boolean),
     warnings: [
-      ...counted(
+      ...unlessNone(
         exported.droppedRelationshipCount,
         "relationship links to an entry outside this pack, so it is left out.",
         "relationships link to an entry outside this pack, so they are left out.",
       ),
-      ...counted(
+      ...unlessNone(
         exported.droppedHeroImageCount,
         "hero artwork link names a picture this pack cannot carry, so it is left out.",
         "hero artwork links name a picture this pack cannot carry, so they are left out.",
       ),
-      ...counted(
+      ...unlessNone(
         exported.droppedInlineImageCount,
         "picture in the text names a file this pack cannot carry, so it is left out.",
         "pictures in the text name a file this pack cannot carry, so they are left out.",
       ),
-      ...counted(
+      ...unlessNone(
         entries.filter(lacksIdentity).length,
         "entry has no stable identity, so customers will not get updates for it.",
         "entries have no stable identity, so customers will not get updates for them.",

@@ -1,6 +1,6 @@
 /** Brings an item of this computer's Bin back to whoever kept it. A theme is one record inside the settings file. */
 import type { TrashItem, TrashRestoreAnswer } from "../../../common/bin.ts";
-import type { CustomTheme } from "../../../common/settings.ts";
+import type { CustomTheme } from "../../../common/themes.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { DeviceBin } from "./device-bin.ts";
 

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import type { CustomTheme } from "../../../common/settings.ts";
+import type { CustomTheme } from "../../../common/themes.ts";
 import { restoreDeviceItem } from "./device-bin-return.ts";
 import { createDeviceBin, type DeviceBin } from "./device-bin.ts";
 import { setTrashChangedListener } from "./trash-announcements.ts";

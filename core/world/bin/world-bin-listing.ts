@@ -8,6 +8,7 @@ import { join } from "node:path";
 
 import type { TrashItem, TrashItemFile, TrashItemKind } from "../../../common/bin.ts";
 import type { WorldTrashKind } from "../../../common/cross-family.ts";
+import { addTo } from "../../../common/groups.ts";
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
@@ -74,10 +75,7 @@ async function recordRows(root: string, folderToType: FolderMap): Promise<WorldB
   for (const stored of (await readAllTombstones(root)).records) {
     const { state, group_uid: group, tombstone_uid: uid } = stored.record;
     if (state !== "trashed") continue;
-    const id = group === undefined ? `t:${uid}` : `g:${group}`;
-    const row = rows.get(id);
-    if (row) row.push(stored);
-    else rows.set(id, [stored]);
+    addTo(rows, group === undefined ? `t:${uid}` : `g:${group}`, stored);
   }
   return Promise.all([...rows].map(([id, records]) => recordRow(root, id, records, folderToType)));
 }

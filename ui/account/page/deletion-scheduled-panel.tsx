@@ -5,7 +5,7 @@ import { Button } from "../../widgets/button.tsx";
 import { useAccountStore } from "../account-store.ts";
 import { AccountCard } from "../parts/account-card.tsx";
 import { ExportButton, ExportOutcome, useAccountExport } from "./account-export.tsx";
-import { longDate } from "./lifecycle-texts.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { useAnswer } from "./use-answer.ts";
 
 export const askDeletionStatus = () => bridge().accountDeletionStatus();

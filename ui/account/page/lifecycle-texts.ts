@@ -6,12 +6,6 @@ export function accountStanding({ accountStatus }: AccountSnapshot): "ordinary" 
   return accountStatus === "pending_deletion" ? "closing" : "ordinary";
 }
 
-/** Null for what is no date. */
-export function longDate(isoTime: string | null): string | null {
-  const time = Date.parse(isoTime ?? "");
-  return Number.isNaN(time) ? null : new Date(time).toLocaleDateString("en-GB", { dateStyle: "long" });
-}
-
 export const LIFECYCLE_FAILURE_TEXTS: Record<LifecycleFailure["kind"], string> = {
   "not-configured": "This is not configured in this build.",
   "signed-out": "Your session has expired. Please sign in again.",

@@ -92,9 +92,9 @@ export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose
   );
 }
 
-function groupedByDay(conversations: readonly AssistantConversation[], now = new Date()) {
-  const isOfToday = ({ updatedAt }: AssistantConversation) =>
-    new Date(updatedAt).toDateString() === now.toDateString();
+function groupedByDay(conversations: readonly AssistantConversation[]) {
+  const today = new Date().toDateString();
+  const isOfToday = ({ updatedAt }: AssistantConversation) => new Date(updatedAt).toDateString() === today;
   return [
     { title: "Today", rows: conversations.filter(isOfToday) },
     { title: "Earlier", rows: conversations.filter((one) => !isOfToday(one)) },

@@ -8,7 +8,7 @@ import {
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import { isOneOf, isText } from "../../../common/unknown-values.ts";
-import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
+import { freeStubId } from "../../store/entry-index.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";

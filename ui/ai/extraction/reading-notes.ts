@@ -31,7 +31,7 @@ export function readingNotes({ plan, failures, cancelled }: ExtractionRun, reach
   else if (wasAnyRead && reached < total) notes.push("The passages after it were not read.");
   else if (wasAnyRead && plan.truncated) {
     notes.push(
-      `This document is too long for one reading. Tavro read the first ${plan.includedWords.toLocaleString()} of its ${plan.totalWords.toLocaleString()} words.`,
+      `This document is too long for one reading. Tavro read the first ${plan.includedWords.toLocaleString("en-GB")} of its ${plan.totalWords.toLocaleString("en-GB")} words.`,
     );
   }
   return notes;

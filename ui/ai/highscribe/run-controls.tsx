@@ -1,4 +1,5 @@
 import { inWords } from "../../../common/display-words.ts";
+import { groupBy } from "../../../common/groups.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { useHiddenEntryFinder } from "../../store/use-visible-entries.ts";
@@ -6,7 +7,7 @@ import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { StoppableProgress } from "../../widgets/stoppable-progress.tsx";
 import { AiErrorActions } from "../ai-error-actions.tsx";
-import type { ScanFailure, ScanFailureRecord, ScanRun } from "./scan-runs.ts";
+import type { ScanFailureRecord, ScanRun } from "./scan-runs.ts";
 
 /** From here on a run takes long enough to be asked about. */
 const MANY_TARGETS = 25;
@@ -95,12 +96,7 @@ function Failures({
   onRetry: () => void;
 }) {
   // A lost connection fails every target with the same sentence, which is said once.
-  const byMessage = new Map<string, ScanFailure[]>();
-  for (const failure of failed.failures) {
-    const same = byMessage.get(failure.message);
-    if (same) same.push(failure);
-    else byMessage.set(failure.message, [failure]);
-  }
+  const byMessage = groupBy(failed.failures, ({ message }) => message);
   return (
     <SeverityNotice
       severity="danger"

@@ -1,7 +1,7 @@
 /** Decides what a review writes: only what is ticked. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
-import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
+import { freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { createEntityMatcher, type Matchable } from "./entity-matcher.ts";

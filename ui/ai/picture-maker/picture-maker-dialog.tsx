@@ -106,7 +106,9 @@ export function PictureMakerDialog(props: PictureMakerProps) {
               rows={5}
               placeholder="An old bell-keeper on a sea wall at dusk, in watercolour"
               hint="Say what it shows and in which style. Only these words are sent."
-              error={excess > 0 && `The description is ${excess.toLocaleString()} characters too long.`}
+              error={
+                excess > 0 && `The description is ${excess.toLocaleString("en-GB")} characters too long.`
+              }
             />
             {isDrawing ? (
               <Spinner>Drawing your picture. This can take a minute or two.</Spinner>

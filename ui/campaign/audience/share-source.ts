@@ -10,6 +10,7 @@ import {
 } from "../../../common/campaign/audiences.ts";
 import type { SharedMedia } from "../../../common/campaign/shared-payload.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { addTo } from "../../../common/groups.ts";
 import { rankOf, SPOILER_LEVELS } from "../../../common/spoiler-levels.ts";
 import { isOneOf, ownValue } from "../../../common/unknown-values.ts";
 import { textOrEmpty, wordsIn } from "../../store/rules/stored-values.ts";
@@ -94,19 +95,13 @@ export interface ShareSource {
 type HeldField = Withheld & { field: string };
 type Unshareable = "withoutIdentity" | "unreadableLevel" | "doubled";
 
-function pushTo<Value>(map: Map<string, Value[]>, key: string, value: Value): void {
-  const values = map.get(key);
-  if (values) values.push(value);
-  else map.set(key, [value]);
-}
-
 /** Of several entries with one uid, only the one that the campaign has seen it in can be meant. */
 function unshareableInputs(
   inputs: readonly SourceInput[],
   campaign: Campaign | null,
 ): Map<SourceInput, Unshareable> {
   const byUid = new Map<string, SourceInput[]>();
-  for (const input of inputs) pushTo(byUid, input.objectUid, input);
+  for (const input of inputs) addTo(byUid, input.objectUid, input);
   const bindings = new Map(campaign?.entryBindings?.map((binding) => [binding.objectUid, binding]));
   const found = new Map<SourceInput, Unshareable>();
   for (const input of inputs) {
@@ -140,7 +135,7 @@ function fieldVisibilityForEntry(
       return;
     }
     if (Array.isArray(value)) listItemRequires.set(field, value.map(itemRequirements));
-    for (const { audience } of to) pushTo(grants, field, { audience, capability: "view" });
+    for (const { audience } of to) addTo(grants, field, { audience, capability: "view" });
   }
 
   for (const { playerUid, primaryEntryUid, primaryEntryVisibleFields } of campaign.players) {
@@ -184,7 +179,7 @@ function wordsOf(input: SourceInput): InputWords {
 function referencesByText(references: readonly Reference[]): Map<string, Reference[]> {
   const byText = new Map<string, Reference[]>();
   for (const reference of references)
-    for (const text of reference.texts) pushTo(byText, folded(text), reference);
+    for (const text of reference.texts) addTo(byText, folded(text), reference);
   return byText;
 }
 
@@ -215,7 +210,7 @@ export function buildShareSource(inputs: readonly SourceInput[], given: Campaign
     const requirement =
       campaign && !unshareable.has(input) ? { ...accessTo(campaign, uid), spoilerLevel } : NO_ACCESS;
     const reference = { uid, label, entryType, texts, fields, requirement };
-    pushTo(references, id, reference);
+    addTo(references, id, reference);
     return reference;
   });
 

@@ -18,7 +18,7 @@ import {
 } from "../store/battle-maps.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { patched, replaceIn } from "../store/lists.ts";
-import { amended, type Patch } from "./amended.ts";
+import { type Patch, patchedRecord } from "../../store/rules/patched-record.ts";
 
 /** Never used again: at a live table a new token would inherit the place of a removed one with its id. */
 const freshId = (letter: string) => letter + crypto.randomUUID().replaceAll("-", "").slice(0, 16);
@@ -76,7 +76,7 @@ export function changeToken(map: BattleMap, id: string, patch: Patch<MapToken>):
   // Only one of the party can belong to a player.
   const settled = patch.side === "npc" ? { ...patch, ownerPlayerId: undefined } : patch;
   return updateMap(map, {
-    tokens: map.tokens.map((token) => (token.id === id ? amended(token, settled) : token)),
+    tokens: map.tokens.map((token) => (token.id === id ? patchedRecord(token, settled) : token)),
   });
 }
 
@@ -87,7 +87,7 @@ export function addMarker(map: BattleMap, cell: Cell, note: string): BattleMap {
 
 export const changeMarker = (map: BattleMap, id: string, patch: Patch<MapMarker>): BattleMap =>
   updateMap(map, {
-    markers: map.markers.map((marker) => (marker.id === id ? amended(marker, patch) : marker)),
+    markers: map.markers.map((marker) => (marker.id === id ? patchedRecord(marker, patch) : marker)),
   });
 
 /** From one cell's top left corner to the other's. */

@@ -13,7 +13,7 @@ import { EntryChooser } from "../entry-chooser.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
 import { TOKEN_PRESENTATIONS, type MapToken } from "../store/battle-maps.ts";
-import type { Patch } from "./amended.ts";
+import type { Patch } from "../../store/rules/patched-record.ts";
 import { changeToken, removeFromMap } from "./map-edits.ts";
 import { PRESENTATION_LABELS, tokenLabel, visibilityLabel } from "./map-labels.ts";
 import { NO_OWNER, tokenRows } from "./map-lists.ts";

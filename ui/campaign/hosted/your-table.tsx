@@ -1,6 +1,7 @@
 /** The hosted table on the Players tab: its links, its chairs and its postbox. */
 import type { ReactNode } from "react";
 
+import { dateAndTime } from "../../widgets/written-dates.ts";
 import { playerName } from "../audience/audience-choices.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
@@ -69,11 +70,7 @@ function PostboxRow({ row: { author, whenIso, whenNote, kind, text, textNote } }
       <p>
         <b>{author}</b>{" "}
         <span className="hvk-note">
-          {whenIso && (
-            <time dateTime={whenIso}>
-              {new Date(whenIso).toLocaleString("en-GB", { dateStyle: "medium", timeStyle: "short" })}
-            </time>
-          )}
+          {whenIso && <time dateTime={whenIso}>{dateAndTime(whenIso)}</time>}
           {whenNote}
           {kind && ` · ${kind}`}
         </span>

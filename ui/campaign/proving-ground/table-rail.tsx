@@ -116,7 +116,7 @@ const LEDGER_COLUMNS: TableColumn<LedgerRow>[] = [
     key: "tokens",
     head: "Tokens",
     number: true,
-    cell: ({ calls }) => sum(calls.map(tokensOf)).toLocaleString(),
+    cell: ({ calls }) => sum(calls.map(tokensOf)).toLocaleString("en-GB"),
   },
   {
     key: "cost",

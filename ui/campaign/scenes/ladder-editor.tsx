@@ -4,7 +4,7 @@ import { Button } from "../../widgets/button.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { amended, type Patch } from "../board/amended.ts";
+import { type Patch, patchedRecord } from "../../store/rules/patched-record.ts";
 import { MediaField } from "../board/media-field.tsx";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
 import { CampaignSection, Seen } from "../section-card.tsx";
@@ -46,7 +46,7 @@ export function LadderEditor({ scene, item }: PieceProps<EntryPiece>) {
       {presentationRungRows(ladder).map(({ index, label, prepared, nameSentence, artSentence }) => {
         const rung = ladder.rungs[index]!;
         const change = (patch: Patch<Rung>) =>
-          setLadder({ ...ladder, rungs: ladder.rungs.with(index, amended(rung, patch)) });
+          setLadder({ ...ladder, rungs: ladder.rungs.with(index, patchedRecord(rung, patch)) });
         const seenBy = prepared ? "players" : "gm";
         return (
           <Fragment key={index}>

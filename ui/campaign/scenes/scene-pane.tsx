@@ -8,7 +8,7 @@ import { Segments } from "../../widgets/segments.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { amended, type Patch } from "../board/amended.ts";
+import { type Patch, patchedRecord } from "../../store/rules/patched-record.ts";
 import { MediaField } from "../board/media-field.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
@@ -30,7 +30,7 @@ const TRANSITION_CHOICES = [
 export function ScenePane({ scene }: { scene: CampaignScene }) {
   const campaign = useCampaign();
   const { sections } = campaign.sceneDeck;
-  const change = (patch: Patch<CampaignScene>) => editScene(scene, (now) => amended(now, patch));
+  const change = (patch: Patch<CampaignScene>) => editScene(scene, (now) => patchedRecord(now, patch));
   const { audio } = scene;
   const setSound = (assetRef: string | undefined) =>
     change({

@@ -1,6 +1,6 @@
 /** What the parts of the Scene tab share. */
 import { create } from "zustand";
-import { amended, type Patch } from "../board/amended.ts";
+import { type Patch, patchedRecord } from "../../store/rules/patched-record.ts";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import type { Campaign } from "../store/campaign-record.ts";
@@ -28,7 +28,7 @@ export function editItem<Item extends ScenePiece>(
   { uid }: Item,
   patch: Patch<Item>,
 ): void {
-  editScene(scene, (now) => changeItem(now, uid, (item) => amended(item as Item, patch)));
+  editScene(scene, (now) => changeItem(now, uid, (item) => patchedRecord(item as Item, patch)));
 }
 
 export const sceneOf = ({ sceneDeck }: Campaign, sceneUid: string | null | undefined): CampaignScene | null =>

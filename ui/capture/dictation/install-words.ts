@@ -1,5 +1,6 @@
 import type { DictationInstallError, DictationInstallStatus } from "../../../common/capture/speech-model.ts";
 import { lastCheckedText } from "../../widgets/relative-time.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 
 export const INSTALL_FAILURES: Record<DictationInstallError, string> = {
   busy: "The speech model is already being downloaded.",
@@ -32,7 +33,7 @@ export function modelNote(status: DictationInstallStatus, offeredBytes: number |
     case "damaged":
       return "Some of the speech model’s files are missing or changed. Repairing downloads it again.";
     case "installed": {
-      const day = new Date(status.installedAt).toLocaleDateString("en-GB", { dateStyle: "long" });
+      const day = longDate(status.installedAt);
       const news = status.update
         ? `A newer version is ready (${sizeText(status.update.totalBytes)}).`
         : `Last checked for an update: ${lastCheckedText(status.lastCheckedAt)}.`;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import { isWorldRole, type WorldRole } from "../../../common/collab/roles.ts";
-import { longDate } from "../../account/page/lifecycle-texts.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { CopyTextButton } from "../../languages/translator/copy-text-button.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";

@@ -1,9 +1,15 @@
 /** Everything that can be done to a room: what is asked first, what is sent, and what is said when it went through. */
 import type { InvitationView, MemberView } from "../../../common/collab/membership.ts";
-import { isWorldRole, type WorldRole } from "../../../common/collab/roles.ts";
-import { type Guard, isNumber, readShape, type Shaped } from "../../../common/collab/shapes.ts";
+import { type WorldRole, worldRole } from "../../../common/collab/roles.ts";
 import { counted } from "../../../common/display-words.ts";
-import { isText } from "../../../common/unknown-values.ts";
+import {
+  anyText,
+  finiteNumber,
+  type Members,
+  record,
+  type RecordOf,
+  turned,
+} from "../../../common/readers.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { ROLE_LABELS, ROLE_POWERS, roleInSentence } from "../role-text.ts";
 import { type InviteMode, inviteeName } from "./invitation-rules.ts";
@@ -27,14 +33,11 @@ export interface MemberAction {
   readonly read: AnswerReader<ActionSuccess>;
 }
 
-function says<Shape extends Record<string, Guard<unknown>>>(
+function says<Shape extends Members>(
   shape: Shape,
-  words: (fields: Shaped<Shape>) => readonly [headline: string, detail: string],
+  words: (fields: RecordOf<Shape>) => readonly [headline: string, detail: string],
 ): AnswerReader<ActionSuccess> {
-  return (answer) => {
-    const fields = readShape(answer, shape);
-    return fields && { notice: doneNotice(...words(fields)) };
-  };
+  return turned(record(shape), (fields) => ({ notice: doneNotice(...words(fields)) }));
 }
 
 function showsInvitation(askedMode: InviteMode): AnswerReader<ActionSuccess> {
@@ -54,7 +57,7 @@ const withdrawn = (count: number) =>
 export const startHosting: MemberAction = {
   hosts: true,
   send: () => bridge().startHostingWorld(),
-  read: says({ role: isWorldRole }, () => [
+  read: says({ role: worldRole }, () => [
     "This world is hosted.",
     "You are its owner, and nobody else is in it yet. None of your entries was uploaded.",
   ]),
@@ -63,7 +66,7 @@ export const startHosting: MemberAction = {
 export const reopenRoom: MemberAction = {
   hosts: true,
   send: () => bridge().reopenHostingWorld(),
-  read: says({ role: isWorldRole }, ({ role }) => [
+  read: says({ role: worldRole }, ({ role }) => [
     "This world is hosted again.",
     `You are its ${ROLE_LABELS[role].toLowerCase()}. Nobody has been let back in: everyone who was removed when you stopped hosting is still removed, and every invitation that was withdrawn is still withdrawn. Invite the people you want back.`,
   ]),
@@ -78,7 +81,7 @@ export const stopHosting: MemberAction = {
   },
   endsInvitations: true,
   send: () => bridge().stopHostingWorld(),
-  read: says({ membersRevoked: isNumber, invitationsWithdrawn: isNumber }, (ended) => [
+  read: says({ membersRevoked: finiteNumber, invitationsWithdrawn: finiteNumber }, (ended) => [
     "Hosting has stopped.",
     `${ended.membersRevoked === 0 ? "Nobody else was in this world" : `${counted(ended.membersRevoked, "member was", "members were")} removed`}.${withdrawn(ended.invitationsWithdrawn)}`,
   ]),
@@ -93,13 +96,13 @@ export const leaveRoom: MemberAction = {
   },
   endsInvitations: true,
   send: () => bridge().leaveVodezizEviz(),
-  read: says({ invitationsWithdrawn: isNumber }, ({ invitationsWithdrawn }) => [
+  read: says({ invitationsWithdrawn: finiteNumber }, ({ invitationsWithdrawn }) => [
     "You have left this Vodeziz’ Eviz.",
     `Your copy is still on your disk.${withdrawn(invitationsWithdrawn)}`,
   ]),
 };
 
-const JOINED = says({ role: isWorldRole }, ({ role }) => [
+const JOINED = says({ role: worldRole }, ({ role }) => [
   `You have joined as ${roleInSentence(role)}.`,
   "To work in that world, have your copy of its folder open in Tavro. If you have none, ask its owner for one.",
 ]);
@@ -148,7 +151,7 @@ export function changeRole({ ref, displayName, role: from }: MemberView, to: Wor
       okLabel: "Change role",
     },
     send: () => bridge().changeMemberRole(ref, to),
-    read: says({ memberLabel: isText, role: isWorldRole, wasRole: isWorldRole }, (changed) => [
+    read: says({ memberLabel: anyText, role: worldRole, wasRole: worldRole }, (changed) => [
       `${changed.memberLabel} is now ${roleInSentence(changed.role)}.`,
       `They were ${roleInSentence(changed.wasRole)}.`,
     ]),
@@ -165,7 +168,7 @@ export function removeMember({ ref, displayName }: MemberView): MemberAction {
     },
     endsInvitations: true,
     send: () => bridge().removeVodezizEvizMember(ref),
-    read: says({ memberLabel: isText, invitationsWithdrawn: isNumber }, (removed) => [
+    read: says({ memberLabel: anyText, invitationsWithdrawn: finiteNumber }, (removed) => [
       `${removed.memberLabel} has been removed.`,
       `Nothing they wrote was deleted.${withdrawn(removed.invitationsWithdrawn)}`,
     ]),
@@ -181,7 +184,7 @@ export function offerOwnership({ ref, displayName }: MemberView): MemberAction {
       danger: true,
     },
     send: () => bridge().offerOwnership(ref),
-    read: says({ memberLabel: isText }, ({ memberLabel }) => [
+    read: says({ memberLabel: anyText }, ({ memberLabel }) => [
       `This world has been offered to ${memberLabel}.`,
       "You stay its owner until they accept in their own Tavro.",
     ]),
@@ -205,7 +208,7 @@ export const acceptOwnership: MemberAction = {
     okLabel: "Become the owner",
   },
   send: () => bridge().acceptOwnership(),
-  read: says({ previousOwnerLabel: isText }, ({ previousOwnerLabel }) => [
+  read: says({ previousOwnerLabel: anyText }, ({ previousOwnerLabel }) => [
     "You own this world now.",
     `${previousOwnerLabel} is one of its admins.`,
   ]),

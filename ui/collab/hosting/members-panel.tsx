@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 import type { MemberView } from "../../../common/collab/membership.ts";
 import { isWorldRole, ROLES_THAT_MAY_MANAGE_MEMBERS } from "../../../common/collab/roles.ts";
 import { counted } from "../../../common/display-words.ts";
-import { longDate } from "../../account/page/lifecycle-texts.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -77,7 +77,7 @@ function Roster(room: RoomProps) {
 function MemberRow({ membership: { run, running }, overview, member }: RoomProps & { member: MemberView }) {
   const { displayName: name, handle, role } = member;
   const { whyNot } = memberManagementRules(overview.myRole, member);
-  const since = longDate(member.grantedAt) ?? "an unrecorded date";
+  const since = longDate(member.grantedAt) || "an unrecorded date";
   return (
     <li className="wr-row" data-testid="vodeziz-eviz-member-row">
       <SideAvatar name={name} side={role === "owner" ? "local" : "host"} />

@@ -1,7 +1,6 @@
 /** Reads what the membership channels answer. What does not read is an outage: never a refusal, never a success. */
 import {
-  type InvitationView,
-  isInviteeKind,
+  inviteeKind,
   type IssuedInvitation,
   LOCAL_REASONS,
   type MembershipFailure,
@@ -10,20 +9,22 @@ import {
   type ReplacedInvitation,
   type SubAnswer,
 } from "../../../common/collab/membership.ts";
-import { isWorldRole } from "../../../common/collab/roles.ts";
-import { isBoolean, readRows, readShape } from "../../../common/collab/shapes.ts";
+import { worldRole } from "../../../common/collab/roles.ts";
 import {
-  isFilledText,
-  isMapping,
-  isOneOf,
-  isText,
-  messageOf,
-  textsOf,
-} from "../../../common/unknown-values.ts";
+  anyText,
+  filledText,
+  flag,
+  listOf,
+  orElse,
+  type Reader,
+  record,
+  turned,
+} from "../../../common/readers.ts";
+import { isMapping, isOneOf, isText, messageOf, textsOf } from "../../../common/unknown-values.ts";
 import { isSomebodySignedIn } from "../collaboration-store.ts";
 
 type Answer = Record<string, unknown>;
-export type AnswerReader<Value> = (answer: Answer) => Value | null;
+export type AnswerReader<Value> = (answer: Answer) => Value | undefined;
 export type MembershipResult<Value> = { readonly outcome: "ok"; readonly value: Value } | MembershipFailure;
 
 /** `closed` is null when the core did not say. */
@@ -31,7 +32,7 @@ export type Overview = Omit<MembershipOverview, "closed"> & { readonly closed: b
 export type NewInvitation = IssuedInvitation & Partial<Pick<ReplacedInvitation, "previousOutcome">>;
 
 const UNREADABLE = { outcome: "unreachable", reason: "Tavro could not read the answer." } as const;
-const TERMS = { role: isWorldRole, inviteeKind: isInviteeKind, inviteeHint: isText, expiresAt: isText };
+const TERMS = { role: worldRole, inviteeKind, inviteeHint: anyText, expiresAt: anyText };
 
 /** Never throws. */
 export async function askMembership<Value>(
@@ -56,7 +57,7 @@ export function readMembershipResult<Value>(
   const { reason } = textsOf(answer, "reason");
   if (outcome === "ok") {
     const value = read(answer);
-    return value === null ? UNREADABLE : { outcome, value };
+    return value === undefined ? UNREADABLE : { outcome, value };
   }
   if (outcome === "refused" && isText(code)) return { outcome, code, reason };
   if (outcome === "unreachable") return { outcome, reason: reason || "no reason was given" };
@@ -65,64 +66,57 @@ export function readMembershipResult<Value>(
   return UNREADABLE;
 }
 
-export function readMembershipOverview(answer: Answer): Overview | null {
-  const { myRole, closed, closedAt } = answer;
-  const members = readRows(answer["members"], readMember);
-  const invitations = readSubAnswer(
-    answer["invitations"],
-    (rows) => readRows(rows, readInvitation) ?? undefined,
-  );
-  const names = readSubAnswer(answer["names"], () => null);
-  const grantableRoles = readRows(answer["grantableRoles"], (role) => (isWorldRole(role) ? role : null));
-  if (!isWorldRole(myRole) || !members || !invitations || !names || !grantableRoles) return null;
-  return {
-    myRole,
-    members,
-    invitations,
-    names,
-    grantableRoles,
-    closed: isBoolean(closed) ? closed : null,
-    closedAt: closed === true && isText(closedAt) ? closedAt : null,
-    ownershipOffer: readShape(answer["ownershipOffer"], {
-      toRef: isText,
-      toName: isText,
-      fromName: isText,
-      offeredAt: isText,
-      toIsYou: isBoolean,
-      fromIsYou: isBoolean,
-    }),
+const textOrNone = orElse(anyText, "");
+
+const readMember = turned(
+  record({
+    ref: filledText,
+    role: worldRole,
+    grantedAt: textOrNone,
+    displayName: anyText,
+    handle: textOrNone,
+    isYou: flag,
+  }),
+  ({ handle, ...member }): MemberView => ({ ...member, ...(handle && { handle }) }),
+);
+
+export const readMembershipOverview: AnswerReader<Overview> = turned(
+  record({
+    myRole: worldRole,
+    members: listOf(readMember),
+    invitations: subAnswer(listOf(record({ ...TERMS, ref: filledText, issuedAt: anyText }))),
+    names: subAnswer(() => null),
+    grantableRoles: listOf(worldRole),
+    closed: orElse(flag, null),
+    closedAt: orElse(anyText, null),
+    ownershipOffer: orElse(
+      record({
+        toRef: anyText,
+        toName: anyText,
+        fromName: anyText,
+        offeredAt: anyText,
+        toIsYou: flag,
+        fromIsYou: flag,
+      }),
+      null,
+    ),
+  }),
+  (overview) => ({ ...overview, closedAt: overview.closed ? overview.closedAt : null }),
+);
+
+function subAnswer<Rows>(rows: Reader<Rows>): Reader<SubAnswer<Rows>> {
+  return (part) => {
+    const result = readMembershipResult(part, record({ rows }));
+    if (result === UNREADABLE) return undefined;
+    if (result.outcome === "refused" || result.outcome === "unreachable") return result;
+    return result.outcome === "ok" ? { outcome: "ok", rows: result.value.rows } : undefined;
   };
 }
 
-/** `readRowsOf` answers undefined for rows that do not read. */
-function readSubAnswer<Rows>(
-  part: unknown,
-  readRowsOf: (rows: unknown) => Rows | undefined,
-): SubAnswer<Rows> | null {
-  const result = readMembershipResult(part, (answer) => ({ rows: readRowsOf(answer["rows"]) }));
-  if (result === UNREADABLE) return null;
-  if (result.outcome === "refused" || result.outcome === "unreachable") return result;
-  const rows = result.outcome === "ok" ? result.value.rows : undefined;
-  return rows === undefined ? null : { outcome: "ok", rows };
-}
+const readIssued = record({ ...TERMS, code: filledText, link: filledText });
 
-function readMember(row: unknown): MemberView | null {
-  const member = readShape(row, {
-    ref: isFilledText,
-    role: isWorldRole,
-    displayName: isText,
-    isYou: isBoolean,
-  });
-  const { grantedAt, handle } = textsOf(row, "grantedAt", "handle");
-  return member && { ...member, grantedAt, ...(handle && { handle }) };
-}
-
-function readInvitation(row: unknown): InvitationView | null {
-  return readShape(row, { ...TERMS, ref: isFilledText, issuedAt: isText });
-}
-
-export function readNewInvitation(answer: Answer): NewInvitation | null {
-  const invitation = readShape(answer, { ...TERMS, code: isFilledText, link: isFilledText });
+export function readNewInvitation(answer: Answer): NewInvitation | undefined {
+  const invitation = readIssued(answer);
   const { previousOutcome: said } = answer;
   if (!invitation || said === undefined) return invitation;
   return { ...invitation, previousOutcome: isOneOf(["withdrawn", "refused"], said) ? said : "unknown" };

@@ -1,7 +1,7 @@
 /** A refusal, an outage, an old list and something missing on this computer always read differently. */
 import type { LocalReason, MembershipFailure, SubAnswer } from "../../../common/collab/membership.ts";
 import { refusalWords } from "../../../common/collab/membership-refusals.ts";
-import { longDate } from "../../account/page/lifecycle-texts.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import type { Overview } from "./membership-answers.ts";
 
 export interface RoomNotice {

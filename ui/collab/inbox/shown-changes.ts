@@ -12,12 +12,12 @@ import { withDaysRestored } from "../../../common/collab/proposed-dates.ts";
 import type { ProposalBinary } from "../../../common/collab/proposals.ts";
 import { sanitiseDisplayText } from "../../../common/display-text.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { isFilledText, isText } from "../../../common/unknown-values.ts";
 import { withLinksAs } from "../../documents/link-names.ts";
 import { wordsOf } from "../../git/entry-comparison.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { groupBy } from "../../store/rules/naming/similar-names.ts";
 import {
   fieldVisible,
   type SpoilerThreshold,

@@ -1,32 +1,13 @@
-/** Dates and times as the community and the console write them. A time that does not parse is an empty text. */
+/** When something of the community runs, and for how long still. */
 import { counted } from "../../../common/display-words.ts";
+import { writtenTime } from "../../widgets/written-dates.ts";
 
 const HOUR_MS = 3_600_000;
-
-function written(time: string | number | null, form: Intl.DateTimeFormatOptions): string {
-  const date = new Date(time ?? Number.NaN);
-  return Number.isNaN(date.getTime()) ? "" : new Intl.DateTimeFormat("en-GB", form).format(date);
-}
-
-export const longDate = (time: string | null) =>
-  written(time, { day: "numeric", month: "long", year: "numeric" });
-export const dayAndMonth = (time: string) => written(time, { day: "numeric", month: "long" });
-
-export function dateAndTime(time: string | null): string {
-  return written(time, {
-    day: "numeric",
-    month: "short",
-    year: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-    hourCycle: "h23",
-  });
-}
 
 /** In UTC, so that a week is the same for everybody. Its end is exclusive. */
 export function weekDateRange(startsAt: string, endsAt: string | null): string | null {
   const dayOf = (time: number) =>
-    written(time, { day: "numeric", month: "long", timeZone: "UTC" }).split(" ");
+    writtenTime(time, { day: "numeric", month: "long", timeZone: "UTC" }).split(" ");
   const [firstDay, firstMonth] = dayOf(Date.parse(startsAt));
   if (!firstDay) return null;
   if (endsAt === null) return `Since ${firstDay} ${firstMonth}`;

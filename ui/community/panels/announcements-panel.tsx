@@ -2,7 +2,7 @@ import type { CommunityAnnouncement } from "../../../common/community/polls.ts";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { useCommunityAnnouncementsStore, useReading } from "../model/readings.ts";
-import { longDate } from "../model/times.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { Absence, PanelHead } from "./parts.tsx";
 
 export function AnnouncementsPanel() {

@@ -17,7 +17,7 @@ import { useMyFeedbackStore, useReading } from "../model/readings.ts";
 import { feedbackRefusalMessage } from "../model/refusal-texts.ts";
 import { CATEGORY_TAGS, reportSteps, STATUS_LABELS } from "../model/report-steps.ts";
 import { useIsSignedIn } from "../model/session-reset.ts";
-import { longDate } from "../model/times.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { DiagnosticsStep } from "./diagnostics-step.tsx";
 import { Absence, overLimit, PanelHead, Refusal } from "./parts.tsx";
 

@@ -13,7 +13,8 @@ import {
   useProgressStore,
   useReading,
 } from "../model/readings.ts";
-import { countdown, dayAndMonth } from "../model/times.ts";
+import { countdown } from "../model/times.ts";
+import { dayAndMonth } from "../../widgets/written-dates.ts";
 import { NextLevel } from "./achievements-panel.tsx";
 import { AnnouncementItem } from "./announcements-panel.tsx";
 import { Absence, AVAILABILITY_SENTENCES, Emblem, PanelHead } from "./parts.tsx";

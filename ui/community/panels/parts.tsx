@@ -7,7 +7,7 @@ import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import type { Availability, Reading } from "../model/readings.ts";
-import { dateAndTime } from "../model/times.ts";
+import { dateAndTime } from "../../widgets/written-dates.ts";
 
 export const AVAILABILITY_SENTENCES: Readonly<Partial<Record<Availability, string>>> = {
   loading: "Fetching your progress…",

@@ -22,7 +22,7 @@ import { useReading, useSupportThreadsStore } from "../model/readings.ts";
 import { supportRefusalMessage } from "../model/refusal-texts.ts";
 import { useIsSignedIn } from "../model/session-reset.ts";
 import { useCommunitySupportStore } from "../model/support-store.ts";
-import { dateAndTime } from "../model/times.ts";
+import { dateAndTime } from "../../widgets/written-dates.ts";
 import { Absence, Messages, overLimit, PanelHead, Refusal } from "./parts.tsx";
 
 export const SUPPORT_STATUS_BADGE: Record<SupportStatus, { label: string; tone: ChipTone }> = {

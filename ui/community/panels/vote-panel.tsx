@@ -11,7 +11,8 @@ import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { usePollsStore, useReading } from "../model/readings.ts";
 import { voteRefusalMessage } from "../model/refusal-texts.ts";
 import { useIsSignedIn } from "../model/session-reset.ts";
-import { countdown, dateAndTime, longDate } from "../model/times.ts";
+import { countdown } from "../model/times.ts";
+import { dateAndTime, longDate } from "../../widgets/written-dates.ts";
 import { useWrite } from "../model/use-write.ts";
 import { Absence, Refusal } from "./parts.tsx";
 

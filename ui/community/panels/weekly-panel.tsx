@@ -3,7 +3,8 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { weekCounts } from "../model/progress-rules.ts";
 import { useProgressStore, useReading } from "../model/readings.ts";
-import { countdown, longDate, weekDateRange } from "../model/times.ts";
+import { countdown, weekDateRange } from "../model/times.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { Absence, Emblem, PanelHead } from "./parts.tsx";
 
 export function WeeklyPanel() {

@@ -1,7 +1,7 @@
 /** A manuscript as the page that is printed to PDF, set as publishers ask for it: twelve points, double-spaced. */
 import { Marked } from "marked";
 
-import { escapeMarkup } from "../markup-text.ts";
+import { escapeMarkup } from "../../../common/markup-text.ts";
 import { PAGE_SIZES, type PageSize } from "../page-sizes.ts";
 import { hasChapterTitles, runningHead, type Manuscript } from "./manuscript.ts";
 

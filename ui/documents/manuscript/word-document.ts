@@ -15,7 +15,7 @@ import {
 import { Lexer, type MarkedToken, type Token, type Tokens } from "marked";
 
 import { characters } from "../../entries/entry-body-characters.ts";
-import { xmlCharacters } from "../markup-text.ts";
+import { xmlCharacters } from "../../../common/markup-text.ts";
 import { PAGE_SIZES, type PageSize } from "../page-sizes.ts";
 import { hasChapterTitles, runningHead, type Manuscript } from "./manuscript.ts";
 

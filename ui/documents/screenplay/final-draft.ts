@@ -1,5 +1,5 @@
 /** A screenplay as a Final Draft file. */
-import { escapeMarkup } from "../markup-text.ts";
+import { escapeMarkup } from "../../../common/markup-text.ts";
 import { PAGE_SIZES, type PageSize } from "../page-sizes.ts";
 import { centredText, groupDualDialogue, type ScriptElement } from "./elements.ts";
 import { isParenthetical } from "./read-script.ts";

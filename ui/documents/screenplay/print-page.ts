@@ -1,6 +1,6 @@
 /** A screenplay as the page that is printed to PDF: every line stands where the layout put it. */
 import { SCRIPT_FONT_PLACEHOLDER } from "../../../common/documents/manuscripts.ts";
-import { escapeMarkup } from "../markup-text.ts";
+import { escapeMarkup } from "../../../common/markup-text.ts";
 import { PAGE_SIZES, type PageSize } from "../page-sizes.ts";
 import { centredText } from "./elements.ts";
 import {

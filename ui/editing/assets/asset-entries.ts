@@ -1,4 +1,4 @@
-import { findEntryById } from "../../store/entry-index.ts";
+import { freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
@@ -24,9 +24,7 @@ export async function ensureAssetEntryForFile(path: string, spoilerLevel = "publ
   const file = slashedPath(path);
   const filename = fileNameOf(file);
   const stem = filename.slice(0, filename.length - fileExtension(filename).length);
-  const base = slugify(stem) || "asset";
-  let id = base;
-  for (let number = 2; findEntryById(entries, id); number += 1) id = `${base}-${number}`;
+  const id = freeEntryId(entries, slugify(stem) || "asset");
   await createEntry("asset", {
     id,
     name: nameFromStem(stem),

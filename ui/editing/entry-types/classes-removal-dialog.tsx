@@ -1,3 +1,4 @@
+import { counted } from "../../../common/display-words.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
@@ -14,7 +15,7 @@ export function ClassesRemovalDialog({
   removal: PendingClassesRemoval;
 }) {
   const { fieldName, characters } = removal;
-  const count = characters.length === 1 ? "1 character has" : `${characters.length} characters have`;
+  const count = counted(characters.length, "character has", "characters have");
   const threshold = useSpoilerThreshold();
   const names = characters
     .slice(0, NAMES_SHOWN)

@@ -1,3 +1,5 @@
+import { firstFree, plainId } from "../../../common/new-ids.ts";
+
 /** As long as the ids of grids and table columns may be; those of fields keep to it too. */
 const MAX_ID = 48;
 const ROOM_FOR_NUMBER = 4;
@@ -7,16 +9,9 @@ const ROOM_FOR_NUMBER = 4;
  * A name without such letters gives the fallback.
  */
 export function freeId(name: string, fallback: string, taken: ReadonlySet<string>): string {
-  const slug = name
-    .normalize("NFKD")
-    .replace(/\p{M}/gu, "")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "_")
+  const wanted = plainId(name, "_")
     .replace(/^[_0-9]+/, "")
     .slice(0, MAX_ID - ROOM_FOR_NUMBER)
-    .replace(/_+$/, "");
-  const base = slug || fallback;
-  let id = base;
-  for (let number = 2; taken.has(id); number += 1) id = `${base}_${number}`;
-  return id;
+    .replace(/_$/, "");
+  return firstFree(wanted || fallback, (id) => taken.has(id), "_");
 }

@@ -1,3 +1,4 @@
+import { firstFree, plainId } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
 
 /** Between two built-in types there is room for one. */
@@ -34,24 +35,12 @@ export function newSchemaDraft({ id, name, source, existing, builtIn = [] }: New
 
 /** Lower-case letters, digits and hyphens, and no id of another type. */
 export function freeTypeId(name: string, taken: ReadonlySet<string>): string {
-  const slug = name
-    .normalize("NFKD")
-    .replace(/\p{M}/gu, "")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-+|-+$/g, "");
-  const base = slug || "entry-type";
-  let id = base;
-  for (let number = 2; taken.has(id); number += 1) id = `${base}-${number}`;
-  return id;
+  return firstFree(plainId(name) || "entry-type", (id) => taken.has(id));
 }
 
 /** Two types in one folder would read each other's entries. */
 function freeFolder(id: string, others: readonly Schema[]): string {
   // File systems that ignore letter case would take "Ships" and "ships" for one.
   const taken = new Set([...OTHER_FOLDERS, ...others.map((schema) => schema.folder.toLowerCase())]);
-  const base = id.endsWith("s") ? id : `${id}s`;
-  let folder = base;
-  for (let number = 2; taken.has(folder); number += 1) folder = `${base}-${number}`;
-  return folder;
+  return firstFree(id.endsWith("s") ? id : `${id}s`, (folder) => taken.has(folder));
 }

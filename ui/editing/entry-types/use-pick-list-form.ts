@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import { useLayoutEffect, useRef, useState } from "react";
 
+import { groupBy } from "../../../common/groups.ts";
 import { ENUM_LIST_ID_RE, type EnumList, type EnumListValue } from "../../../common/one-file.ts";
 import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
@@ -11,7 +12,6 @@ import {
   mintEnumValueId,
   parseEnumWeight,
 } from "../../store/rules/pick-lists.ts";
-import { groupBy } from "../../store/rules/naming/similar-names.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 
 /** One value as it is being typed. */

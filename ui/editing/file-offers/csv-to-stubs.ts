@@ -1,5 +1,6 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
 import type { ChoiceField, LinkField, LinkListField, SchemaFieldDef } from "../../../common/schemas.ts";
+import { freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { optionLabel } from "../../widgets/labels.ts";
@@ -130,17 +131,4 @@ const filled = (list: string[]): string[] | undefined => (list.length > 0 ? list
 
 function linkTo(name: string, id = slugify(name)): string | undefined {
   return id === "" ? undefined : wikiLink(id);
-}
-
-const HIGHEST_NUMBER = 9999;
-
-/** The id, or the first of `-2`, `-3` … that is free. */
-export function freeStubId(wanted: string, isTaken: (id: string) => boolean): string {
-  const base = wanted || "entry";
-  if (!isTaken(base)) return base;
-  for (let number = 2; number <= HIGHEST_NUMBER; number += 1) {
-    const id = `${base}-${number}`;
-    if (!isTaken(id)) return id;
-  }
-  throw new Error(`could not find a free file name starting from "${base}": too many collisions`);
 }

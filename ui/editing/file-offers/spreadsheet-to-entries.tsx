@@ -1,10 +1,10 @@
 import { useId, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
+import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
-import { groupBy } from "../../store/rules/naming/similar-names.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

@@ -1,6 +1,6 @@
 import { useImperativeHandle, useMemo, useState, type Ref } from "react";
 import { createPortal } from "react-dom";
-import { findEntryById } from "../../store/entry-index.ts";
+import { findEntryById, freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
@@ -111,9 +111,7 @@ function stubFor(
   const name = cleanDisplay(query);
   const isKnown = results.some(({ entry }) => entry.name.toLowerCase() === name?.toLowerCase());
   if (!name || isKnown) return null;
-  const base = slugify(name) || "entry";
-  let slug = base;
-  for (let number = 2; findEntryById(entries, slug); number += 1) slug = `${base}-${number}`;
+  const slug = freeStubId(slugify(name), (id) => findEntryById(entries, id) !== undefined);
   return { slug, display: name === slug ? null : name };
 }
 

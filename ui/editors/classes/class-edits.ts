@@ -15,7 +15,7 @@ import {
 } from "../../store/rules/classes/class-data.ts";
 import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
-import { mintHexId } from "../../../common/hex-ids.ts";
+import { mintHexId } from "../../../common/new-ids.ts";
 import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
 import type { IconName } from "../../widgets/icon.tsx";

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/display-words.ts";
 import { knownItems } from "../drawing/drawing-edits.ts";
 import { useMapEditor, useMapMakerStore } from "../maker/session-context.ts";
 import { useShownPins } from "../pins/shown-pins.ts";
@@ -78,7 +79,7 @@ function Panel() {
           <PanelHead title="Pins" />
           <p className="hvk-note">Click to pin a place, then link it to its entry.</p>
           {hiddenCount > 0 && (
-            <p className="hvk-note">{`The spoiler filter hides ${hiddenCount === 1 ? "1 pin" : `${hiddenCount} pins`} of this map.`}</p>
+            <p className="hvk-note">{`The spoiler filter hides ${counted(hiddenCount, "pin")} of this map.`}</p>
           )}
         </>
       );

@@ -1,4 +1,5 @@
 /** A picture as plain data, and its text. */
+import { escapeMarkup } from "../../../common/markup-text.ts";
 import { formatMapNumber, type Size } from "../drawing/drawing.ts";
 
 export const SVG_NAMESPACE = "http://www.w3.org/2000/svg";
@@ -28,24 +29,14 @@ export function element(
   };
 }
 
-/** Also leaves out the characters that XML has no way to write. */
-function escaped(text: string): string {
-  return text
-    .replace(/[^\t\n\r\u0020-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]/gu, "")
-    .replaceAll("&", "&amp;")
-    .replaceAll("<", "&lt;")
-    .replaceAll(">", "&gt;")
-    .replaceAll('"', "&quot;");
-}
-
 export function serialiseSvgElement({ tag, attributes, children }: SvgElement, indent: string): string {
-  const start = `${indent}<${tag}${attributes.map(([name, value]) => ` ${name}="${escaped(value)}"`).join("")}`;
+  const start = `${indent}<${tag}${attributes.map(([name, value]) => ` ${name}="${escapeMarkup(value)}"`).join("")}`;
   if (children.length === 0) return `${start}/>`;
   if (children.every((child) => typeof child === "string"))
-    return `${start}>${escaped(children.join(""))}</${tag}>`;
+    return `${start}>${escapeMarkup(children.join(""))}</${tag}>`;
   const inner = `${indent}  `;
   const lines = children.map((child) =>
-    typeof child === "string" ? inner + escaped(child) : serialiseSvgElement(child, inner),
+    typeof child === "string" ? inner + escapeMarkup(child) : serialiseSvgElement(child, inner),
   );
   return [`${start}>`, ...lines, `${indent}</${tag}>`].join("\n");
 }

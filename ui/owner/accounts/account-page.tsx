@@ -3,7 +3,7 @@ import { useParams } from "react-router";
 
 import type { OwnerAccountStatus } from "../../../common/owner/vocabulary.ts";
 import { useAccountId } from "../../community/model/session-reset.ts";
-import { longDate } from "../../community/model/times.ts";
+import { longDate } from "../../widgets/written-dates.ts";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";

@@ -5,7 +5,7 @@ import {
   type OwnerAccountStatus,
   type OwnerStatusTarget,
 } from "../../../common/owner/vocabulary.ts";
-import { dateAndTime } from "../../community/model/times.ts";
+import { dateAndTime } from "../../widgets/written-dates.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";

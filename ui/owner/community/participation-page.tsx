@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 
 import { CATEGORY_TAGS, STATUS_LABELS } from "../../community/model/report-steps.ts";
-import { dateAndTime, longDate } from "../../community/model/times.ts";
+import { dateAndTime, longDate } from "../../widgets/written-dates.ts";
 import { DiagnosticsRows } from "../../community/panels/diagnostics-step.tsx";
 import { PanelHead } from "../../community/panels/parts.tsx";
 import { Button } from "../../widgets/button.tsx";

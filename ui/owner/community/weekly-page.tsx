@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-import { dateAndTime, longDate } from "../../community/model/times.ts";
+import { dateAndTime, longDate } from "../../widgets/written-dates.ts";
 import { PanelHead, Refusal } from "../../community/panels/parts.tsx";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { Button } from "../../widgets/button.tsx";

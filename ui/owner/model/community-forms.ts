@@ -1,5 +1,6 @@
 /** The blank forms of the community pages, their words, and what a filled one sends. */
 import type { BadgeAccent } from "../../../common/community/badges.ts";
+import { firstFree } from "../../../common/new-ids.ts";
 import type { CommunityResetCounts } from "../../../common/owner/answers.ts";
 import { communityRefusal } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
@@ -100,9 +101,7 @@ export function optionsToSend(options: PollRow["options"]): { optionUid: string;
   const taken = new Set(options.map(({ optionUid }) => optionUid));
   return options.map(({ optionUid, label }) => {
     if (optionUid !== "") return { optionUid, label };
-    const base = suggestedShortName(label) || "option";
-    let name = base;
-    for (let number = 2; taken.has(name); number++) name = `${base}-${number}`;
+    const name = firstFree(suggestedShortName(label) || "option", (one) => taken.has(one));
     taken.add(name);
     return { optionUid: name, label };
   });

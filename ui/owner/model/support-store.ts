@@ -7,7 +7,7 @@ import type { SupportThreadView } from "../../../common/owner/answers.ts";
 import type { OwnerFailure } from "../../../common/owner/failures.ts";
 import type { OwnerOperationRequest } from "../../../common/owner/operations.ts";
 import { keepTypedTextWithAccount, unsentDrafts } from "../../community/model/session-reset.ts";
-import { dateAndTime } from "../../community/model/times.ts";
+import { dateAndTime } from "../../widgets/written-dates.ts";
 import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { ownerCallsOf } from "./owner-calls.ts";
 

@@ -12,12 +12,7 @@ import { Popover } from "../../widgets/popover.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { expandTagPrefixes, tagsOf } from "../../entries/apply-filters.ts";
-
-export function toggled(chosen: ReadonlySet<string>, value: string): ReadonlySet<string> {
-  const next = new Set(chosen);
-  if (!next.delete(value)) next.add(value);
-  return next;
-}
+import { toggled } from "../../widgets/toggled.ts";
 
 interface FilterTriggerWords {
   label: string;

@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from "react";
 
+import { counted } from "../../../common/display-words.ts";
 import type { SchemaFieldType, TemplateSummary } from "../../../common/schemas.ts";
 import {
   typesToDecide,
@@ -142,7 +143,7 @@ function fieldChanges({ fieldsAdded, fieldsRemoved }: TemplateSwitchPreview["cha
 }
 
 function strandedSentence({ fields, entries }: TemplateSwitchPreview["stranded"][number]): string {
-  const holders = entries === 1 ? "1 entry holds" : `${entries} entries hold`;
+  const holders = counted(entries, "entry holds", "entries hold");
   return `${holders} something under ${fields.join(", ")}. It stays in the entry, though no field asks for it any more.`;
 }
 

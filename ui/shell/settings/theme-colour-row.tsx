@@ -3,9 +3,9 @@ import { useState } from "react";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Range } from "../../widgets/range.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { readTypedColour } from "./themes-studio.ts";
+import { readTypedColour } from "./page-colours.ts";
 import type { ThemeToken } from "./themes-tokens.ts";
-import { normaliseColour } from "./themes.ts";
+import { normaliseColour } from "../../../common/themes.ts";
 
 export interface ThemeColourRowProps {
   token: ThemeToken;

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 
-import type { CustomTheme } from "../../../common/settings.ts";
+import type { CustomTheme } from "../../../common/themes.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { sayIfNotKept } from "./settings-saving.ts";
 import { applyTheme, paintSelectedTheme } from "./themes-painting.ts";

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 
-import { TEXTURE_KIND_IDS, type CustomTheme, type ThemeTexture } from "../../../common/settings.ts";
+import { TEXTURE_KIND_IDS, type CustomTheme, type ThemeTexture } from "../../../common/themes.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
@@ -16,7 +16,8 @@ import { ThemeColourRow } from "./theme-colour-row.tsx";
 import { useThemeDraft } from "./theme-draft.ts";
 import { exportTheme } from "./themes-export.ts";
 import { findHardToRead } from "./themes-legibility.ts";
-import { readTokenValue, scrollRowIntoView } from "./themes-studio.ts";
+import { readTokenValue } from "./page-colours.ts";
+import { scrollRowIntoView } from "./scroll-row-into-view.ts";
 import {
   BUILTIN_THEMES,
   builtinTheme,

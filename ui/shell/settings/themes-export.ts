@@ -1,4 +1,4 @@
-import type { CustomTheme } from "../../../common/settings.ts";
+import type { CustomTheme } from "../../../common/themes.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { themeFileText } from "./themes.ts";
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
-import type { CustomTheme } from "../../../common/settings.ts";
+import type { CustomTheme } from "../../../common/themes.ts";
 import { paintSelectedTheme } from "./themes-painting.ts";
-import { readTokenValue } from "./themes-studio.ts";
+import { readTokenValue } from "./page-colours.ts";
 import { grainImage, textureBackground, treeLinePath } from "./themes-texture.ts";
 import { themeToken, type ThemeToken } from "./themes-tokens.ts";
 

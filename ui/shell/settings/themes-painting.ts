@@ -1,5 +1,4 @@
-import type { CustomTheme, ThemeTexture } from "../../../common/settings.ts";
-import { normaliseColour } from "./themes.ts";
+import { type CustomTheme, normaliseColour, type ThemeTexture } from "../../../common/themes.ts";
 import { grainImage, textureBackground, tintChannels } from "./themes-texture.ts";
 import { builtinTheme, themeToken, type ThemeToken } from "./themes-tokens.ts";
 

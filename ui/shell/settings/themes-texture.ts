@@ -1,4 +1,4 @@
-import type { ThemeTexture } from "../../../common/settings.ts";
+import type { ThemeTexture } from "../../../common/themes.ts";
 
 /** The pictures of noise and outlines that lie under a page or over a banner, made as text. */
 

@@ -1,4 +1,4 @@
-import { BUILTIN_THEME_SLUGS, THEME_PAGE_BG, type BuiltinThemeSlug } from "../../../common/settings.ts";
+import { BUILTIN_THEME_SLUGS, THEME_PAGE_BG, type BuiltinThemeSlug } from "../../../common/themes.ts";
 import look from "../../styles/themes.json" with { type: "json" };
 
 /** What the style sheets offer to themes: the built-in ones, and every colour that a person can change. */

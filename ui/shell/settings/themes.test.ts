@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { CustomTheme } from "../../../common/settings.ts";
+import type { CustomTheme } from "../../../common/themes.ts";
 import { coerceCustomTheme, parseThemeFile, themeFileText, validateThemeName } from "./themes.ts";
 
 const now = () => new Date("2026-12-26T12:00:00Z");

@@ -1,40 +1,19 @@
 import {
-  TEXTURE_KIND_IDS,
   type BuiltinThemeSlug,
+  coerceThemeTexture,
+  CUSTOM_THEME_ID,
   type CustomTheme,
-  type ThemeTexture,
-} from "../../../common/settings.ts";
+  LONGEST_THEME_NAME,
+  normaliseColour,
+} from "../../../common/themes.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { BUILTIN_THEMES, themeToken } from "./themes-tokens.ts";
 
 /** Custom themes as the window reads them, their names, and the file in which they travel. */
 
-const NAME_LIMIT = 60;
 const FILE_LIMIT = 200_000;
 const FILE_FORMAT = "halvek-theme";
 const FILE_SCHEMA = 1;
-const ID_SHAPE = /^ct_[a-z0-9]{6,24}$/;
-
-export const TEXTURE_KINDS = TEXTURE_KIND_IDS;
-
-export function coerceTexture(value: unknown): ThemeTexture | undefined {
-  if (!isMapping(value)) return undefined;
-  const kind = TEXTURE_KINDS.find((known) => known === value.kind);
-  if (!kind) return undefined;
-  const strength = Number.isFinite(value.strength) ? (value.strength as number) : 30;
-  return { kind, strength: Math.round(Math.min(100, Math.max(0, strength))) };
-}
-
-/**
- * #rgb, #rrggbb and #rrggbbaa in one form; nothing for any other text. What passes here is written into a
- * style sheet, so nothing else may.
- */
-export function normaliseColour(value: unknown): string | undefined {
-  if (typeof value !== "string") return undefined;
-  const colour = value.trim().toLowerCase();
-  if (/^#[\da-f]{3}$/.test(colour)) return colour.replace(/[\da-f]/g, "$&$&");
-  return /^#[\da-f]{6}([\da-f]{2})?$/.test(colour) ? colour.replace(/^(#.{6})ff$/, "$1") : undefined;
-}
 
 export interface CoercedTheme {
   theme: CustomTheme | null;
@@ -61,11 +40,11 @@ export function coerceCustomTheme(value: unknown, now: () => Date = () => new Da
     );
   }
 
-  const texture = coerceTexture(value.texture);
+  const texture = coerceThemeTexture(value.texture);
   const time = now().toISOString();
   const theme: CustomTheme = {
     schema: 1,
-    id: typeof value.id === "string" && ID_SHAPE.test(value.id) ? value.id : newThemeId(),
+    id: typeof value.id === "string" && CUSTOM_THEME_ID.test(value.id) ? value.id : newThemeId(),
     name: tidyName(value.name) || "Untitled theme",
     base: base ?? "hearth",
     values,
@@ -77,7 +56,7 @@ export function coerceCustomTheme(value: unknown, now: () => Date = () => new Da
 }
 
 const tidyName = (name: unknown): string =>
-  typeof name === "string" ? name.trim().slice(0, NAME_LIMIT).trimEnd() : "";
+  typeof name === "string" ? name.trim().slice(0, LONGEST_THEME_NAME).trimEnd() : "";
 
 function newThemeId(): string {
   const letters = crypto.getRandomValues(new Uint8Array(12));
@@ -106,7 +85,7 @@ export function validateThemeName(
 ): string | null {
   const wanted = name.trim();
   if (wanted === "") return "Give the theme a name.";
-  if (wanted.length > NAME_LIMIT) return "Keep the name under 60 characters.";
+  if (wanted.length > LONGEST_THEME_NAME) return "Keep the name under 60 characters.";
   const isSame = (other: { name: string }) => other.name.toLowerCase() === wanted.toLowerCase();
   const builtin = BUILTIN_THEMES.find(isSame);
   if (builtin) return `“${builtin.name}” is a built-in theme. Choose another name.`;
@@ -146,7 +125,7 @@ function freeName(name: string, customThemes: readonly CustomTheme[]): string {
   let candidate = name;
   for (let number = 2; validateThemeName(candidate, customThemes) !== null; number += 1) {
     const ending = ` ${number}`;
-    candidate = name.slice(0, NAME_LIMIT - ending.length) + ending;
+    candidate = name.slice(0, LONGEST_THEME_NAME - ending.length) + ending;
   }
   return candidate;
 }

@@ -197,7 +197,7 @@ function byId(entries: readonly FrontMatter[]): Map<string, FrontMatter> {
   return new Map(entries.map((entry) => [idOf(entry), entry]));
 }
 
-function linkTargets(list: unknown): string[] {
+export function linkTargets(list: unknown): string[] {
   return listOrNone(list).flatMap((item) => wikiLinkTarget(item) ?? []);
 }
 

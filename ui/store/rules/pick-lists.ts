@@ -1,7 +1,7 @@
 /** How the values of a world's pick lists are compared, weighted, named and added. */
 
 import type { EnumList, EnumListValue } from "../../../common/one-file.ts";
-import { mintHexId } from "../../../common/hex-ids.ts";
+import { firstFree, mintHexId, plainId } from "../../../common/new-ids.ts";
 
 export const ENUM_LIST_ID_PATTERN = /^[a-z0-9][a-z0-9_-]*$/;
 
@@ -55,18 +55,7 @@ export function mintEnumValueId(existingIds: Iterable<string>): string {
 /** A free list id made from a list's name. */
 export function deriveEnumListId(name: string, lists: Iterable<Pick<EnumList, "id">>): string {
   const taken = new Set([...lists].map((list) => list.id));
-  const base =
-    name
-      .normalize("NFKD")
-      .replace(/\p{M}/gu, "")
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, "_")
-      .replace(/^_|_$/g, "") || "list";
-  if (!taken.has(base)) return base;
-  for (let n = 2; n < 1_000_000; n += 1) {
-    if (!taken.has(`${base}_${n}`)) return `${base}_${n}`;
-  }
-  throw new Error("deriveEnumListId: exhausted candidates");
+  return firstFree(plainId(name, "_") || "list", (id) => taken.has(id), "_");
 }
 
 export interface MergedEnumValues {

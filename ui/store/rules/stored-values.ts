@@ -1,7 +1,7 @@
 /** Small questions about values that come from a user's file and may be anything. */
-import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
+import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 
-export { isFiniteNumber, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
+export { isFiniteNumber, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 
 /** The word for a value's kind in a sentence about a wrong one. */
 export function kindOf(value: unknown): string {
@@ -30,11 +30,6 @@ export function textsIn(value: unknown): string[] {
 /** The texts with words in them, of a list or of a single value. */
 export function wordsIn(value: unknown): string[] {
   return [value].flat().filter((one): one is string => textOrEmpty(one).trim() !== "");
-}
-
-/** The mappings of a list; what else stands in it is left out. */
-export function recordsIn(value: unknown): Record<string, unknown>[] {
-  return listOrNone(value).filter(isMapping);
 }
 
 /** Whether a field has nothing in it. */

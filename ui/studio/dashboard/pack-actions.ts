@@ -6,7 +6,7 @@ import { factFor } from "../../../common/studio/entry-facts.ts";
 import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
 import { runOwnerOperation } from "../../account/owner-operation.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { copiedFields, type LoadedEntry, packRefOf } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
@@ -21,7 +21,6 @@ import {
   keysInUse,
   membersIn,
   nameOfRow,
-  refOf,
 } from "../shared/studio-entries.ts";
 import { failure, type WorkNote } from "../shared/use-work.tsx";
 
@@ -46,7 +45,7 @@ export function duplicatePackEntries(rows: readonly LoadedEntry[], newId: IdMake
       id: ids[place]!,
       name: nameOfRow(row),
     };
-    return { from: refOf(row), type: row.type, base, body: content.body };
+    return { from: packRefOf(row), type: row.type, base, body: content.body };
   });
 }
 

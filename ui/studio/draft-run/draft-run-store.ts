@@ -8,7 +8,7 @@ import type { RunCost } from "../../../common/studio/writing.ts";
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { fileIdOf } from "../../store/loaded-entry.ts";
+import { fileIdOf, packRefOf } from "../../store/loaded-entry.ts";
 import { readPackContext } from "../../store/pack-entries.ts";
 import { appendPackRunLog, matchPlannedEntry } from "../../store/pack-run.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
@@ -35,7 +35,7 @@ import {
 } from "../drafting/run-context.ts";
 import { bookAnswer, NOTHING_SPENT, withAnswerPaid } from "../shared/ai-spend.ts";
 import { entryNow, isWritten, listInPack, worldEntries } from "../shared/pack-saves.ts";
-import { idMaker, keysInUse, memberKeyOf, nameOfRow, refOf, typesOfPack } from "../shared/studio-entries.ts";
+import { idMaker, keysInUse, memberKeyOf, nameOfRow, typesOfPack } from "../shared/studio-entries.ts";
 import { saveDraft } from "./draft-saving.ts";
 
 export type RunStage = "waiting" | "drafting" | "written" | "reused" | "flagged" | "failed";
@@ -166,7 +166,7 @@ async function keepPlanned({ pack }: Run, rows: readonly DraftSelectionRow[]): P
   const proposals = rows.filter(({ match }) => !match).map(plannedEntry);
   await bridge()
     .entityListWrite({ proposed_at: new Date().toISOString(), proposals }, pack.pack_id)
-    .catch(() => undefined);
+    .catch((error: unknown) => console.warn("[devadidov] the list of planned entries was not kept:", error));
 }
 
 /** Lists, lets the owner review, then drafts. */
@@ -285,7 +285,7 @@ async function draftOne(
     existing &&
     (await readPackContext(packId)).members.some((ref) => entryFactsKey(ref) === memberKeyOf(existing));
   if (existing && (isWritten(existing) || !isMember)) {
-    await listInPack(packId, [refOf(existing)]);
+    await listInPack(packId, [packRefOf(existing)]);
     return { stage: "reused" };
   }
   const brief = { ...planned, entry_id: existing ? fileIdOf(existing) : planned.entry_id };

@@ -1,15 +1,9 @@
 /** One entry from its brief: drafted, checked against a second source, given its other names. Nothing is saved here. */
 import type { AiErrorKind } from "../../../common/ai/ai-call.ts";
-import {
-  decodeJson,
-  decodeObject,
-  itemsOf,
-  keepUpTo,
-  type Reading,
-} from "../../../common/ai/proposals/model-json.ts";
+import { decodeJson, decodeObject, keepUpTo, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import type { LibraryDigestEntry } from "../../../common/ai/proposals/studio-calls.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { hasText, isOneOf, ownValue, shown, textsOf } from "../../../common/unknown-values.ts";
+import { hasText, isOneOf, listOrNone, ownValue, shown, textsOf } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { levenshteinSimilarity } from "../../store/rules/naming/naming.ts";
@@ -128,7 +122,7 @@ export function mergeVerificationIntoDraft(
     used_for,
   });
   const merged: Draft = { ...draft };
-  const sources = [...itemsOf(draft["sources"]), cited(a, "The main account")];
+  const sources = [...listOrNone(draft["sources"]), cited(a, "The main account")];
   if (second) {
     const { b, found } = second;
     const added = found.augmentations.map(
@@ -142,7 +136,7 @@ export function mergeVerificationIntoDraft(
       notes: `${a.title}: ${asSentence(source_a_says)} ${b.title}: ${asSentence(source_b_says)}`,
     }));
     if (disputes.length > 0)
-      merged["variants_disputes"] = [...itemsOf(draft["variants_disputes"]), ...disputes];
+      merged["variants_disputes"] = [...listOrNone(draft["variants_disputes"]), ...disputes];
     const topics = [...found.augmentations, ...found.disagreements].map(({ topic }) => topic);
     if (topics.length > 0) sources.push(cited(b, [...new Set(topics)].join(", ")));
   }

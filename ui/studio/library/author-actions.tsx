@@ -4,16 +4,16 @@ import { useState } from "react";
 import { counted } from "../../../common/display-words.ts";
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { packRefOf } from "../../store/loaded-entry.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { listInPack, packTitleOf, removeFromPack } from "../shared/pack-saves.ts";
-import { refOf } from "../shared/studio-entries.ts";
 
 function packsListingAny(packs: readonly PackSummary[], rows: readonly LoadedEntry[]): PackSummary[] {
-  const chosen = new Set(rows.map(refOf).map(entryFactsKey));
+  const chosen = new Set(rows.map(packRefOf).map(entryFactsKey));
   return packs.filter(({ entry_ids }) => entry_ids.some((member) => chosen.has(entryFactsKey(member))));
 }
 
@@ -31,12 +31,12 @@ const ACTIONS = {
   add: {
     label: "Add to pack",
     text: "They are part of the pack’s next release. An entry can be in several packs.",
-    run: (packId: string, rows: readonly LoadedEntry[]) => listInPack(packId, rows.map(refOf)),
+    run: (packId: string, rows: readonly LoadedEntry[]) => listInPack(packId, rows.map(packRefOf)),
   },
   remove: {
     label: "Remove from pack",
     text: "They stay in this world, and are no longer part of the pack’s releases.",
-    run: (packId: string, rows: readonly LoadedEntry[]) => removeFromPack(packId, rows.map(refOf)),
+    run: (packId: string, rows: readonly LoadedEntry[]) => removeFromPack(packId, rows.map(packRefOf)),
   },
 } as const;
 

@@ -5,6 +5,7 @@ import {
   type PedigreeRequest,
   type PedigreeType,
 } from "../../../common/ai/proposals/studio-calls.ts";
+import { firstFree } from "../../../common/new-ids.ts";
 import {
   type ScrapeResult,
   type ScrapeSite,
@@ -159,11 +160,10 @@ export function sourceOf(
   library: readonly SourcePedigreeMeta[],
   now: Date,
 ): SourcePedigreeMeta {
-  const stem = titleSlug(form.fetched?.suggestedId || form.title, LONGEST_ID).replace(/-$/, "") || "source";
-  const isTaken = (id: string) =>
-    library.some((other) => other.id === id || other.file === `texts/${id}.txt`);
-  let id = stem;
-  for (let number = 2; isTaken(id); number++) id = `${stem}-${number}`;
+  const wanted = titleSlug(form.fetched?.suggestedId || form.title, LONGEST_ID).replace(/-$/, "");
+  const id = firstFree(wanted || "source", (one) =>
+    library.some((other) => other.id === one || other.file === `texts/${one}.txt`),
+  );
   const { translation: _replaced, ...kept } = stored ?? {
     id,
     file: `texts/${id}.txt`,

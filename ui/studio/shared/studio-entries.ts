@@ -1,11 +1,11 @@
 /** Entries as the studio reads, compares and names them. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { entryFactsKey, type PackEntryRef, type PackSummary } from "../../../common/studio/registry.ts";
+import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
 import { hasText, isMapping, ownValue } from "../../../common/unknown-values.ts";
-import { freeStubId } from "../../editing/file-offers/csv-to-stubs.ts";
+import { freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { type LoadedEntry, packRefOf } from "../../store/loaded-entry.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { IDS_TAKEN_BY_ROUTES } from "../studio-routes.ts";
@@ -18,9 +18,7 @@ export interface EntryContent {
   body: string;
 }
 
-/** A pack knows its entries by their file names. */
-export const refOf = (row: LoadedEntry): PackEntryRef => ({ type: row.type, id: fileIdOf(row) });
-export const memberKeyOf = (row: LoadedEntry): string => entryFactsKey(refOf(row));
+export const memberKeyOf = (row: LoadedEntry): string => entryFactsKey(packRefOf(row));
 export const nameOfRow = ({ entry }: LoadedEntry): string =>
   hasText(entry.name) ? entry.name.trim() : entry.id;
 

@@ -2,6 +2,7 @@
 
 import type { CalendarDefinition, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
 import { canonicalLeapRule } from "../../../common/calendars.ts";
+import { firstFree } from "../../../common/new-ids.ts";
 import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { slugify } from "../../store/entry-paths.ts";
 
@@ -192,8 +193,5 @@ export function resetCalendar(
 }
 
 function freeCalendarId(name: string, taken: readonly string[]): string {
-  const base = slugify(name) || "calendar";
-  let id = base;
-  for (let suffix = 2; taken.includes(id); suffix += 1) id = `${base}-${suffix}`;
-  return id;
+  return firstFree(slugify(name) || "calendar", (id) => taken.includes(id));
 }

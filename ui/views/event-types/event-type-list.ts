@@ -1,5 +1,6 @@
 /** The event types screen's working list: what may be saved, and how. */
 
+import { firstFree } from "../../../common/new-ids.ts";
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
@@ -7,10 +8,7 @@ import type { CrossFamilySave, ForeignMember } from "../../store/world-state.ts"
 
 /** The key of a new type, which events refer to and which stays when the name changes. */
 export function eventTypeKeyFromName(name: string, inUse: readonly string[]): string {
-  const base = slugify(name) || "type";
-  let key = base;
-  for (let suffix = 2; inUse.includes(key); suffix += 1) key = `${base}-${suffix}`;
-  return key;
+  return firstFree(slugify(name) || "type", (key) => inUse.includes(key));
 }
 
 export function withNewType(rows: readonly EventTypeConfig[], name: string): EventTypeConfig[] {

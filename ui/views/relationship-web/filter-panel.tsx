@@ -11,6 +11,7 @@ import { Menu } from "../../widgets/menu.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { RELATIONSHIP_CATEGORY_ORDER } from "../../editing/relationships/relationship-words.ts";
+import { toggled } from "../../widgets/toggled.ts";
 import { GraphLayerToggles } from "./graph-layer-toggles.tsx";
 import type { GraphLayer, GraphLayerId } from "./graph-layers.ts";
 import type { WebProjection } from "./web-camera.ts";
@@ -103,11 +104,7 @@ function EntryTypesMenu(props: {
   const schemas = useSchemasStore((state) => state.schemas);
   const entries = useMaskedEntries();
   const types = [...entryIndexOf(entries).byType.keys()];
-  const toggle = (type: string) => {
-    const next = new Set(hiddenTypes);
-    if (!next.delete(type)) next.add(type);
-    onChange(next);
-  };
+  const toggle = (type: string) => onChange(toggled(hiddenTypes, type));
   const shown = types.filter((type) => !hiddenTypes.has(type)).length;
   return (
     <Menu

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 
 import { TickBox } from "../../widgets/tick.tsx";
+import { toggled } from "../../widgets/toggled.ts";
 import { GRAPH_LAYERS, type GraphLayer, type GraphLayerId } from "./graph-layers.ts";
 import { useGraphLayerContext } from "./layered-relationship-web.tsx";
 
@@ -16,11 +17,7 @@ export function GraphLayerToggles(props: GraphLayerTogglesProps) {
   const { activeLayers, onChange, layers = GRAPH_LAYERS, nodeIds } = props;
   const context = useGraphLayerContext(nodeIds);
   const counts = useMemo(() => layers.map((layer) => layer.computeEdges(context).length), [layers, context]);
-  const toggle = (id: GraphLayerId) => {
-    const next = new Set(activeLayers);
-    if (!next.delete(id)) next.add(id);
-    onChange(next);
-  };
+  const toggle = (id: GraphLayerId) => onChange(toggled(activeLayers, id));
   return (
     <section className="web-layers">
       <h2 className="hvk-eyebrow">Layers</h2>

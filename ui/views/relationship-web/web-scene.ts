@@ -3,7 +3,7 @@
  * It draws itself whenever something moved, and rests otherwise.
  */
 
-import { wantsStillness } from "../timeline/canvas-gestures.ts";
+import { wantsStillness } from "../../widgets/wants-stillness.ts";
 import { projectWebPoint, type ProjectedPoint, type WebCamera, type WebProjection } from "./web-camera.ts";
 import { neighboursOf, type WebEdge, type WebNode } from "./web-content.ts";
 import { placeNames } from "./web-names.ts";

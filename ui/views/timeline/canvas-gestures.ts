@@ -71,10 +71,3 @@ export function useCanvasGestures(
     return () => listeners.abort();
   }, [canvas, onDrag, onZoom]);
 }
-
-export function wantsStillness(): boolean {
-  return (
-    document.documentElement.hasAttribute("data-reduce-motion") ||
-    matchMedia("(prefers-reduced-motion: reduce)").matches
-  );
-}

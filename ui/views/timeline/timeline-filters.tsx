@@ -10,6 +10,7 @@ import { Popover } from "../../widgets/popover.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { toggled } from "../../widgets/toggled.ts";
 import {
   allEventTypeIdsWithUnspecified,
   INITIAL_TIMELINE_FILTER,
@@ -32,11 +33,7 @@ export function TimelineFilters(props: TimelineFiltersProps) {
   const change = (part: Partial<TimelineFilter>) => onChange({ ...filter, ...part });
   const all = allEventTypeIdsWithUnspecified(types);
   const { enabledTypes } = filter;
-  const toggle = (id: string) => {
-    const next = new Set(enabledTypes);
-    if (!next.delete(id)) next.add(id);
-    change({ enabledTypes: next });
-  };
+  const toggle = (id: string) => change({ enabledTypes: toggled(enabledTypes, id) });
   return (
     <Popover
       label="Filter the timeline"

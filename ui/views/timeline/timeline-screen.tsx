@@ -1,3 +1,4 @@
+import { counted } from "../../../common/display-words.ts";
 import { useCallback, useMemo, useState } from "react";
 import { useNavigate } from "react-router";
 
@@ -161,9 +162,8 @@ function NoEvents({ undated, unreadIn }: { undated: number; unreadIn: string | u
 }
 
 function countText(shown: number, all: number): string {
-  const number = (count: number) => count.toLocaleString("en-GB");
-  if (shown < all) return `${number(shown)} of ${number(all)} events`;
-  return all === 1 ? "1 event" : `${number(all)} events`;
+  const events = counted(all, "event");
+  return shown < all ? `${shown.toLocaleString("en-GB")} of ${events}` : events;
 }
 
 /** An event whose type is not in the list any more goes with those that have none. */

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 
 import { recallView, rememberView } from "../../store/view-memory.ts";
-import { wantsStillness } from "./canvas-gestures.ts";
+import { wantsStillness } from "../../widgets/wants-stillness.ts";
 
 export interface TimelineView {
   /** The day at the left edge; a part of a day counts. */

@@ -1,4 +1,4 @@
-import { MarkerType, type Edge } from "@xyflow/react";
+import type { Edge } from "@xyflow/react";
 import { useCallback, useMemo, useRef, useState } from "react";
 
 import type { TreePosition } from "../../../common/tree-layouts.ts";
@@ -7,22 +7,16 @@ import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { BranchEdge, PartnerEdge } from "./branch-edge.tsx";
-import {
-  DEFAULT_GENERATIONS,
-  TreeCanvasBar,
-  TreeEdgeLegend,
-  TreeRange,
-  type LegendRow,
-} from "./canvas-bar.tsx";
-import { dividerNode, entryNode, EntryNode, UnconnectedDivider } from "./entry-node.tsx";
+import { DEFAULT_GENERATIONS, TreeCanvasBar, TreeEdgeLegend, TreeRange } from "./canvas-bar.tsx";
+import { EntryNode, UnconnectedDivider } from "./entry-node.tsx";
 import { EntryInspector } from "./entry-inspector.tsx";
-import { familyAround, layOutFamily, placeFamilyTreeCharacters, UNION_NODE } from "./family-layout.ts";
-import { JunctionInspector, JunctionNode, junctionNode, UnionNode } from "./family-nodes.tsx";
+import { bendAt, familyEdges, familyLegend, familyNodes, joins } from "./family-drawing.ts";
+import { familyAround, layOutFamily, placeFamilyTreeCharacters } from "./family-layout.ts";
+import { JunctionInspector, JunctionNode, UnionNode } from "./family-nodes.tsx";
 import { kinEdgesOf, type KinEdge } from "./kin.ts";
 import { KinList, NewKinDialog } from "./kin-list.tsx";
-import { COUPLE, edgeLabel, kinLook } from "./kin-words.ts";
-import { ENTRY_NODE, nudgeOutOfOverlap } from "./nudge.ts";
-import { placeInRoute, RoutedEdge, type RoutedEdgeData } from "./routed-edge.tsx";
+import { nudgeOutOfOverlap } from "./nudge.ts";
+import { RoutedEdge } from "./routed-edge.tsx";
 import { TreeCanvas, type TreeCanvasHandle, type TreeNode } from "./tree-canvas.tsx";
 import { useTreeEntries } from "./tree-entries.ts";
 import { useTreeRoute } from "./tree-route.ts";
@@ -74,77 +68,20 @@ export function FamilyTreeScreen() {
     [family, layout.nodePositions],
   );
 
-  const nodes = useMemo(() => {
-    if (!isReady) return [];
-    const unconnected = new Set(family.unconnectedIds);
-    const cards = [...placed.positions].flatMap(([id, position]): TreeNode[] => {
-      const row = byId.get(id);
-      if (!row) return [];
-      const card = entryNode(row, position, id === focusId);
-      // They always stand in their grid.
-      return [unconnected.has(id) ? { ...card, draggable: false } : card];
-    });
-    const unions = placed.unions.map(({ id, position }): TreeNode => ({
-      id,
-      type: "union",
-      position,
-      data: NO_DATA,
-      ...UNION_NODE,
-      draggable: false,
-      focusable: false,
-    }));
-    const divider = placed.divider ? [dividerNode(placed.divider, unconnected.size, 968)] : [];
-    return [...cards, ...unions, ...layout.junctions.map(junctionNode), ...divider];
-  }, [isReady, family, placed, byId, focusId, layout.junctions]);
-
-  const edges = useMemo(() => {
-    const junctions = new Map(layout.junctions.map(({ id, position }) => [id, position]));
-    const fromUnions = family.unionEdges.map(({ id, source, target }): Edge => ({
-      id,
-      source,
-      target,
-      type: target.startsWith("union:") ? "partner" : "branch",
-      sourceHandle: "bottom",
-      targetHandle: "top",
-      className: `tree-edge ${COUPLE.className}`,
-    }));
-    const plain = family.plainEdges.map((edge): Edge => {
-      const via = routeOf(layout.connections, edge);
-      const waypoints = via.flatMap((id) => junctions.get(id) ?? []).map(middleOfJunction);
-      const isStep = edge.category === "parent-child" && waypoints.length === 0;
-      const data: RoutedEdgeData = { waypoints, label: edgeLabel(edge), kin: edge };
-      const isDirected = edge.category === "mentor-student" || edge.category === "liege-vassal";
-      return {
-        id: edge.id,
-        source: edge.source,
-        target: edge.target,
-        data,
-        ...(isStep ? { type: "branch", sourceHandle: "bottom", targetHandle: "top" } : { type: "routed" }),
-        ...(isDirected && { markerEnd: { type: MarkerType.ArrowClosed, color: "var(--canvas-link)" } }),
-        className: `tree-edge ${kinLook(edge).className}`,
-      };
-    });
-    return [...fromUnions, ...plain];
-  }, [family, layout.junctions, layout.connections]);
+  const nodes = useMemo(
+    () => (isReady ? familyNodes(family, placed, { byId, focusId, junctions: layout.junctions }) : []),
+    [isReady, family, placed, byId, focusId, layout.junctions],
+  );
+  const edges = useMemo(
+    () => familyEdges(family, layout.junctions, layout.connections),
+    [family, layout.junctions, layout.connections],
+  );
 
   /** A double click on a line bends it there. */
   const bend = ({ data }: Edge, at: TreePosition) => {
     const edge = data?.["kin"] as KinEdge | undefined;
     if (!edge) return;
-    const { visual } = kinLook(edge);
-    const junction = {
-      id: crypto.randomUUID(),
-      type: visual === "custom" ? `custom-${edge.label ?? ""}` : visual,
-      position: { x: at.x - 8, y: at.y - 8 },
-    };
-    const via = routeOf(layout.connections, edge);
-    const middle = (id: string) => {
-      const { x, y } = placed.positions.get(id) ?? at;
-      return { x: x + ENTRY_NODE.width / 2, y: y + ENTRY_NODE.height / 2 };
-    };
-    const bends = via.map((id) => layout.junctions.find((one) => one.id === id)?.position ?? at);
-    const place = placeInRoute([middle(edge.source), ...bends, middle(edge.target)], at);
-    const viaJunctions = via.toSpliced(place, 0, junction.id);
+    const { junction, viaJunctions } = bendAt(edge, at, layout, placed.positions);
     const { source, target } = edge;
     change(
       ({ junctions, connections }) => ({
@@ -239,7 +176,7 @@ export function FamilyTreeScreen() {
             <TreeRange {...{ route, generations, isEverythingShown }} onGenerations={setGenerations} />
           </TreeCanvasBar>
         }
-        legend={edges.length > 0 && <TreeEdgeLegend rows={legendRows(family)} />}
+        legend={edges.length > 0 && <TreeEdgeLegend rows={familyLegend(family)} />}
         inspector={
           selected ? (
             <EntryInspector
@@ -270,27 +207,4 @@ export function FamilyTreeScreen() {
       )}
     </>
   );
-}
-
-const NO_DATA = {};
-
-const middleOfJunction = ({ x, y }: TreePosition) => ({ x: x + 8, y: y + 8 });
-
-type Ends = { source: string; target: string };
-
-const joins = (route: Ends, edge: Ends) =>
-  (route.source === edge.source && route.target === edge.target) ||
-  (route.source === edge.target && route.target === edge.source);
-
-/** The junctions between two characters, from the edge's source on. */
-function routeOf(connections: readonly (Ends & { viaJunctions: readonly string[] })[], edge: Ends): string[] {
-  const route = connections.find((one) => joins(one, edge));
-  if (!route) return [];
-  return route.source === edge.source ? [...route.viaJunctions] : route.viaJunctions.toReversed();
-}
-
-/** Only what is drawn. */
-function legendRows({ unionEdges, plainEdges }: ReturnType<typeof layOutFamily>): LegendRow[] {
-  const looks: LegendRow[] = [...(unionEdges.length > 0 ? [COUPLE] : []), ...plainEdges.map(kinLook)];
-  return [...new Map(looks.map((look) => [look.label, look])).values()];
 }

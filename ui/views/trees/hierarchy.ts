@@ -1,4 +1,5 @@
 /** Trees of entries that name their parent: what a focused view shows, and where everything stands. */
+import { addTo } from "../../../common/groups.ts";
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { ENTRY_NODE } from "./nudge.ts";
 
@@ -70,10 +71,7 @@ export function visibleHierarchy(
 function childrenByParent(entries: readonly HierarchyEntry[]): Map<string, string[]> {
   const children = new Map<string, string[]>();
   for (const { id, parentId } of entries) {
-    if (parentId === null) continue;
-    const list = children.get(parentId);
-    if (list) list.push(id);
-    else children.set(parentId, [id]);
+    if (parentId !== null) addTo(children, parentId, id);
   }
   return children;
 }

@@ -12,6 +12,7 @@ import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
+import { toggled } from "../../widgets/toggled.ts";
 import {
   BODY_KEY,
   inheritedFields,
@@ -170,12 +171,6 @@ export function PropagationModal(props: PropagationModalProps) {
 }
 
 type Ticked = ReadonlySet<string>;
-
-function toggled(ticked: Ticked, key: string): Ticked {
-  const next = new Set(ticked);
-  if (!next.delete(key)) next.add(key);
-  return next;
-}
 
 function FieldRow(props: {
   name: string;

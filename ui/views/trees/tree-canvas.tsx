@@ -29,7 +29,7 @@ import {
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { classNames } from "../../widgets/class-names.ts";
-import { wantsStillness } from "../timeline/canvas-gestures.ts";
+import { wantsStillness } from "../../widgets/wants-stillness.ts";
 import { CanvasTools, handleCanvasKey } from "../timeline/canvas-tools.tsx";
 import { neighbourOf } from "./node-order.ts";
 import { DIVIDER_TYPE, ENTRY_NODE } from "./nudge.ts";

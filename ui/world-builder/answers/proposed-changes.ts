@@ -1,7 +1,7 @@
 /** What the answers of a session would change in the world. Nothing here changes it. */
 import { dequal } from "dequal";
 
-import { findEntryById } from "../../store/entry-index.ts";
+import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
@@ -90,10 +90,8 @@ class Proposal {
     const key = `${type}/${slug || name}`;
     if (!this.#created.has(key)) {
       // A link names no type, so the file name must be free among all of them.
-      const isTaken = (id: string) =>
-        findEntryById(rows, id) || [...this.#created.values()].some((other) => other.id === id);
-      let id = slug || type;
-      for (let number = 2; isTaken(id); number++) id = `${slug || type}-${number}`;
+      const alsoTaken = [...this.#created.values()].map((other) => other.id);
+      const id = freeEntryId(rows, slug || type, alsoTaken);
       const entry = { type, id, name, isNew: true };
       this.#created.set(key, entry);
       this.#add(source, { kind: "create-entry", entry });

@@ -2,7 +2,7 @@
  * The two places where a browser's sign-in is renewed. The session service stands beside the companion's page and keeps
  * the refresh token in a cookie that the page cannot read; where there is none, the sign-in service is asked directly.
  */
-import { isFilledText, isMapping, isText } from "../../../../common/unknown-values.ts";
+import { isFilledText, isFiniteNumber, isMapping, isText } from "../../../../common/unknown-values.ts";
 import { jsonOf } from "../client/companion-request.ts";
 
 export interface BrowserIdentity {
@@ -82,8 +82,6 @@ export async function callSessionService(
     : { kind: "absent", isPresent };
 }
 
-const isNumber = (value: unknown): value is number => Number.isFinite(value);
-
 function identityFrom(user: unknown, isVerified: (user: Record<string, unknown>) => boolean) {
   if (!isMapping(user) || !isFilledText(user["id"])) return null;
   const email = isText(user["email"]) ? user["email"] : null;
@@ -93,7 +91,7 @@ function identityFrom(user: unknown, isVerified: (user: Record<string, unknown>)
 function grantedSessionFrom(body: Record<string, unknown>): HeldBrowserSession | null {
   const { accessToken, expiresAt, user } = isMapping(body["session"]) ? body["session"] : body;
   const identity = identityFrom(user, ({ emailVerified }) => emailVerified === true);
-  return identity && isFilledText(accessToken) && isNumber(expiresAt)
+  return identity && isFilledText(accessToken) && isFiniteNumber(expiresAt)
     ? { accessToken, expiresAt, identity }
     : null;
 }
@@ -102,9 +100,9 @@ export function signInSessionFrom(answer: unknown): SignInSession | null {
   if (!isMapping(answer)) return null;
   const { access_token: accessToken, refresh_token: refreshToken, expires_at, expires_in } = answer;
   const identity = identityFrom(answer["user"], (user) => isFilledText(user["email_confirmed_at"]));
-  const expiresAt = isNumber(expires_at)
+  const expiresAt = isFiniteNumber(expires_at)
     ? expires_at
-    : isNumber(expires_in) && Date.now() / 1000 + expires_in;
+    : isFiniteNumber(expires_in) && Date.now() / 1000 + expires_in;
   return identity && expiresAt !== false && isFilledText(accessToken) && isFilledText(refreshToken)
     ? { accessToken, refreshToken, expiresAt, identity }
     : null;

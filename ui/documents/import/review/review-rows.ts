@@ -1,8 +1,8 @@
 /** What the person decides about each proposed entry. */
+import { groupBy } from "../../../../common/groups.ts";
 import type { Schema } from "../../../../common/schemas.ts";
 import type { LoadedEntry } from "../../../store/loaded-entry.ts";
 import { asText } from "../../../store/rules/stored-values.ts";
-import { groupBy } from "../../../store/rules/naming/similar-names.ts";
 import type { ImportParse } from "../import-parse.ts";
 import { guessEntryType } from "./guess-type.ts";
 

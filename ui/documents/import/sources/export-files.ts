@@ -1,5 +1,6 @@
 /** Finds the file that a link in an export means, and keeps count of the pictures that were asked for. */
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
+import { groupBy } from "../../../../common/groups.ts";
 import { assetKindOfPath, isImageKind } from "../../../editing/assets/asset-kinds.ts";
 import {
   decodeUriSafely,
@@ -12,7 +13,6 @@ import {
   rewriteLinks,
   type LinkRewriters,
 } from "../../../store/rules/migration-text.ts";
-import { groupBy } from "../../../store/rules/naming/similar-names.ts";
 import type { ImportAsset } from "../import-parse.ts";
 
 export const namesPicture = (path: string): boolean => isImageKind(assetKindOfPath(path));

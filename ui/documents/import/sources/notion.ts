@@ -1,4 +1,5 @@
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
+import { groupBy } from "../../../../common/groups.ts";
 import { parseCsvText } from "../../../editing/file-offers/csv-table.ts";
 import {
   decodeUriSafely,
@@ -9,7 +10,6 @@ import {
   migrationNameToken,
   parentFolder,
 } from "../../../store/rules/migration-text.ts";
-import { groupBy } from "../../../store/rules/naming/similar-names.ts";
 import type { Conversion } from "../import-parse.ts";
 import {
   pathFinder,

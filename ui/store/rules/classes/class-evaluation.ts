@@ -424,7 +424,7 @@ function findProblems(
     if (level !== assignment.assignment.level) {
       report("level-out-of-range", `The level in ${className} must be a whole number of at least 1.`);
     } else if (levels.length > 0 && level > levels.length) {
-      const count = levels.length === 1 ? "1 level" : `${levels.length} levels`;
+      const count = counted(levels.length, "level");
       report("level-out-of-range", `${className} has ${count}, but this entry is at level ${level}.`);
     }
 

@@ -36,7 +36,7 @@ import {
   grantedValues,
 } from "./class-evaluation.ts";
 import type { ClassEvaluation } from "./class-evaluation.ts";
-import { mintHexId } from "../../../../common/hex-ids.ts";
+import { mintHexId } from "../../../../common/new-ids.ts";
 import { isMapping, ownValue } from "../../../../common/unknown-values.ts";
 import { enumValueKey, sameEnumValue } from "../pick-lists.ts";
 import { listOrNone, textsIn } from "../stored-values.ts";

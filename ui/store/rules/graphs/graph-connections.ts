@@ -1,5 +1,6 @@
 /** The rules for the connections of an entry graph: which may be made, and what is left without one. */
 
+import { groupBy } from "../../../../common/groups.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
 import type { EntryGraph, EntryGraphEdge, EntryGraphNode } from "./entry-graph.ts";
 import { ALLOWED_TARGET_TYPES } from "./graph-words.ts";
@@ -48,18 +49,13 @@ interface GraphLookups {
 }
 
 function lookupsOf(graph: EntryGraph): GraphLookups {
-  return { types: new Map(graph.nodes.map(({ id, type }) => [id, type])), edgesFrom: edgesBySource(graph) };
+  return {
+    types: new Map(graph.nodes.map(({ id, type }) => [id, type])),
+    edgesFrom: edgesBySource(graph),
+  };
 }
 
-function edgesBySource(graph: EntryGraph): Map<string, EntryGraphEdge[]> {
-  const bySource = new Map<string, EntryGraphEdge[]>();
-  for (const edge of graph.edges) {
-    const edges = bySource.get(edge.source);
-    if (edges) edges.push(edge);
-    else bySource.set(edge.source, [edge]);
-  }
-  return bySource;
-}
+const edgesBySource = ({ edges }: EntryGraph) => groupBy(edges, ({ source }) => source);
 
 function judge(
   { types, edgesFrom }: GraphLookups,

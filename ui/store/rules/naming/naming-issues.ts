@@ -1,10 +1,11 @@
 /** Names across a world that may be one name written in two ways. */
 
 import type { FrontMatter } from "../../../../common/entries.ts";
+import { groupBy } from "../../../../common/groups.ts";
 import type { ReadableEntry } from "../entry-texts.ts";
 import { compareNames, foldForSearch, plainName } from "./naming.ts";
 import type { NameLikeness } from "./naming.ts";
-import { groupBy, SimilarNames } from "./similar-names.ts";
+import { SimilarNames } from "./similar-names.ts";
 import { listOrNone } from "../stored-values.ts";
 import { byCodeUnits } from "../../../../common/text-order.ts";
 

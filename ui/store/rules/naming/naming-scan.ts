@@ -1,5 +1,6 @@
 /** The naming check over a whole world: names against names, and the prose against all of them. */
 
+import { groupBy } from "../../../../common/groups.ts";
 import { entryTextFields } from "../entry-texts.ts";
 import type { ReadableEntry } from "../entry-texts.ts";
 import { scanProperNounPhrases, withoutArticle } from "./name-phrases.ts";
@@ -20,7 +21,7 @@ import type {
   NamingIssueType,
   NamingScanOptions,
 } from "./naming-issues.ts";
-import { groupBy, SimilarNames } from "./similar-names.ts";
+import { SimilarNames } from "./similar-names.ts";
 
 /** A name that the user told the check to leave alone. */
 export interface IgnoredName {

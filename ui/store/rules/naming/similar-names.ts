@@ -1,5 +1,6 @@
 /** Finding, among all names of a world, those that are nearly the same as a given one. */
 
+import { groupBy } from "../../../../common/groups.ts";
 import { editDistance, similarityOf } from "./naming.ts";
 
 /** Names that begin alike, those of one length together. */
@@ -82,15 +83,4 @@ function countBits(bits: number): number {
 
 function firstCharacter(text: string): string {
   return String.fromCodePoint(text.codePointAt(0) ?? 0);
-}
-
-export function groupBy<Row>(rows: Iterable<Row>, keyOf: (row: Row) => string): Map<string, Row[]> {
-  const groups = new Map<string, Row[]>();
-  for (const row of rows) {
-    const key = keyOf(row);
-    const group = groups.get(key);
-    if (group) group.push(row);
-    else groups.set(key, [row]);
-  }
-  return groups;
 }

@@ -1,7 +1,7 @@
+import { normaliseColour } from "../../../common/themes.ts";
 import type { ThemeToken } from "./themes-tokens.ts";
-import { normaliseColour } from "./themes.ts";
 
-/** How the theme studio reads colours from the page and moves through its rows. */
+/** Colours as the page understands them: typed ones, and what a theme's variables hold now. */
 
 const twoDigits = (value: number) =>
   Math.round(Math.min(255, Math.max(0, value)))
@@ -65,30 +65,4 @@ export function readTokenValue(element: HTMLElement, { variable, kind }: ThemeTo
   if (probe.parentElement !== element) element.append(probe);
   probe.style.color = `var(${variable})`;
   return toHexColour(getComputedStyle(probe).color);
-}
-
-/** Room above the row for the studio's own head. */
-const ROW_MARGIN = 70;
-
-export function scrollRowIntoView(element: HTMLElement): void {
-  let scroller = element.parentElement;
-  while (scroller && !scrollsVertically(scroller)) scroller = scroller.parentElement;
-  const target = scroller ?? document.scrollingElement;
-  if (!target) return;
-  const offset = element.getBoundingClientRect().top - (scroller ? scroller.getBoundingClientRect().top : 0);
-  target.scrollTo({
-    top: target.scrollTop + offset - ROW_MARGIN,
-    behavior: wantsStillness() ? "instant" : "smooth",
-  });
-}
-
-/** Style sheets can still the rest of the page, but not this. */
-const wantsStillness = (): boolean =>
-  document.documentElement.hasAttribute("data-reduce-motion") ||
-  matchMedia("(prefers-reduced-motion: reduce)").matches;
-
-function scrollsVertically(element: HTMLElement): boolean {
-  return (
-    element.scrollHeight > element.clientHeight && /^(auto|scroll)$/.test(getComputedStyle(element).overflowY)
-  );
 }

@@ -1,0 +1,35 @@
+/** Ids for new things: drawn by chance, or made from a name. */
+
+// Both processes have it, though neither's types are known here.
+declare const crypto: { randomUUID(): string };
+
+/**
+ * A random id that is not taken: the prefix and 6 hexadecimal digits, or more when those collide. Null only
+ * when chance fails beyond belief.
+ */
+export function mintHexId(prefix: string, taken: ReadonlySet<string>): string | null {
+  for (let digits = 6; digits <= 32; digits += 2) {
+    for (let tries = 0; tries < 8; tries += 1) {
+      const candidate = prefix + crypto.randomUUID().replaceAll("-", "").slice(0, digits);
+      if (!taken.has(candidate)) return candidate;
+    }
+  }
+  return null;
+}
+
+/** The name in small Latin letters and digits, its words joined; empty for a name that has none. */
+export function plainId(name: string, joint: "-" | "_" = "-"): string {
+  const plain = name.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
+  return (plain.match(/[a-z0-9]+/g) ?? []).join(joint);
+}
+
+/** The wanted text, or with the lowest number that makes it free: `inn`, `inn-2`, `inn-3`. */
+export function firstFree(
+  wanted: string,
+  isTaken: (text: string) => boolean,
+  joint: "-" | "_" = "-",
+): string {
+  let text = wanted;
+  for (let number = 2; isTaken(text); number += 1) text = `${wanted}${joint}${number}`;
+  return text;
+}
