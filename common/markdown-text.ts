@@ -13,6 +13,8 @@ export interface MarkdownParse {
 /** A page that held a longer one would stand still, and nobody writes one: it is a log or a copy that lost its way. */
 export const LONGEST_MARKDOWN = 50 * 1024 * 1024;
 export const TOO_LONG = "the text is too long for Tavro";
+/** Begins what is said of a file that the disk does not give out. */
+export const CLOSED_FILE = "the file could not be opened";
 
 /**
  * Parses the text in front of it, always. Every read that can lead to a write goes through here: a decision about

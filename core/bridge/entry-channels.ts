@@ -120,7 +120,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
 async function sendWorld(sender: MessageSender, root: string): Promise<ParsedEntry[]> {
   const { folderToType } = await buildSchemaFolderMaps(root);
   await lowerEntryFileEndings(root, folderToType);
-  return sentInPortions(sender, entriesInPortions(root, folderToType));
+  return sentInPortions(sender, entriesInPortions(root, folderToType, { showsClosedFiles: true }));
 }
 
 function recordAchievements(

@@ -3,18 +3,26 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { FrontMatter } from "../../common/entries.ts";
+import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
+import * as worldFiles from "../disk/world-file-access.ts";
 import {
   buildParsedEntry,
   buildRelativePath,
+  entriesInPortions,
   entryExists,
+  FOLDER_TO_TYPE,
   loadAllEntries,
   loadEntry,
   parseMarkdown,
   serializeMarkdown,
   splitRelativePath,
 } from "./entry-file-format.ts";
-import { LONGEST_MARKDOWN, parseMarkdownUncached, TOO_LONG } from "../../common/markdown-text.ts";
+import {
+  CLOSED_FILE,
+  LONGEST_MARKDOWN,
+  parseMarkdownUncached,
+  TOO_LONG,
+} from "../../common/markdown-text.ts";
 
 let world: string;
 beforeEach(async () => {
@@ -231,6 +239,25 @@ test("loading a world lists its entries only, whatever state they are in, and ch
     async (file) => [file, await readFile(path.join(world, file))] as const,
   );
   expect(Object.fromEntries(await Promise.all(after))).toEqual(files);
+});
+
+test("a file that the disk does not give out closes no world, and passes for no empty text", async () => {
+  for (const id of ["a", "locked"]) await put(`characters/${id}.md`, `---\nid: ${id}\n---\n`);
+  const { readEntryFile } = worldFiles;
+  const refused = Object.assign(new Error("refused"), { code: "EACCES" });
+  vi.spyOn(worldFiles, "readEntryFiles").mockRejectedValue(refused);
+  vi.spyOn(worldFiles, "readEntryFile").mockImplementation(async (root, file) => {
+    if (file.endsWith("locked.md")) throw refused;
+    return readEntryFile(root, file);
+  });
+  await expect(loadAllEntries(world)).rejects.toThrow("refused");
+  const shown: ParsedEntry[] = [];
+  for await (const portion of entriesInPortions(world, FOLDER_TO_TYPE, { showsClosedFiles: true }))
+    shown.push(...portion);
+  expect(shown).toMatchObject([
+    { id: "a", parseErrors: [] },
+    { id: "locked", parseErrors: [`${CLOSED_FILE} (EACCES)`], byteHash: "" },
+  ]);
 });
 
 test("a text that no page could hold is said to be too long, and only its beginning shown", () => {

@@ -6,7 +6,12 @@ import type { Dirent } from "node:fs";
 import { access, readdir } from "node:fs/promises";
 import { BUILT_IN_TYPE_FOLDERS, type FrontMatter, type ParsedEntry } from "../../common/entries.ts";
 import { joinFrontMatter } from "../../common/front-matter.ts";
-import { LONGEST_MARKDOWN, type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
+import {
+  CLOSED_FILE,
+  LONGEST_MARKDOWN,
+  type MarkdownParse,
+  parseMarkdownUncached,
+} from "../../common/markdown-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
@@ -109,6 +114,16 @@ export function buildParsedEntry(
   };
 }
 
+/** What stands for a file that the disk does not give out. */
+interface ClosedFile {
+  reason: string;
+}
+
+function closedEntry(type: string, relativePath: string, id: string, { reason }: ClosedFile): ParsedEntry {
+  const parseErrors = [`${CLOSED_FILE} (${reason})`];
+  return { type, id, relativePath, frontmatter: { id, name: id }, body: "", parseErrors, byteHash: "" };
+}
+
 /** Null when the path is not an entry's, its folder has no type, or no file is there. */
 export async function loadEntry(
   worldRoot: string,
@@ -179,22 +194,35 @@ export async function loadAllEntries(
   return entries;
 }
 
-/** The same entries as they are read, for a caller that need not hold the whole world at once. */
+/**
+ * The same entries as they are read, for a caller that need not hold the whole world at once. With `showsClosedFiles` a
+ * file that the disk does not give out is an entry without a text, which no save can replace.
+ */
 export async function* entriesInPortions(
   worldRoot: string,
   folderToType: FolderMap,
+  { showsClosedFiles = false } = {},
 ): AsyncGenerator<ParsedEntry[]> {
   const paths = new Set(await listEntryFiles(worldRoot, folderToType));
   const files = [...paths].sort(new Intl.Collator().compare);
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
     const portion = files.slice(first, first + FILES_IN_A_PORTION);
-    const texts = await readEntryFiles(worldRoot, portion);
+    const texts: (string | null | ClosedFile)[] = await readEntryFiles(worldRoot, portion).catch((error) => {
+      if (!showsClosedFiles) throw error;
+      return inPortions(portion, (file) =>
+        readEntryFile(worldRoot, file).catch((problem: unknown) => ({ reason: codeOrMessage(problem) })),
+      );
+    });
     let entries: ParsedEntry[] = [];
     let letters = 0;
     for (const [index, relativePath] of portion.entries()) {
       const text = texts[index] ?? null;
       const place = entryPlace(relativePath, folderToType);
       if (text === null || !place) continue;
+      if (typeof text !== "string") {
+        entries.push(closedEntry(place.type, relativePath, place.id, text));
+        continue;
+      }
       if (entries.length > 0 && letters + text.length > MOST_LETTERS_AT_ONCE) {
         yield entries;
         entries = [];

@@ -15,7 +15,7 @@ import {
   withoutIdentity,
 } from "../../disk/object-uid.ts";
 import { isNotFound } from "../../base/state-files.ts";
-import { withoutCopies } from "../one-file-folder.ts";
+import { presentObjects } from "../one-file-folder.ts";
 import { preserveUnknownContent, SCHEMA_ANCHORS } from "../preserve-unknown-content.ts";
 import { BUNDLED_SCHEMAS, SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";
 import type { BundledSchema } from "./built-in-schemas.ts";
@@ -77,7 +77,7 @@ async function readSchemas(root: string): Promise<Schema[]> {
     return { name: path.basename(file), object: parses.get(text)! };
   });
   lastParses = parses;
-  return withoutCopies(read).sort((a, b) => a.sort_order - b.sort_order);
+  return (await presentObjects(root, "schema", read)).sort((a, b) => a.sort_order - b.sort_order);
 }
 
 /** The same error, naming the file: it keeps the world shut until the person has found it. */

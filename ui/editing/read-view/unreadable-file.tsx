@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { TOO_LONG } from "../../../common/markdown-text.ts";
+import { CLOSED_FILE, TOO_LONG } from "../../../common/markdown-text.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -30,6 +30,12 @@ export function UnreadableFile({ entry: { relativePath, parseErrors, body } }: {
             <b>This file is too large for Tavro.</b> Nothing in it is lost. Divide{" "}
             <code className="hvk-code">{relativePath}</code> into smaller files in a text editor, or move it
             out of the world’s folder.
+          </>
+        ) : parseErrors.some((problem) => problem.startsWith(CLOSED_FILE)) ? (
+          <>
+            <b>This file could not be opened.</b> Another program may have it open, you may lack the right to
+            read it, or it is not on this computer at the moment:{" "}
+            <code className="hvk-code">{relativePath}</code>
           </>
         ) : (
           <>
