@@ -57,7 +57,7 @@ export default defineConfig({
           exclude: never,
           maxWorkers: 3,
           isolate: false,
-          // After the others, so that a window has the machine nearly to itself.
+          // Only tests of another turn may have another number of workers. `npm test` runs both turns at once.
           sequence: { groupOrder: 1 },
         },
       },

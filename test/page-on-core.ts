@@ -62,13 +62,8 @@ export async function pageOnCore({
   history.replaceState(null, "", `#${route}`);
   const router = createAppRouter();
   render(createElement(App, { lastWorld: home.world, router }));
-  await waitFor(() => {
-    const { status, errorMessage } = useDoverodizStore.getState();
-    if (!document.getElementById("main"))
-      throw new Error(`No screen is shown. The world is ${status}: ${errorMessage}`);
-  });
 
-  return {
+  const tavro: PageOnCore = {
     ...home,
     ...core,
     go: (to) => act(() => router.navigate(to)),
@@ -86,4 +81,16 @@ export async function pageOnCore({
       await home[Symbol.asyncDispose]();
     },
   };
+  try {
+    await waitFor(() => {
+      const { status, errorMessage } = useDoverodizStore.getState();
+      if (document.getElementById("main")) return;
+      throw new Error(`No screen is shown. The world is ${status}: ${errorMessage}. ${core.describe()}`);
+    });
+  } catch (error) {
+    // What is left of it would lead the next page astray, and a second try would fail for that alone.
+    await tavro[Symbol.asyncDispose]();
+    throw error;
+  }
+  return tavro;
 }

@@ -29,6 +29,8 @@ export interface WindowlessCore extends AsyncDisposable {
   readonly openLink: (url: string) => void;
   /** Everything the core has printed so far. */
   readonly output: () => string;
+  /** For the message of a test that waits in vain: what the core still owes the page, and what it has printed. */
+  readonly describe: () => string;
   readonly isRunning: () => boolean;
   /** Ends the core at once, as a power cut would. What the page still waits for is never answered. */
   readonly kill: () => Promise<void>;
@@ -45,20 +47,34 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
   let printed = "";
   for (const stream of [child.stdout, child.stderr]) stream?.on("data", (text) => (printed += String(text)));
   const ended = new Promise((done) => child.once("exit", done));
+  child.once("exit", (code) => {
+    // Whatever the page still asked is never answered, and the test only sees that nothing happens.
+    if (code !== 0 && !child.killed) console.error(`The core ended by itself. It printed:\n${printed}`);
+  });
   const tell = (message: ToCore) => {
     if (child.connected) child.send(message, () => undefined);
   };
 
   const calls: DesktopCall[] = [];
-  const asked = new Map<number, { answer: (value: unknown) => void; fail: (error: Error) => void }>();
+  const asked = new Map<
+    number,
+    { channel: string; answer: (value: unknown) => void; fail: (error: Error) => void }
+  >();
+  let lastId = 0;
+  const takeAsked = (id: number) => {
+    const question = asked.get(id);
+    asked.delete(id);
+    return question;
+  };
   const listeners = new Set<{ channel: string; listener: (payload: unknown) => void }>();
   const { facts, channels } = await new Promise<Extract<FromCore, { kind: "ready" }>>((ready, failed) => {
     void ended.then(() => failed(new Error(`The core did not start. It printed:\n${printed}`)));
     child.on("message", (message: FromCore) => {
       if (message.kind === "ready") ready(message);
       else if (message.kind === "call") calls.push(message.call);
-      else if (message.kind === "answer") asked.get(message.id)?.answer(message.value);
-      else if (message.kind === "error") asked.get(message.id)?.fail(new Error(message.message));
+      else if (message.kind === "answer") takeAsked(message.id)?.answer(message.value);
+      else if (message.kind === "error") takeAsked(message.id)?.fail(new Error(message.message));
+      else if (message.kind === "failure") console.error("The core goes on after a failure:", message.stack);
       else
         for (const { channel, listener } of Array.from(listeners))
           if (channel === message.channel) listener(message.payload);
@@ -69,8 +85,8 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
     facts,
     invoke: (channel, args) =>
       new Promise((answer, fail) => {
-        const id = asked.size;
-        asked.set(id, { answer, fail });
+        const id = ++lastId;
+        asked.set(id, { channel, answer, fail });
         tell({ kind: "request", id, channel, args });
       }),
     send: (channel, args) => tell({ kind: "send", channel, args }),
@@ -95,6 +111,12 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
     choose: (...choice) => tell({ kind: "choose", choice }),
     openLink: (url) => tell({ kind: "link", url }),
     output: () => printed,
+    describe: () =>
+      [
+        child.connected ? "The core runs." : "The core has ended.",
+        `Not answered: ${Array.from(asked.values(), ({ channel }) => channel).join(", ") || "nothing"}.`,
+        `Printed:\n${printed}`,
+      ].join(" "),
     isRunning: () => child.connected,
     kill,
     [Symbol.asyncDispose]: kill,

@@ -1,4 +1,4 @@
-/* `npm test` and CI: everything that must hold before a change lands: the checks at once, then the tests. */
+/* `npm test` and CI: everything that must hold before a change lands: the checks, the build and the tests. */
 import { spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -20,7 +20,6 @@ preparePackagers();
 
 const started = performance.now();
 const scratch = mkdtempSync(join(tmpdir(), "tavro-test-"));
-const report = join(scratch, "results.json");
 const bin = (name) => join(projectFolder, "node_modules/.bin", name);
 
 /** Tests flush thousands of small files, and a folder in memory has no disk to wait for. */
@@ -61,25 +60,34 @@ const checks = [
 const build = ["Build", process.execPath, ["tools/build.mjs"]];
 const reporters = ["default", "json", "./test/second-tries.ts"].map((name) => `--reporter=${name}`);
 
-const [isBuilt, ...checked] = await Promise.all([build, ...checks].map(quietly));
-let passed = isBuilt && checked.every(Boolean);
-// Tests still tell more about a change that does not type-check, but nothing runs without a build.
-if (isBuilt) {
-  const { status } = spawnSync(bin("vitest"), ["run", ...reporters, `--outputFile.json=${report}`], {
+/** Answers how many tests passed and failed. Its output goes through a pipe, for two runs cannot both draw their progress. */
+async function runTests(name, ...options) {
+  const report = join(scratch, `${name}.json`);
+  const child = spawn(bin("vitest"), ["run", ...reporters, `--outputFile.json=${report}`, ...options], {
     cwd: projectFolder,
-    stdio: ["ignore", "inherit", "inherit"],
+    stdio: ["ignore", "pipe", "inherit"],
     shell: process.platform === "win32",
   });
-  passed &&= status === 0;
+  child.stdout.pipe(process.stdout, { end: false });
+  const status = await new Promise((ended) => child.once("close", ended).once("error", ended));
+  try {
+    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
+    // A run can also fail between its tests.
+    return { passed: numPassedTests, failed: status === 0 ? 0 : Math.max(numFailedTests, 1) };
+  } catch {
+    return { passed: 0, failed: 1 };
+  }
 }
 
-try {
-  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
-  console.log(`In ${((performance.now() - started) / 1000).toFixed(0)} s:`);
-  console.log(`${numPassedTests} passed, ${numFailedTests} failed`);
-} catch {
-  console.log("0 passed, 1 failed");
-  passed = false;
-}
+// A driven window waits often, and the other tests compute: at once they leave no processor idle.
+const others = runTests("others", "--project=fast", "--project=isolated", "--maxWorkers=50%");
+const checked = Promise.all(checks.map(quietly));
+const windows = (await quietly(build)) ? runTests("windows", "--project=window") : { passed: 0, failed: 1 };
+
+const runs = await Promise.all([others, windows]);
+const count = (kind) => runs.reduce((sum, run) => sum + run[kind], 0);
+const hasPassed = (await checked).every(Boolean) && count("failed") === 0;
+console.log(`In ${((performance.now() - started) / 1000).toFixed(0)} s:`);
+console.log(`${count("passed")} passed, ${count("failed")} failed`);
 rmSync(scratch, { recursive: true, force: true });
-process.exit(passed ? 0 : 1);
+process.exit(hasPassed ? 0 : 1);

@@ -115,6 +115,8 @@ process.on("message", (message: ToCore) => {
 process.on("disconnect", () => process.exit());
 
 const core = createCore(desktop);
+// The real core goes on too. Without this it would end, and the page wait for ever.
+process.on("uncaughtException", (error) => tell({ kind: "failure", stack: String(error?.stack ?? error) }));
 void core.start().then(() =>
   tell({
     kind: "ready",

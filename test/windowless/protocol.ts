@@ -17,5 +17,7 @@ export type FromCore =
   | { kind: "ready"; readonly channels: readonly string[]; facts: unknown }
   | { kind: "answer"; id: number; value: unknown }
   | { kind: "error"; id: number; message: string }
+  /** One that nothing in the core has caught. */
+  | { kind: "failure"; stack: string }
   | { kind: "push"; channel: string; payload: unknown }
   | { kind: "call"; call: DesktopCall };
