@@ -15,12 +15,9 @@ import { signInWindow } from "./signed-in.ts";
 import { worldOnDisk, type WorldOnDisk } from "./world-on-disk.ts";
 
 const ROUTES = [
-  ...SCREENS.filter(({ path }) => !path.includes(":")).flatMap(({ path, tabs = {} }) => [
-    path,
-    ...Object.keys(tabs)
-      .slice(1)
-      .map((tab) => `${path}?tab=${tab}`),
-  ]),
+  ...SCREENS.filter(({ path }) => !path.includes(":")).flatMap(({ path, tabs }) =>
+    tabs ? Object.keys(tabs).map((tab) => `${path}?tab=${tab}`) : path,
+  ),
   ...SETTINGS_TOPICS.slice(1).map(({ id }) => `/settings?topic=${id}`),
 ];
 

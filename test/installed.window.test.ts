@@ -3,7 +3,7 @@ import { execFile, spawn, spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { copyFile, mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -28,6 +28,8 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
   "an installed Tavro",
   () => {
     let folder: string;
+    /** Beside the packages, as every build. */
+    let build: string;
     let feed: TestFeed;
     let screen: VirtualScreen;
     const at = (...parts: string[]) => join(folder, ...parts);
@@ -38,7 +40,7 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         config,
         JSON.stringify({ HALVEK_BROKER_URL: `https://127.0.0.1:9/${version}`, SERVICE_PASSWORD: "hunter2" }),
       );
-      const options = { version, systems, config, feed: feed.address, out: at(version) };
+      const options = { version, systems, config, feed: feed.address, out: at(version), build };
       await run(process.execPath, [
         "tools/package.mjs",
         "--quick",
@@ -48,17 +50,17 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
 
     beforeAll(async () => {
       folder = await mkdtemp(join(tmpdir(), "tavro installed "));
+      build = await mkdtemp(resolve("node_modules/.tavro-installed-"));
       [feed, screen] = await Promise.all([startTestFeed(), startVirtualScreen()]);
-      await Promise.all([
-        make("1.0.0", "linux"),
-        make("1.1.0", hasPackagers ? "linux,windows,macos" : "linux"),
-      ]);
+      // One after the other: the second packs the build of the first.
+      await make("1.0.0", "linux");
+      await make("1.1.0", hasPackagers ? "linux,windows,macos" : "linux");
     }, PATIENT);
     afterAll(async () => {
       await run("pkill", ["-KILL", "-f", folder]).catch(() => {});
       screen.stop();
       await feed[Symbol.asyncDispose]();
-      await removeFolder(folder);
+      await Promise.all([folder, build].map(removeFolder));
     });
 
     test.runIf(hasPackagers)(

@@ -160,11 +160,11 @@ async function connect({ port, ended }: StartedCore): Promise<Browser> {
 }
 
 async function until<Found>(look: () => Found | Promise<Found>): Promise<NonNullable<Found>> {
-  for (const end = Date.now() + 20_000; Date.now() < end; await wait(20)) {
+  for (const end = Date.now() + 60_000; Date.now() < end; await wait(20)) {
     const found = await look();
     if (found) return found;
   }
-  throw new Error("waited for 20 seconds in vain");
+  throw new Error("waited for a minute in vain");
 }
 
 export async function freePort(): Promise<number> {

@@ -1,6 +1,6 @@
 /*
  * Bundles the core so that it starts quickly:
- *   main.js      what Node is started with: runs the next one
+ *   main.js      what Node is started with: runs the next one, and alone knows the version
  *   core.js      the core, with every package that it imports at the top of a module, as one function
  *   core.cache   what the engine makes of that text; another version of Node refuses it and reads the text instead
  * The text holds no letter beyond ASCII, so that it need not be decoded, which would take as long as all else it does.
@@ -12,7 +12,7 @@ import { isBuiltin } from "node:module";
 import { join, resolve } from "node:path";
 import { Script } from "node:vm";
 
-const LOADER = `const { readFileSync } = require("node:fs");
+const loaderOf = (version) => `const { readFileSync } = require("node:fs");
 const { join } = require("node:path");
 const { pathToFileURL } = require("node:url");
 const { Script } = require("node:vm");
@@ -20,8 +20,11 @@ const { Script } = require("node:vm");
 const filename = join(__dirname, "core.js");
 const cachedData = readFileSync(join(__dirname, "core.cache"));
 const core = new Script(readFileSync(filename, "latin1"), { filename, cachedData }).runInThisContext();
-core(require, pathToFileURL(filename).href, (name) => import(name));
+core(require, pathToFileURL(filename).href, (name) => import(name), ${JSON.stringify(version)});
 `;
+
+/** Gives a build its version, the first or another. */
+export const setVersion = (folder, version) => writeFile(join(folder, "main.js"), loaderOf(version));
 
 /** In code that comes from a cache, Node 20 throws at `import()`. So the loader is asked to do it. */
 const importThroughLoader = {
@@ -50,7 +53,7 @@ function inAscii(text) {
 }
 
 /** `options` are those that all bundles share. */
-export async function buildCore(folder, options) {
+export async function buildCore(folder, options, version = "") {
   const outfile = join(folder, "core.js");
   await build({
     entryPoints: ["core/start/main.ts"],
@@ -61,7 +64,7 @@ export async function buildCore(folder, options) {
     format: "cjs",
     sourcemap: "linked",
     define: { ...options.define, "import.meta.url": "CORE_URL" },
-    banner: { js: '(function (require, CORE_URL, IMPORT_PACKAGE) { "use strict";' },
+    banner: { js: '(function (require, CORE_URL, IMPORT_PACKAGE, APP_VERSION) { "use strict";' },
     footer: { js: "})" },
     plugins: [importThroughLoader],
   });
@@ -71,7 +74,7 @@ export async function buildCore(folder, options) {
   await Promise.all([
     writeFile(outfile, text),
     writeFile(join(folder, "core.cache"), script.createCachedData()),
-    writeFile(join(folder, "main.js"), LOADER),
+    setVersion(folder, version),
     writeFile(join(folder, "package.json"), '{ "type": "commonjs" }\n'),
   ]);
 }

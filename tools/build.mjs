@@ -11,10 +11,11 @@
 import { build } from "esbuild";
 import { execFileSync } from "node:child_process";
 import { cp, mkdir, mkdtemp, readFile, rename, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buildCompanion } from "./build-companion.mjs";
 import { buildCore } from "./build-core.mjs";
+import { joinChunks } from "./join-chunks.mjs";
 import { projectFolder } from "./prepare.mjs";
 
 const at = (...parts) => join(projectFolder, ...parts);
@@ -37,14 +38,13 @@ function buildFacts() {
   };
 }
 
-const sharedOptions = ({ installed = false, version = ownVersion }) => ({
+const sharedOptions = (installed) => ({
   absWorkingDir: projectFolder,
   bundle: true,
   logLevel: "warning",
   legalComments: "none",
   define: {
     "process.env.NODE_ENV": '"production"',
-    APP_VERSION: JSON.stringify(version),
     APP_INSTALLED: String(installed),
     APP_BUILD: JSON.stringify(buildFacts()),
   },
@@ -53,12 +53,12 @@ const sharedOptions = ({ installed = false, version = ownVersion }) => ({
 export async function buildAll({
   folder = at(process.env.TAVRO_BUILD ?? "build"),
   minify = true,
-  ...kind
+  installed = false,
 } = {}) {
   const workshop = await mkdtemp(at("node_modules/.tavro-build-"));
   try {
-    await buildInto(join(workshop, "new"), minify, sharedOptions(kind));
-    if (!kind.installed) await buildCompanion(join(workshop, "new/companion"), await publicConfig());
+    await buildInto(join(workshop, "new"), minify, sharedOptions(installed));
+    if (!installed) await buildCompanion(join(workshop, "new/companion"), await publicConfig());
     await rename(folder, join(workshop, "old")).catch(ignoreMissing);
     await rename(join(workshop, "new"), folder);
   } finally {
@@ -79,26 +79,8 @@ async function buildInto(folder, minify, common) {
       ...(globalName && { globalName }),
     });
   await Promise.all([
-    buildCore(join(folder, "core"), common),
-    build({
-      ...page,
-      entryPoints: { main: "ui/main.tsx" },
-      plugins: [reactOnce],
-      outdir: join(folder, "ui"),
-      format: "esm",
-      splitting: true,
-      jsx: "automatic",
-      loader: {
-        ".md": "text",
-        ".yaml": "text",
-        ".woff2": "file",
-        ".webp": "file",
-        ".svg": "file",
-        ".png": "file",
-      },
-      assetNames: "assets/[name]-[hash]",
-      chunkNames: "chunks/[name]-[hash]",
-    }),
+    buildCore(join(folder, "core"), common, ownVersion),
+    buildPage(folder, page),
     // A file of its own, which nothing loads before somebody speaks.
     build({
       ...page,
@@ -132,6 +114,41 @@ async function buildInto(folder, minify, common) {
       // The window's own icon is no picture of the page.
       filter: (source) => !basename(source).startsWith("icon."),
     }),
+  ]);
+}
+
+async function buildPage(folder, page) {
+  const options = {
+    ...page,
+    format: "esm",
+    splitting: true,
+    assetNames: "assets/[name]-[hash]",
+    chunkNames: "chunks/[name]-[hash]",
+  };
+  const apart = `${folder}-apart`;
+  const { metafile } = await build({
+    ...options,
+    entryPoints: { main: "ui/main.tsx" },
+    plugins: [reactOnce],
+    outdir: apart,
+    jsx: "automatic",
+    loader: {
+      ".md": "text",
+      ".yaml": "text",
+      ".woff2": "file",
+      ".webp": "file",
+      ".svg": "file",
+      ".png": "file",
+    },
+    metafile: true,
+  });
+  await joinChunks(relative(projectFolder, join(apart, "main.js")), metafile.outputs, {
+    ...options,
+    outdir: join(folder, "ui"),
+  });
+  await Promise.all([
+    cp(join(apart, "assets"), join(folder, "ui/assets"), { recursive: true }),
+    cp(join(apart, "main.css"), join(folder, "ui/main.css")),
   ]);
 }
 

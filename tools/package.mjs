@@ -4,6 +4,7 @@
  *   --feed ADDRESS   where the installed copies look for updates; without it they never do
  *   --systems LIST   some of linux,windows,macos
  *   --version V, --out FOLDER, --quick (hardly compressed, for trials)
+ *   --build FOLDER   keeps the build there, and packs what an earlier run left there
  */
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
@@ -15,6 +16,7 @@ import { preparePackagers, preparePackages, projectFolder } from "./prepare.mjs"
 
 preparePackages();
 const { buildAll } = await import("./build.mjs");
+const { setVersion } = await import("./build-core.mjs");
 const { assemble, completeBuild } = await import("./package/assemble.mjs");
 const { SYSTEMS } = await import("./package/systems.mjs");
 
@@ -27,6 +29,7 @@ const { values: options } = parseArgs({
     systems: text(Object.keys(SYSTEMS).join()),
     version: text(JSON.parse(await readFile(join(projectFolder, "package.json"), "utf8")).version),
     out: text(join(projectFolder, "dist")),
+    build: text(),
     quick: { type: "boolean", default: false },
   },
 });
@@ -40,9 +43,10 @@ const out = resolve(options.out);
 await mkdir(out, { recursive: true });
 const workshop = await mkdtemp(join(tmpdir(), "tavro-package-"));
 // Beside node_modules, for a build is moved into its place and a move cannot cross disks.
-const build = await mkdtemp(join(projectFolder, "node_modules/.tavro-installed-"));
+const build = options.build ?? (await mkdtemp(join(projectFolder, "node_modules/.tavro-installed-")));
 try {
-  await buildAll({ folder: build, installed: true, version: options.version });
+  if (!existsSync(join(build, "core"))) await buildAll({ folder: build, installed: true });
+  await setVersion(join(build, "core"), options.version);
   await completeBuild(build, options);
   const files = await Promise.all(
     names.map(async (name) => {
@@ -59,5 +63,6 @@ try {
   );
   await writeFile(join(out, "latest.yml"), `version: ${options.version}\nfiles:\n${files.join("")}`);
 } finally {
-  await Promise.all([workshop, build].map((folder) => rm(folder, { recursive: true, force: true })));
+  const finished = options.build ? [workshop] : [workshop, build];
+  await Promise.all(finished.map((folder) => rm(folder, { recursive: true, force: true })));
 }

@@ -11,7 +11,7 @@ import { settlePublicConfig } from "../base/public-config.ts";
 import { PAGE_POLICY } from "../shell/main-window.ts";
 import { type Core, createCore } from "./create-core.ts";
 
-/** Fixed by the build. */
+/** Fixed by the build; the version by the file that starts this one. */
 declare const APP_VERSION: string;
 declare const APP_INSTALLED: boolean;
 

@@ -41,7 +41,7 @@ async function packWindows(folder, installer, { version, quick }) {
     VERSION: version,
     ICON: icon("ico"),
     INSTALLER: installer,
-    COMPRESSOR: quick ? "zlib" : "lzma",
+    COMPRESSOR: quick ? "none" : "lzma",
   };
   const given = Object.entries(values).map(([name, value]) => `-D${name}=${value}`);
   for (const script of ["windows-launcher.nsi", "windows-installer.nsi"])
@@ -65,7 +65,7 @@ async function packMacos(folder, installer, { version, quick }) {
   });
   await writeFile(join(contents, "Resources/links.jxa"), await readFile(beside("macos-links.jxa")));
   await writeFile(join(contents, "Resources/Tavro.icns"), icnsOf(await readFile(icon("png"))));
-  await run("zip", ["-qry", quick ? "-1" : "-9", installer, "Tavro.app"], { cwd: folder });
+  await run("zip", ["-qry", quick ? "-0" : "-9", installer, "Tavro.app"], { cwd: folder });
 }
 
 export const NODE_VERSION = "20.20.2";

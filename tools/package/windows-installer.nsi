@@ -1,6 +1,10 @@
 ; Installs for this user alone. The updater starts it with /S --updated, and with --force-run to start Tavro afterwards.
 Target amd64-unicode
-SetCompressor /SOLID ${COMPRESSOR}
+!if ${COMPRESSOR} == "none"
+  SetCompress off
+!else
+  SetCompressor /SOLID ${COMPRESSOR}
+!endif
 !include FileFunc.nsh
 !include LogicLib.nsh
 !define LISTING "Software\Microsoft\Windows\CurrentVersion\Uninstall\Tavro"
