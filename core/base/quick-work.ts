@@ -2,7 +2,7 @@
  * A trip through Node's threads costs several times what a small step of the file system does, so long runs of such
  * steps are made synchronously. These keep the core answering meanwhile.
  */
-import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
+import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 
 const LONGEST_TURN_MS = 8;
@@ -25,8 +25,18 @@ export async function readIfSmall(path: string): Promise<Buffer | null> {
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const facts = fstatSync(file);
-    return facts.isFile() && facts.size <= LARGEST_SMALL_FILE ? readFileSync(file) : null;
+    return facts.isFile() && facts.size <= LARGEST_SMALL_FILE ? readBytes(file, facts.size) : null;
   } finally {
     closeSync(file);
   }
+}
+
+/** As Node's own reading of a whole file, which would ask for the size once more. */
+function readBytes(file: number, size: number): Buffer {
+  const bytes = Buffer.allocUnsafe(size);
+  let end = 0;
+  for (let count = 1; count > 0 && end < size; end += count) {
+    count = readSync(file, bytes, end, size - end, null);
+  }
+  return bytes.subarray(0, end);
 }

@@ -1,5 +1,5 @@
 import { codeOrMessage } from "../../common/unknown-values.ts";
-import { createHash } from "node:crypto";
+import { createHash, hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isNothingThere } from "../base/state-files.ts";
 import { readIfSmall } from "../base/quick-work.ts";
@@ -10,7 +10,7 @@ export type FileContentHash =
   | { state: "unreadable"; /** The system's error code, or its message. */ detail: string };
 
 export function sha256OfBytes(bytes: Uint8Array): string {
-  return createHash("sha256").update(bytes).digest("hex");
+  return hash("sha256", bytes);
 }
 
 /**

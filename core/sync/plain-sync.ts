@@ -54,11 +54,10 @@ export async function syncPlainWorld(setting: SyncSetting, worldUid: string): Pr
  * to the world's Bin or gives it a new name, and then its bytes, or newer ones of the same object, are in the account.
  */
 async function lastCopies({ root, plan, local, account, arrived }: SyncRun): Promise<string[]> {
+  const removed = plan.actions.filter(({ kind, path }) => kind === "pull-delete" && !isBinPath(path));
+  if (removed.length === 0) return [];
   const elsewhere = new Set(account.values());
-  const gone = plan.actions.filter(
-    ({ kind, path }) => kind === "pull-delete" && !isBinPath(path) && !elsewhere.has(local.get(path) ?? ""),
-  );
-  if (gone.length === 0) return [];
+  const gone = removed.filter(({ path }) => !elsewhere.has(local.get(path) ?? ""));
   const arriving = new Set([...arrived].map(([path, { content }]) => identityOf(path, content)));
   const last: string[] = [];
   for (const { path } of gone) {

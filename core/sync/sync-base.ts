@@ -58,8 +58,8 @@ export function syncBaseOf(
 
   async function rowsOf(path: string): Promise<[string, unknown][]> {
     if ((await isOurs()) === false) return [];
-    const stored = await readFile(path, "utf8")
-      .then((text): unknown => JSON.parse(text))
+    const stored = await readFile(path)
+      .then((bytes): unknown => JSON.parse(bytes.toString()))
       .catch(() => null);
     return isMapping(stored) ? Object.entries(stored) : [];
   }

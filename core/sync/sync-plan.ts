@@ -34,7 +34,8 @@ export function planSync(local: FileHashes, remote: FileHashes, base: FileHashes
   const actions: SyncAction[] = [];
   let same = 0;
   // What only the base holds is gone on both sides.
-  for (const path of new Set([...local.keys(), ...remote.keys()])) {
+  const onlyRemote = [...remote.keys()].filter((path) => !local.has(path));
+  for (const path of [...local.keys(), ...onlyRemote]) {
     if (!isSyncablePath(path)) continue;
     const [here, there] = [local.get(path), remote.get(path)];
     const [hasLocal, hasRemote] = [here !== undefined, there !== undefined];

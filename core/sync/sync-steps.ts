@@ -102,7 +102,7 @@ export async function compareSides(
     askAccount(),
   ]);
   const local = only(onDisk, takesPart);
-  const account = only(copy.live, takesPart);
+  const account = new Map(only(copy.live, takesPart));
   const twins = await store.readTwins();
   for (const [path, twin] of twins) {
     if (account.get(path) === twin.account) account.set(path, twin.here);
@@ -167,9 +167,15 @@ async function fetchArrivals(
   return arrived;
 }
 
-function only(hashes: FileHashes, isKept: (path: string) => boolean): Map<string, string> {
-  const kept = new Map<string, string>();
-  for (const [path, hash] of hashes) if (isKept(path)) kept.set(path, hash);
+/** Mostly all are kept, and the hashes of a large world need no copy. */
+function only<Hashes extends FileHashes>(
+  hashes: Hashes,
+  isKept: (path: string) => boolean,
+): Hashes | Map<string, string> {
+  const others = [...hashes.keys()].filter((path) => !isKept(path));
+  if (others.length === 0) return hashes;
+  const kept = new Map(hashes);
+  for (const path of others) kept.delete(path);
   return kept;
 }
 

@@ -35,6 +35,8 @@ export async function connectDevtools(port, isWanted) {
     },
     /** In megabytes: what is left of the heap after a collection. */
     async liveHeap() {
+      // Only for its tools does a process keep what it printed, and the core prints the name of every entry.
+      await line.send("Runtime.discardConsoleEntries");
       await line.send("HeapProfiler.collectGarbage");
       return (await line.send("Runtime.getHeapUsage")).usedSize / 2 ** 20;
     },

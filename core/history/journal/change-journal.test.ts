@@ -245,14 +245,24 @@ test("a record that a full disk cuts short is taken back, and the world goes on 
   });
 });
 
-test("a journal that is changed in the middle of a save is seen at once", async () => {
+test("a journal that is changed in the middle of a save, or between two, is seen at once", async () => {
   const root = await worldWithJournal(first, opened, op());
   const file = journalFilePath(root, WORLD);
-  await provingFramesOnce(root, async () => {
-    await readJournal(root, WORLD);
-    await writeFile(file, (await readFile(file, "utf8")).replace("Change", "Chance"));
-    await expect(commitChangeSet(root, WORLD, changeset_uid)).rejects.toThrow("hash mismatch");
-  });
+  const sound = await readFile(file, "utf8");
+  const before = await readJournal(root, WORLD);
+  for (const [damaged, reason] of [
+    [sound.replace("Change", "Chance"), "hash mismatch"],
+    [`${sound}${String(frameRecord(op()))}${String(frameRecord(first))}`, "duplicate-journal-header"],
+  ] as const) {
+    await provingFramesOnce(root, async () => {
+      expect(await readJournal(root, WORLD)).toEqual(before);
+      await writeFile(file, damaged);
+      await expect(commitChangeSet(root, WORLD, changeset_uid)).rejects.toThrow(reason);
+    });
+    await writeFile(file, sound);
+  }
+  await provingFramesOnce(root, () => commitChangeSet(root, WORLD, changeset_uid));
+  expect(await readJournal(root, WORLD)).toMatchObject({ sets: [{ state: "committed", operations: [{}] }] });
 });
 
 // ---- The revision state ------------------------------------------------------------------------------------

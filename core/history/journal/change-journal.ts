@@ -113,33 +113,41 @@ interface Proved {
   worldUid: string;
   bytes: Buffer;
   derivation: JournalDerivation;
+  /** Takes the next reading: touching new memory costs more than reading a large journal into it. */
+  room: Buffer | undefined;
 }
 
-/** By world root, for as long as one save runs. */
-const provedInThisSave = new Map<string, { latest?: Proved }>();
+/** By world root, while saves follow one another. */
+const provedLately = new Map<string, { latest?: Proved }>();
+const KEPT_AFTER_SAVE_MS = 60_000;
+let forgetting: NodeJS.Timeout | undefined;
 
 /**
- * One save consults the journal some eight times. Within `save` each of these still reads the whole file, but frames that
- * are byte for byte the ones just proved are not hashed and parsed again. Nothing is kept for the next save.
+ * One save consults the journal some eight times, and the next save soon follows. Each of these still reads the whole
+ * file, but frames that are byte for byte the ones proved before are not hashed and parsed again.
  */
 export async function provingFramesOnce<Result>(
   worldRoot: string,
   save: () => Promise<Result>,
 ): Promise<Result> {
   const key = resolve(worldRoot);
-  if (provedInThisSave.has(key)) return save();
-  provedInThisSave.set(key, {});
+  if (!provedLately.has(key)) provedLately.set(key, {});
   try {
     return await save();
   } finally {
-    provedInThisSave.delete(key);
+    clearTimeout(forgetting);
+    forgetting = setTimeout(() => provedLately.clear(), KEPT_AFTER_SAVE_MS).unref();
   }
 }
 
 async function readJournalUnlocked(worldRoot: string, worldUid: string): Promise<JournalReadResult> {
+  const save = provedLately.get(resolve(worldRoot));
+  const latest = save?.latest;
+  // It grows into the next one. When that cannot be trusted, the reading after it begins anew.
+  delete save?.latest;
   let bytes: Buffer;
   try {
-    bytes = await readFile(journalFilePath(worldRoot, worldUid));
+    bytes = await readInto(latest?.room, journalFilePath(worldRoot, worldUid));
   } catch (error) {
     if (!isNotFound(error)) throw error;
     return resultOf(deriveState([], worldUid), null);
@@ -152,16 +160,32 @@ async function readJournalUnlocked(worldRoot: string, worldUid: string): Promise
     });
   }
 
-  const save = provedInThisSave.get(resolve(worldRoot));
-  const latest = save?.latest;
   const isContinued =
     latest?.worldUid === worldUid && latest.bytes.equals(bytes.subarray(0, latest.bytes.length));
   const earlier = isContinued ? latest : undefined;
   const { records, corrupt_tail } = parseFrames(bytes, earlier?.bytes.length);
   const derivation = deriveState(records, worldUid, earlier?.derivation);
   const journal = resultOf(derivation, corrupt_tail);
-  if (save && isTrustedJournal(journal)) save.latest = { worldUid, bytes, derivation };
+  if (save && isTrustedJournal(journal)) {
+    save.latest = { worldUid, bytes, derivation, room: latest && Buffer.from(latest.bytes.buffer) };
+  }
   return journal;
+}
+
+async function readInto(room: Buffer | undefined, path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    // With some space to spare, as the journal grows by every save.
+    const bytes = room && room.length >= size ? room : Buffer.allocUnsafeSlow(Math.ceil(size * 1.1));
+    let end = 0;
+    for (let count = 1; count > 0 && end < size; end += count) {
+      count = (await file.read(bytes, end, size - end, end)).bytesRead;
+    }
+    return bytes.subarray(0, end);
+  } finally {
+    await file.close();
+  }
 }
 
 function resultOf(derivation: JournalDerivation, corrupt_tail: CorruptTail | null): JournalReadResult {

@@ -111,21 +111,23 @@ export interface JournalDerivation {
   invalid_suffix: InvalidSuffix | null;
 }
 
-/** `earlier` is the derivation of the records before these; it is left as it is. */
+/** `earlier` is the derivation of the records before these, and grows into the new one. Sets answered before stay as they are. */
 export function deriveState(
   records: readonly FramedRecord[],
   worldUid: string,
   earlier?: JournalDerivation,
 ): JournalDerivation {
-  const state: JournalDerivation = earlier
-    ? { ...earlier, sets: copyOfSets(earlier.sets) }
-    : {
-        format_version: null,
-        journal_world_uid: null,
-        sets: new Map(),
-        recordCount: 0,
-        invalid_suffix: null,
-      };
+  const state: JournalDerivation = earlier ?? {
+    format_version: null,
+    journal_world_uid: null,
+    sets: new Map(),
+    recordCount: 0,
+    invalid_suffix: null,
+  };
+  // Only an open set can still change.
+  for (const [uid, set] of state.sets) {
+    if (set.state === "open") state.sets.set(uid, { ...set, operations: [...set.operations] });
+  }
   for (const { value, byte_offset } of records) {
     const problem = validateRecordShape(value) ?? takeRecord(state, value as JournalRecord, worldUid);
     if (problem)
@@ -133,15 +135,6 @@ export function deriveState(
     state.recordCount += 1;
   }
   return state;
-}
-
-/** Only an open set can still change. */
-function copyOfSets(sets: ReadonlyMap<string, JournalSet>): Map<string, JournalSet> {
-  const copy = new Map(sets);
-  for (const [uid, set] of sets) {
-    if (set.state === "open") copy.set(uid, { ...set, operations: [...set.operations] });
-  }
-  return copy;
 }
 
 function takeRecord(

@@ -7,7 +7,7 @@ import type {
   RemovalPlanners,
 } from "../../saving/removal-planners.ts";
 import type { CrossFamilyIntent, PlannedRemoval } from "../../saving/cross-family-types.ts";
-import { planCompanionLocked } from "./entry-bin-companion.ts";
+import { planCompanionLocked, readCompanions } from "./entry-bin-companion.ts";
 import { lifecycleCompletenessProblem } from "./entry-bin-completeness.ts";
 import type { LifecyclePlan } from "../../saving/lifecycle-plans.ts";
 import { planEntryLifecycleLocked } from "./entry-bin.ts";
@@ -43,6 +43,7 @@ function binContextOf(root: string, around: RemovalContext): Promise<BinContext>
 async function createBinContext(root: string, around: RemovalContext): Promise<BinContext> {
   const { intent, at, folderToType, typeToFolder } = around;
   const restoringFolders = await foldersThatComeBack(root, intent);
+  let companions: ReturnType<typeof readCompanions> | undefined;
   let mediaUsers: ReturnType<typeof readMediaUsers> | undefined;
   return {
     folderToType,
@@ -51,6 +52,7 @@ async function createBinContext(root: string, around: RemovalContext): Promise<B
     at,
     restoringFolders,
     identities: identitiesOf(root, folderToType),
+    companions: () => (companions ??= readCompanions(root, around)),
     mediaUsers: () => (mediaUsers ??= readMediaUsers(root)),
   };
 }

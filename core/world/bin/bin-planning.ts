@@ -31,6 +31,8 @@ export interface BinContext {
   /** The folders of entry types that come back in the same intent, each with its type. */
   restoringFolders: FolderMap;
   identities: BinIdentities;
+  /** See `readCompanions`. */
+  companions(): Promise<ReadonlyMap<string, string>>;
   /** See `readMediaUsers`. Read once for all pictures that leave: maps and campaigns can be large. */
   mediaUsers(): Promise<readonly string[] | null>;
 }

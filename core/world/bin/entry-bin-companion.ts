@@ -8,8 +8,11 @@ import type { BinItemGroup } from "../../formats/tombstone-record.ts";
 import { readConfined } from "./entry-bin-plan.ts";
 import { spellingsOf } from "./media-mentions.ts";
 import { type LifecyclePlan } from "../../saving/lifecycle-plans.ts";
-import { type FolderMap } from "../../formats/entry-file-format.ts";
+import { buildRelativePath } from "../../formats/entry-file-format.ts";
+import { isSafeSegment } from "./entry-bin-return.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
+import { isText } from "../../../common/unknown-values.ts";
+import type { RemovalContext } from "../../saving/removal-planners.ts";
 
 /** No plan when there is no file, or something else in the world shows it: then the entry goes alone. */
 export async function planCompanionLocked(
@@ -18,16 +21,10 @@ export async function planCompanionLocked(
   context: BinContext,
   group: BinItemGroup | undefined,
 ): Promise<{ ok: true; plan?: FileLifecyclePlan } | BinRefusal> {
-  const { folderToType } = context;
-  const own = await readConfined(root, activePath);
-  const filePath = own.ok && own.file ? parseMarkdownUncached(own.file.text).data["file_path"] : undefined;
-  if (assetFileProblem(filePath, folderToType) !== null) return { ok: true };
-
-  const others = await frontMattersThatMayMention(root, filePath as string, activePath, folderToType);
-  const path = assetCompanionOf(filePath, others, folderToType);
-  if (path === null || (await mayBeShownElsewhere(path, context))) return { ok: true };
+  const path = (await context.companions()).get(activePath);
+  if (path === undefined || (await mayBeShownElsewhere(path, context))) return { ok: true };
   const scope = { kind: "asset-file", path } as const;
-  const expected = await fileTrashToken(root, scope, folderToType);
+  const expected = await fileTrashToken(root, scope, context.folderToType);
   return expected === null ? { ok: true } : planFileTrashLocked(root, { scope, expected }, context, group);
 }
 
@@ -37,20 +34,44 @@ async function mayBeShownElsewhere(path: string, { mediaUsers }: BinContext): Pr
   return texts === null || texts.some((text) => names.some((name) => text.includes(name)));
 }
 
-/** Only entries in whose text all parts of the path stand are parsed: a large world has thousands. */
-async function frontMattersThatMayMention(
+/**
+ * The files that no other entry mentions, by the path of the entry that takes each along. One reading of the world serves
+ * for all that leave together.
+ */
+export async function readCompanions(
   root: string,
-  filePath: string,
-  exceptPath: string,
-  folderToType: FolderMap,
-): Promise<unknown[]> {
-  // Unlike other characters, these stand in every way of writing a text exactly as they are.
-  const runs = filePath.match(/[A-Za-z0-9]+/g) ?? [];
-  const { files } = await listIdentityFiles(root, folderToType);
-  const entries = files.filter(({ kind, relativePath }) => kind === "entry" && relativePath !== exceptPath);
-  const found: unknown[] = [];
-  for await (const [, text] of textsOf(root, entries)) {
-    if (runs.every((run) => text.includes(run))) found.push(parseMarkdownUncached(text).data);
+  { intent, typeToFolder, folderToType }: RemovalContext,
+): Promise<ReadonlyMap<string, string>> {
+  const leaving: { entryPath: string; filePath: string; runs: string[]; others: unknown[] }[] = [];
+  for (const member of intent.members) {
+    if (member.family !== "entry-lifecycle" || !member.companion) continue;
+    const { type = "", id = "" } = member;
+    // Such a member is refused when it is planned.
+    if (!isSafeSegment(id)) continue;
+    const entryPath = buildRelativePath(type, id, typeToFolder);
+    const own = await readConfined(root, entryPath);
+    const filePath = own.ok && own.file && parseMarkdownUncached(own.file.text).data["file_path"];
+    if (!isText(filePath) || assetFileProblem(filePath, folderToType) !== null) continue;
+    // Unlike other characters, these stand in every way of writing a text exactly as they are.
+    leaving.push({ entryPath, filePath, runs: filePath.match(/[A-Za-z0-9]+/g) ?? [], others: [] });
   }
-  return found;
+  if (leaving.length === 0) return new Map();
+
+  const { files } = await listIdentityFiles(root, folderToType);
+  const entries = files.filter(({ kind }) => kind === "entry");
+  for await (const [{ relativePath }, text] of textsOf(root, entries)) {
+    const mentioned = leaving.filter(
+      ({ entryPath, runs }) => entryPath !== relativePath && runs.every((run) => text.includes(run)),
+    );
+    // A large world has thousands of entries, and hardly one of them is worth parsing.
+    const frontMatter = mentioned.length > 0 && parseMarkdownUncached(text).data;
+    for (const { others } of mentioned) others.push(frontMatter);
+  }
+
+  const companions = new Map<string, string>();
+  for (const { entryPath, filePath, others } of leaving) {
+    const path = assetCompanionOf(filePath, others, folderToType);
+    if (path !== null) companions.set(entryPath, path);
+  }
+  return companions;
 }

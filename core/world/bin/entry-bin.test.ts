@@ -158,3 +158,27 @@ test.each([
   });
   expect(await world.live()).toEqual([other.file, ...(other.stays ? [picture] : [])].sort());
 });
+
+test("of pictures that leave together, those stay that another entry shows", async () => {
+  const pictures = ["ash", "elm", "oak"].map((id) => ({ id, path: `images/${id}.png` }));
+  await using world = await createBinTestWorld({
+    ...Object.fromEntries(
+      pictures.flatMap(({ id, path }) => [
+        [`assets/${id}.md`, `---\nfile_path: ${path}\n---\n`],
+        [path, Buffer.from([0x89, 0xff])],
+      ]),
+    ),
+    "places/inn.md": "---\npicture: images/elm.png\n---\nimages/oak.png\n",
+  });
+  const removals = pictures.map(async ({ id }) => ({
+    family: "entry-lifecycle" as const,
+    action: "trash",
+    type: "asset",
+    id,
+    companion: true,
+    trashItem: { key: id, kind: "entry", label: id },
+    expected: await world.tokenOf(`assets/${id}.md`),
+  }));
+  expect(await world.change(...(await Promise.all(removals)))).toMatchObject({ ok: true });
+  expect(await world.live()).toEqual(["images/elm.png", "places/inn.md"]);
+});
