@@ -123,7 +123,8 @@ test("an evening at a real table is prepared, played, found again after a restar
     await page.getByLabel("Scene title").fill("Toll at the gate");
 
     await goTo("Sessions");
-    await press("Start session");
+    // As many people press every button; the second press must not end it.
+    await page.getByRole("button", { name: "Start session" }).dblclick();
     await press("Set the date…");
     await enter("Year", "1046");
     await enter("Note what happened", "They argued about the toll.");

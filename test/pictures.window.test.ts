@@ -15,6 +15,7 @@ beforeEach(async () => {
   home = await worldOnDisk({
     "characters/anna.md": person("anna", "Anna Harbour"),
     "characters/bo.md": person("bo", "Bo Harbour"),
+    "maps/isle.md": person("isle", "Isle"),
   });
 });
 afterEach(() => home[Symbol.asyncDispose]());
@@ -83,6 +84,12 @@ test("a picture that is dropped on an entry is seen at once and on its card, and
   await page.keyboard.press("Control+s");
   await expect.poll(() => page.getByTestId("generic-entry-status").innerText()).toBe("Saved ✓");
   expect(await home.read("characters/bo.md")).toContain("By the sea.\n\n[[harbour-at-dawn]]");
+
+  // And on a map, to lie under it.
+  await open(page, "#/entries/isle");
+  await drop(page, page.getByRole("application", { name: "Map" }), [harbour]);
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await expect.poll(() => home.read("maps/isle.md")).toContain("path: images/assets/Harbour-at-Dawn.png");
   expect(await filesIn("images/assets")).toEqual(["Harbour-at-Dawn.png"]);
   expect(await filesIn("assets")).toEqual(["harbour-at-dawn.md"]);
 });

@@ -23,8 +23,9 @@ test("an entry is made, written and filled in without the mouse", async () => {
   await page.getByTestId("new-entry-name").focus();
   await keyboard.type("Ann");
   await keyboard.press("Enter");
-  await expect.poll(focused, { timeout: 20_000 }).toBe("Markdown body");
+  // At once, while the entry is still being made.
   await keyboard.type("She keeps the bells.");
+  await expect.poll(focused, { timeout: 20_000 }).toBe("Markdown body");
 
   // One press a field, past the buttons that hide it from readers.
   await page.getByRole("button", { name: "In brief" }).focus();

@@ -6,7 +6,10 @@ import { entryExcerpt } from "./entry-excerpt.ts";
 test.each([
   ["# The gate", "The gate"],
   ["A **bold** word and [a link](https://a.example/b_c).", "A bold word and a link."],
-  ["- one\n- two\n\n1. three", "one two three"],
+  ["- one\n  - two\n\n1. three", "one two three"],
+  ["| Who | Age |\n|---|:-:|\n| [[hesper\\|her]] | 40 |", "Who Age her 40"],
+  ["> one\n>\n> two", "one two"],
+  ["A [page](<https://a.example/b(c)>).", "A page."],
   ["```js\nlet a\n```", "let a"],
   ["<!-- beat: arrival -->\nThe ship comes in.", "The ship comes in."],
   ["See [[old-harbour]] and [[hesper|the keeper]].", "See Old harbour and the keeper."],

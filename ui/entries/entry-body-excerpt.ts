@@ -42,7 +42,7 @@ export function beginningOf(markdown: string): string {
     : markdown.slice(0, MOST_READ).replace(/\[\[[^[\]]*\]?$/, "");
 }
 
-/** Without what the page does not show as it is written: comments, spoilers and the brackets of links. */
+/** Without what the page does not show as it is written: comments, spoilers, the brackets of links and the lines of tables. */
 function withoutMarks(
   markdown: string,
   threshold: SpoilerThreshold,
@@ -58,5 +58,8 @@ function withoutMarks(
     text += shown.slice(done, link.start) + linkText(link);
     done = link.end;
   }
-  return text + shown.slice(done);
+  return (text + shown.slice(done))
+    .replace(/^[ \t]+|^\|[\s:|-]+$|^>$/gm, "")
+    .replace(/^\|.*/gm, (row) => row.replaceAll("|", " "))
+    .replace(/\]\(<[^<>\n]*>\)/g, "]()");
 }

@@ -22,7 +22,8 @@ export function LocalSessionStrip() {
   return (
     <div className="table-local-session">
       <p className="hvk-note">{control.sentence}</p>
-      <Button size="small" onClick={press}>
+      {/* The second press of a double click would end the session that the first one began. */}
+      <Button size="small" onClick={({ detail }) => detail < 2 && press()}>
         {control.label}
       </Button>
     </div>

@@ -1,3 +1,5 @@
+import type { MouseEvent } from "react";
+
 import { Button } from "../../widgets/button.tsx";
 
 interface TwoStepDestroyButtonProps {
@@ -22,7 +24,9 @@ export function TwoStepDestroyButton({
   onDestroy,
 }: TwoStepDestroyButtonProps) {
   const isArmed = armed === armedKey;
-  function press(): void {
+  function press({ detail }: MouseEvent): void {
+    // Both presses of a double click mean the first label.
+    if (isArmed && detail > 1) return;
     setArmed(isArmed ? null : armedKey);
     if (isArmed) onDestroy();
   }

@@ -7,6 +7,7 @@ import {
   useEntryEditController,
   useIsReadOnly,
 } from "../../editing/form/use-edit-controller.ts";
+import { typeHeldLetters } from "../../editing/rich-text/typed-ahead.ts";
 import type { WikiLinkEditorHandle } from "../../editing/rich-text/wiki-link-editor.tsx";
 import { classifyAddress } from "../../entries/entry-body-links.ts";
 import { findEntryById } from "../../store/entry-index.ts";
@@ -38,7 +39,9 @@ export function useDesk(saved: LoadedEntry) {
   const isReadOnly = useIsReadOnly(controller);
 
   useEffect(() => {
-    if (editor && !isReadOnly && controller.body.trim() === "") editor.commands.focus();
+    if (!editor || isReadOnly || controller.body.trim() !== "") return;
+    editor.view.focus();
+    typeHeldLetters(editor);
   }, [editor, isReadOnly, controller]);
 
   const document = useMemo(() => ({ ...saved, entry: draft, body }), [saved, draft, body]);

@@ -97,12 +97,14 @@ test.each([
 
 test("tags and folders give types, and properties and tables fill their fields", async () => {
   const { made } = await imported("obsidian", {
-    "04 NPCs/Odo.md": '---\nhome: "[[Port]]"\nart: x/map.png\n---\n',
+    "04 NPCs/Odo.md": '---\nhome: "[[Port]]"\nart: x/map.png\ntags: city\n---\n',
+    "Notes/Ida.md": "---\ntags: npc\n---\n",
     "Port.md": '---\ntags: ["#Location/Settlement"]\npeople: 9,385\n---\n## Goods\n| Ware |\n|---|\n| Salt |',
     "x/map.png": "",
   });
   expect(made).toMatchObject([
     { type: "character", base: { home: "[[port]]", images: [{ path: "x/map.png" }] } },
+    { type: "character", base: { name: "Ida" } },
     { type: "place", base: { people: 9385, goods: [{ ware: "Salt" }] }, body: "## Goods\n" },
   ]);
 });
@@ -111,7 +113,7 @@ test("a Notion database gives one entry a row, and only rows have properties", a
   const [db, odo, port] = ["a", "b", "c"].map((digit) => digit.repeat(32));
   const { made } = await imported("notion", {
     [`NPCs ${db}_all.csv`]: "\uFEFFName,Home\r\nOdo,x\r\nPageless,\r\n",
-    [`NPCs/Odo ${odo}.md`]: `# Odo\n\nHome: Port (old) (../Port%20(old%20${port}.md)\n\n[it](../Port%20(old%20${port}.md) [web](https://www.notion.so/${port}?pvs=21) ![](100%.png)`,
+    [`NPCs/Odo ${odo}.md`]: `# Odo\n\nHome: Port (old) (../Port%20(old%20${port}.md)\nTags: city\n\n[it](../Port%20(old%20${port}.md) [web](https://www.notion.so/${port}?pvs=21) ![](100%.png)`,
     [`Port (old ${port}.md`]: "# Port (old)\n\nNote: wet\n\n<aside>\nMind\n</aside>",
     "NPCs/100%.png": "",
   });

@@ -10,6 +10,7 @@ import { parseCsvText } from "../../editing/file-offers/csv-table.ts";
 import type { FileReading, ParsedTable } from "../../editing/file-offers/parsed-table.ts";
 import { SpreadsheetToEntries } from "../../editing/file-offers/spreadsheet-to-entries.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { LinkButton } from "../../widgets/link-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { chooseExport, startOver, type ImportStep } from "./import-store.ts";
@@ -52,6 +53,14 @@ export function SourceChoice({ step }: { step: Extract<ImportStep, { kind: "choo
         </Source>
       ))}
       <Spreadsheet />
+      <Source
+        name="Word document"
+        howTo="Copy its text, and paste it into a new document or any entry. Headings, lists and tables come along."
+      >
+        <LinkButton icon="scroll-text" href="#/documents">
+          Open Documents
+        </LinkButton>
+      </Source>
     </>
   );
 }

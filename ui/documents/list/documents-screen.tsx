@@ -2,6 +2,7 @@ import { useMemo, useState, type CSSProperties } from "react";
 import { useNavigate } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
+import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 import { deskRoute } from "../../store/entry-route.ts";
@@ -129,7 +130,7 @@ export function DocumentsScreen() {
           type="document"
           title={`New ${making}`}
           onDismiss={() => setMaking(null)}
-          onConfirm={create}
+          onConfirm={(named) => whileHoldingLetters(() => create(named))}
         />
       )}
     </Page>

@@ -22,6 +22,7 @@ import { textPieces } from "./text-pieces.ts";
 import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 import { TypingPace } from "./typing-pace.ts";
 import { wikiLinkSuggestion, type WikiLinkSuggestionOptions } from "./wiki-link-suggestion.ts";
+import { writingKeys } from "./writing-keys.ts";
 import { writingCheckDecorations, type WritingCheck } from "./writing-check-decorations.ts";
 
 /** What the component around the editor answers for, as it was last drawn. */
@@ -73,6 +74,7 @@ export class MarkdownSession {
       hiddenPassages,
       linesAroundCode,
       typedForms,
+      writingKeys,
       textPieces,
       wikiLinkSuggestion.configure({
         onTyping: (typed) => this.#owner.onTyping(typed),

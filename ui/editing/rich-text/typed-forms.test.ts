@@ -4,15 +4,13 @@ import { expect, test } from "vitest";
 
 import { documentNodes } from "./document-nodes.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
+import { typeLetter } from "./typed-ahead.ts";
 import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 
 function type(editor: Editor, text: string): void {
   for (const letter of text) {
-    const { from, to } = editor.state.selection;
-    const isTaken = editor.view.someProp("handleTextInput", (handle) =>
-      handle(editor.view, from, to, letter, () => editor.state.tr.insertText(letter, from, to)),
-    );
-    if (!isTaken) editor.view.dispatch(editor.state.tr.insertText(letter, from, to));
+    if (letter === "\n") editor.commands.enter();
+    else typeLetter(editor, letter);
   }
 }
 
@@ -23,6 +21,11 @@ test.each([
   ["1204. The wall", "1204\\. The wall"],
   ["3. Third", "3. Third"],
   ["- one", "- one"],
+  ["- one\n- two", "- one\n- two"],
+  ["1. one\n2. two\n- three\n3. May", "1. one\n2. two\n3. \\- three\n4. 3\\. May"],
+  ["Dusk.\n* * *Dawn.", "Dusk.\n\n---\n\nDawn."],
+  ["- one\n- two\n\n* * *Dawn.", "- one\n- two\n\n---\n\nDawn."],
+  ["- one\n- 2 - 2", "- one\n- 2 - 2"],
 ])("typing %j writes %j", (typed, written) => {
   const editor = new Editor({
     extensions: [...documentNodes, typedForms],
@@ -30,5 +33,17 @@ test.each([
   });
   type(editor, typed);
   expect(blocksToMarkdown(editor.state.doc.children)).toBe(written);
+  editor.destroy();
+});
+
+test("a scene break takes nothing with it that stands behind the caret", () => {
+  const editor = new Editor({
+    extensions: [...documentNodes, typedForms],
+    enableInputRules: TYPING_RULES,
+    content: "<ul><li>one</li><li>two</li></ul>",
+  });
+  editor.commands.setTextSelection(10);
+  type(editor, "* *");
+  expect(blocksToMarkdown(editor.state.doc.children)).toBe("- one\n- \\* \\*two");
   editor.destroy();
 });

@@ -1,4 +1,5 @@
-import { Extension, markInputRule, wrappingInputRule } from "@tiptap/core";
+import { Extension, InputRule, markInputRule, wrappingInputRule } from "@tiptap/core";
+import { TextSelection } from "@tiptap/pm/state";
 
 const EMPHASIS = [
   ["**", "bold"],
@@ -16,6 +17,41 @@ function emphasised(sign: string): RegExp {
   return new RegExp(`(?:^|\\s)(${written}(${inner})${written})$`);
 }
 
+/** A list writes the sign of its next item itself. Whoever types it all the same means no second one. */
+const SIGN_OF_ITEM = new InputRule({
+  find: /^([-+*]|\d{1,2}\.) ([^-+*\s])$/,
+  handler: ({ state: { doc, tr }, range: { from, to }, match: [, sign = "", letter = ""] }) => {
+    const $from = doc.resolve(from);
+    if ($from.depth < 3 || $from.node(-1).type.name !== "listItem" || $from.index(-1) > 0) return null;
+    const [list, index] = [$from.node(-2), $from.index(-2)];
+    // "3. August" stays a date wherever it is not the third item.
+    const isOwnSign =
+      list.type.name === "orderedList"
+        ? sign === `${Number(list.attrs["start"]) + index}.`
+        : !sign.endsWith(".");
+    if (index === 0 || !isOwnSign) return null;
+    tr.insertText(letter, from, to);
+    return undefined;
+  },
+});
+
+/** `* * *`, the first sign of which began a list, or went on with the one above. */
+const SCENE_BREAK = new InputRule({
+  find: /^([-*]) \1$/,
+  handler: ({ state: { doc, schema, tr }, range: { from, to } }) => {
+    const $from = doc.resolve(from);
+    const list = $from.depth > 2 ? $from.node(-2) : null;
+    const isAllOfLastItem = list?.lastChild === $from.node(-1) && $from.end(-1) === to + 1;
+    if (list?.type.name !== "bulletList" || !isAllOfLastItem) return null;
+    const depth = list.childCount > 1 ? -1 : -2;
+    tr.delete($from.before(depth), $from.after(depth));
+    const place = tr.mapping.map($from.after(-2));
+    tr.insert(place, [schema.node("horizontalRule"), schema.node("paragraph")]);
+    tr.setSelection(TextSelection.create(tr.doc, place + 2));
+    return undefined;
+  },
+});
+
 /** Signs that take effect as they are typed, in place of the usual rules for them. */
 export const typedForms = Extension.create({
   name: "typedForms",
@@ -30,6 +66,8 @@ export const typedForms = Extension.create({
         getAttributes: ([, number]) => ({ start: Number(number) }),
         joinPredicate: ([, number], list) => list.childCount + Number(list.attrs["start"]) === Number(number),
       }),
+      SIGN_OF_ITEM,
+      SCENE_BREAK,
     ];
   },
 });

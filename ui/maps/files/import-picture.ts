@@ -1,5 +1,6 @@
 import { isMapping } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { bringInFiles, onlyPictures } from "../../editing/assets/file-drop.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { listOrNone } from "../../store/rules/stored-values.ts";
@@ -21,6 +22,14 @@ export async function importMapPicture(): Promise<ImportedPicture | null> {
   }
   void useAssetManifestStore.getState().refresh();
   return { path: answer.relativePath, ...(answer.assetUid && { asset_uid: answer.assetUid }) };
+}
+
+/** The first of the files that were dropped on a map. */
+export async function takeDroppedPicture(paths: readonly string[]): Promise<ImportedPicture | null> {
+  const [asset] = await bringInFiles(onlyPictures(paths).slice(0, 1));
+  if (!asset) return null;
+  const record = useAssetManifestStore.getState().assets.find(({ path }) => path === asset.filePath);
+  return { path: asset.filePath, ...(record && { asset_uid: record.asset_uid }) };
 }
 
 /** Caption and spoiler level stay. The old `asset_uid` must go, or the old file would still be found by it. */

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
 
+import { PageFileDrop } from "../../editing/assets/page-file-drop.tsx";
 import { useMapPictures } from "./use-map-pictures.ts";
 import { FileBar, MapToolsBar, TimeBar, ViewBar } from "./canvas-bars.tsx";
 import { MapSheet } from "./map-sheet.tsx";
@@ -68,7 +69,14 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
         <SelectionOverlay />
         <CanvasPins />
       </div>
-      {!isReadOnly && <MapToolsBar />}
+      {!isReadOnly && (
+        <>
+          <MapToolsBar />
+          <PageFileDrop onFiles={(paths) => void pictures.importBackingImage(paths)}>
+            Drop the picture to lay it under the map
+          </PageFileDrop>
+        </>
+      )}
       <FileBar pictures={pictures} isReadOnly={isReadOnly} />
       <ViewBar onZoom={zoomBy} onFit={fit} />
       <TimeBar />

@@ -9,7 +9,7 @@ import { alertDialog } from "../../services/dialogs.tsx";
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { withoutItems } from "../drawing/map-time.ts";
-import { importMapPicture, withBackingPicture } from "../files/import-picture.ts";
+import { importMapPicture, takeDroppedPicture, withBackingPicture } from "../files/import-picture.ts";
 import { heldSize, renderMapPng } from "../files/map-picture.ts";
 import { backingPictureOf, naturalSize } from "../files/world-pictures.ts";
 import { useMapSession } from "./session-context.ts";
@@ -49,8 +49,8 @@ export function useMapPictures() {
     };
   }, [outcome]);
 
-  async function importBackingImage(): Promise<void> {
-    const picture = await importMapPicture();
+  async function importBackingImage(dropped?: readonly string[]): Promise<void> {
+    const picture = await (dropped ? takeDroppedPicture(dropped) : importMapPicture());
     if (!picture) return;
     const size = await naturalSize(picture.path);
     controller.patch("images", withBackingPicture(controller.draft["images"], picture));

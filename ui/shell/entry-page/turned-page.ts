@@ -3,13 +3,14 @@ import type { Editor, TiptapEditorHTMLElement } from "@tiptap/core";
 import { Selection } from "@tiptap/pm/state";
 import { useEffect, useLayoutEffect, useRef } from "react";
 
-import { useEntryModeStore, type EntryMode } from "../../store/editing-stores.ts";
+import { letGoOfLetters, typeHeldLetters } from "../../editing/rich-text/typed-ahead.ts";
+import { useEditingLockStore, useEntryModeStore, type EntryMode } from "../../store/editing-stores.ts";
 import { recoveryDraftKey, useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 const READ_TEXT = ".read-page .hvk-entry-body";
-const WRITTEN_TEXT = ".editing-body [contenteditable=true]";
+const BODY_EDITOR = ".editing-body .hvk-editor__text";
 
 const LINE_HEIGHT = 40;
 
@@ -36,6 +37,7 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
   const place = useRef<Place | null>(null);
   const sawEnd = useRef(false);
   const caret = useRef<CaretPlace | null>(null);
+  const takesLetters = useRef<Editor | null>(null);
   const world = useDoverodizStore((state) => state.path);
   const draftKey = entry ? recoveryDraftKey(world ?? "", entry.type, entry.entry.id) : "";
   const isHeld = useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey));
@@ -62,8 +64,15 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
   // itself, for the banner may have begun to look since this was drawn.
   useLayoutEffect(() => {
     if (!caret.current || useEditorRecoveryStore.getState().waiting.has(draftKey)) return;
-    takeCaretTo(caret.current);
+    takesLetters.current = takeCaretTo(caret.current);
+    if (!takesLetters.current) letGoOfLetters();
     caret.current = null;
+  }, [key, shown, isBlank, draftKey, isHeld]);
+
+  // Only once the text has heard from its form for the first time.
+  useEffect(() => {
+    if (takesLetters.current) typeHeldLetters(takesLetters.current);
+    takesLetters.current = null;
   }, [key, shown, isBlank, draftKey, isHeld]);
 }
 
@@ -72,7 +81,7 @@ function paragraphsOf(text: Element): Element[] {
 }
 
 function placeInSight(): Place | null {
-  const text = document.querySelector(`${READ_TEXT}, ${WRITTEN_TEXT}`);
+  const text = document.querySelector(`${READ_TEXT}, ${BODY_EDITOR}`);
   const view = text?.closest(".hvk-scroll");
   if (!text || !view || view.scrollTop === 0) return null;
   const edge = view.getBoundingClientRect().top;
@@ -94,7 +103,7 @@ function isEndInSight(): boolean {
 }
 
 function scrollTo(place: Place): Element | null {
-  const text = document.querySelector(`${READ_TEXT}, ${WRITTEN_TEXT}`);
+  const text = document.querySelector(`${READ_TEXT}, ${BODY_EDITOR}`);
   const view = text?.closest(".hvk-scroll");
   const paragraph = text && paragraphsOf(text).filter((one) => one.textContent === place.text)[place.alike];
   if (!view || !paragraph) return null;
@@ -102,12 +111,18 @@ function scrollTo(place: Place): Element | null {
   return paragraph;
 }
 
-function takeCaretTo({ paragraph, atEnd }: CaretPlace): void {
+/** Answers the text that has the caret now. */
+function takeCaretTo({ paragraph, atEnd }: CaretPlace): Editor | null {
   // Someone who writes already is left in peace.
-  if (document.activeElement?.closest(".editing-form")) return;
-  const editor = document.querySelector<TiptapEditorHTMLElement>(WRITTEN_TEXT)?.editor;
+  if (document.activeElement?.closest(".editing-form") || useEditingLockStore.getState().locked) return null;
+  const editor = document.querySelector<TiptapEditorHTMLElement>(BODY_EDITOR)?.editor;
   // A map or a graph has no text to write in; the keys go on at its side of the window.
-  if (!editor) return takeKeysToPage();
+  if (!editor) {
+    takeKeysToPage();
+    return null;
+  }
+  // While kept changes were looked for, it took no caret. It hears only after this that they are not waiting any more.
+  editor.setEditable(true, false);
   editor.commands.setTextSelection(positionToWriteAt(editor, { paragraph, atEnd }));
   // Does not scroll: the page stays as it was left, unless the caret would stand where nobody sees it.
   editor.view.focus();
@@ -116,6 +131,7 @@ function takeCaretTo({ paragraph, atEnd }: CaretPlace): void {
   if (line && view && line.getBoundingClientRect().top > view.bottom - LINE_HEIGHT) {
     line.closest(".hvk-scroll")?.scrollBy(0, line.getBoundingClientRect().top - view.top - view.height * 0.6);
   }
+  return editor;
 }
 
 function takeKeysToPage(): void {

@@ -3,9 +3,10 @@ import { useNavigate } from "react-router";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import { leadWaitingLinksTo } from "../../editing/rename/waiting-links.ts";
+import { letGoOfLetters, whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { slugify } from "../../store/entry-paths.ts";
-import { entryRoute } from "../../store/entry-route.ts";
+import { deskRoute, entryRoute } from "../../store/entry-route.ts";
 import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { defaultFieldsOf } from "../../store/rules/field-defaults.ts";
@@ -39,15 +40,17 @@ export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: Cre
         };
     const made = await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
     if (linkedAs !== undefined) {
-      await leadWaitingLinksTo(made, linkedAs).catch((error: unknown) =>
-        alertDialog(`The entry is made, but the links to it were not changed: ${messageOf(error)}`, {
+      await leadWaitingLinksTo(made, linkedAs).catch((error: unknown) => {
+        letGoOfLetters();
+        return alertDialog(`The entry is made, but the links to it were not changed: ${messageOf(error)}`, {
           title: "Links still lead nowhere",
-        }),
-      );
+        });
+      });
     }
     useEntryModeStore.getState().setMode("edit");
     // In one step with the closing: between the two, the keys would go into the page that is left.
-    const arrived = navigate(entryRoute(id, chosenType), { flushSync: true });
+    const route = chosenType === "document" ? deskRoute(id) : entryRoute(id, chosenType);
+    const arrived = navigate(route, { flushSync: true });
     onClose();
     await arrived;
   }
@@ -59,7 +62,8 @@ export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: Cre
       initialName={copyOf ? `${copyOf.entry.name} (copy)` : name}
       title={copyOf && `Copy of ${copyOf.entry.name}`}
       onDismiss={onClose}
-      onConfirm={create}
+      // A copy has its text already, and is read first.
+      onConfirm={copyOf ? create : (named) => whileHoldingLetters(() => create(named))}
     />
   );
 }

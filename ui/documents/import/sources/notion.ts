@@ -86,10 +86,10 @@ export function convertNotion(files: readonly MigrationFile[], media: ExportMedi
     sourcePath: path,
     name: title,
     typeWords: [
-      ...[...properties].flatMap(([key, value]) =>
-        /^(?:type|kind|category|tags?)$/i.test(key) ? value.split(",") : [],
-      ),
+      ...valuesUnder(properties, /^(?:type|kind|category)$/i),
+      // A guard in the table of characters is tagged "city" for where they serve.
       ...(database ? [database.name] : []),
+      ...valuesUnder(properties, /^tags?$/i),
       ...path.split("/").slice(0, -1).map(withoutPageId).toReversed(),
     ],
     fields: new Map([...properties].map(([key, value]) => [key, convertValue(value, path)])),
@@ -171,3 +171,7 @@ const withCalloutsQuoted = (body: string): string =>
         ? found
         : quoted(callout.replaceAll(/<img [^>]*>/g, "").replaceAll(/^ {4}/gm, "")),
   );
+
+function valuesUnder(properties: ReadonlyMap<string, string>, keys: RegExp): string[] {
+  return [...properties].flatMap(([key, value]) => (keys.test(key) ? value.split(",") : []));
+}

@@ -30,6 +30,8 @@ import { hiddenBlock, parseImportedNote } from "./imported-note.ts";
 
 const HOUSEKEEPING =
   /^(?:cssclass(?:es)?|publish|permalink|position|obsidianUIMode|obsidianEditingMode|banner_(?:x|y|lock)|dg-.*)$/i;
+/** Folders that tell nothing of what lies in them. */
+const FOR_ANYTHING = /(?:notes?|lore)$/i;
 const PLUG_IN_CODE = /```\s*(?:dataview|meta-bind|leaflet|statblock)|`(?:=\s?this\.|INPUT\[|VIEW\[)/;
 
 export function convertObsidian(files: readonly MigrationFile[], media: ExportMedia): Conversion {
@@ -84,10 +86,13 @@ export function convertObsidian(files: readonly MigrationFile[], media: ExportMe
       ...(body.includes("#") ? collectTags(stripSpoilerBlocks(body, "public")) : []),
     ];
     const aliases = [...valuesOf(/^alias(?:es)?$/i), ...(fileName === name ? [] : [fileName])];
+    const folders = path.split("/").slice(0, -1).toReversed();
     const typeWords = [
       ...valuesOf(/^(?:type|note.?type|kind|category)$/i),
+      // A guard among the NPCs is tagged "city" for where they serve.
+      ...folders.filter((folder) => !FOR_ANYTHING.test(folder)),
       ...tags.flatMap((tag) => tag.split("/").toReversed()),
-      ...path.split("/").slice(0, -1).toReversed(),
+      ...folders,
     ];
     for (const key of fields.keys()) if (/^(?:tags?|alias(?:es)?)$/i.test(key)) fields.delete(key);
     if (tags.length > 0) fields.set("tags", [...new Set(tags)]);

@@ -1,0 +1,42 @@
+// @vitest-environment happy-dom
+import { fireEvent } from "@testing-library/dom";
+import { Editor } from "@tiptap/core";
+import { expect, test } from "vitest";
+
+import { blocksToMarkdown } from "./markdown-out.ts";
+import { MarkdownSession } from "./markdown-session.ts";
+
+const open = (text: string) => new Editor(new MarkdownSession(text, {}).editorOptions);
+const textOf = (editor: Editor) => blocksToMarkdown(editor.state.doc.children);
+const ENTER = { key: "Enter" };
+
+test.each([
+  ["| Who | Age |\n\n|---|:-:|", "X", "| Who | Age |\n|---|:-:|\nX"],
+  // Markdown wants a column for each.
+  ["| Who | Age |\n\n|---|", "X", "| Who | Age |\n\n|---|\n\nX"],
+  ["Before\n\n```\nlet a\n~~~", "X", "Before\n\n```\nlet a\n```\n\nX"],
+  ["```\nlet a", "X", "```\nlet a\nX\n```"],
+])("after %j, Enter and %j", (text, next, expected) => {
+  const editor = open(text);
+  editor.commands.focus("end");
+  fireEvent.keyDown(editor.view.dom, ENTER);
+  editor.commands.insertContent(next);
+  expect(textOf(editor)).toBe(expected);
+  editor.destroy();
+});
+
+test("Enter takes the place of selected items, also where only a rule is left of their quote", () => {
+  const editor = open("> ---\n>\n> - one\n> - two\n\nAfter");
+  editor.commands.setTextSelection({ from: 5, to: 15 });
+  fireEvent.keyDown(editor.view.dom, ENTER);
+  expect(textOf(editor)).toBe("> ---\n\nAfter");
+  editor.destroy();
+});
+
+test("a redo with nothing left to do undoes nothing, whatever Caps Lock makes of its letter", () => {
+  const editor = open("One.");
+  editor.commands.insertContentAt(5, " Two.");
+  fireEvent.keyDown(editor.view.dom, { key: "z", keyCode: 90, ctrlKey: true, shiftKey: true });
+  expect(textOf(editor)).toBe("One. Two.");
+  editor.destroy();
+});
