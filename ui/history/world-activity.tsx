@@ -69,7 +69,7 @@ export function WorldActivity() {
     );
   }
   return (
-    <div className="history-stack history-activity">
+    <div className="history-stack history-activity hvk-folds">
       <div className="history-activity__tools">
         <p className="hvk-note">
           {rows.length < total && `The latest ${rows.length} of `}

@@ -1,4 +1,4 @@
-import { useState, type ComponentPropsWithRef, type ReactNode } from "react";
+import { Children, useState, type ComponentPropsWithRef, type ReactNode } from "react";
 import { classNames } from "./class-names.ts";
 import { Icon, type IconName } from "./icon.tsx";
 import { Spinner } from "./spinner.tsx";
@@ -44,6 +44,24 @@ export interface ButtonProps extends ButtonDress, ComponentPropsWithRef<"button"
   pressed?: boolean | undefined;
 }
 
+/** Some buttons are called "+ Add beat". The sign is drawn like every other button's icon, and still spoken. */
+const SIGNS: Readonly<Record<string, IconName>> = { "+ ": "plus", "⤓ ": "download" };
+
+function ButtonWords({ children }: { children: ReactNode }) {
+  const [first, ...others] = Children.toArray(children);
+  const sign = typeof first === "string" ? first.slice(0, 2) : "";
+  const icon = SIGNS[sign];
+  if (typeof first !== "string" || !icon) return children;
+  return (
+    <>
+      <Icon name={icon} />
+      <span className="hvk-hidden">{sign}</span>
+      {first.slice(sign.length)}
+      {others}
+    </>
+  );
+}
+
 export function Button(props: ButtonProps) {
   const { look, size, icon, busy = false, busyLabel, pressed, className, children, onClick, ...rest } = props;
   const [hasFocus, setHasFocus] = useState(false);
@@ -69,7 +87,7 @@ export function Button(props: ButtonProps) {
       onClick={rests ? (event) => event.preventDefault() : onClick}
     >
       {busy ? <Spinner /> : icon && <Icon name={icon} />}
-      {busy ? (busyLabel ?? children) : children}
+      {busy ? (busyLabel ?? children) : <ButtonWords>{children}</ButtonWords>}
     </button>
   );
 }

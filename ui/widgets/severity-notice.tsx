@@ -55,7 +55,7 @@ export function SeverityNotice(props: SeverityNoticeProps) {
     >
       {glyph}
       <div className="hvk-notice__text">{children}</div>
-      {actions}
+      {actions && <div className="hvk-actions">{actions}</div>}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useNavigate } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -8,6 +9,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { asSentence } from "../as-sentence.ts";
 import { VodezizEvizLegend } from "../vodeziz-eviz-card.tsx";
+import { tabRoute } from "../vodeziz-eviz-route.ts";
 import { ChangeSetList } from "./change-set-list.tsx";
 import { ChangeSetReview } from "./change-set-review.tsx";
 import { collaborationBanner, DEMONSTRATION_BANNER, unreportedDecisionsNotice } from "./inbox-notices.ts";
@@ -133,6 +135,7 @@ function UnreportedDecisions({ model: { inbox, reader } }: { model: ChangeInboxM
 }
 
 function InPlaceOfRows({ model: { listState: state, inbox, allRows } }: { model: ChangeInboxModel }) {
+  const navigate = useNavigate();
   const place = (kind: string, content: ReactNode) => (
     <div className="hvk-inbox__state" data-testid="change-inbox-state" data-kind={kind}>
       {content}
@@ -152,5 +155,17 @@ function InPlaceOfRows({ model: { listState: state, inbox, allRows } }: { model:
   // The banner above has said why nothing is hosted.
   const detail = state.kind === "idle" ? undefined : state.detail;
   const body = isAllDecided ? "You have decided everything that was sent to you." : detail;
-  return place(state.kind, <EmptyState icon={STATE_SIGNS[state.kind]} title={state.headline} body={body} />);
+  return place(
+    state.kind,
+    <EmptyState
+      icon={STATE_SIGNS[state.kind]}
+      title={state.headline}
+      body={body}
+      action={
+        state.kind === "idle"
+          ? { label: "Host or join", onClick: () => void navigate(tabRoute("room")) }
+          : undefined
+      }
+    />,
+  );
 }

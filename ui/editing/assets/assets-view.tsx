@@ -37,7 +37,7 @@ import { PageFileDrop } from "./page-file-drop.tsx";
 const kindOf = ({ entry }: LoadedEntry) =>
   assetKindOf(entry["kind"], slashedPath(entry["file_path"] ?? entry["filename"]));
 
-const HEAD = { eyebrow: "Tools", title: "Assets", subtitle: "The pictures and files of this world." };
+const HEAD = { title: "Assets", subtitle: "The pictures and files of this world." };
 
 /** The pictures and other files of the world. */
 export function AssetsView() {

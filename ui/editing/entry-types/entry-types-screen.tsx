@@ -15,7 +15,6 @@ export function EntryTypesScreen() {
   return (
     <Page className="entry-types" data-testid="schemas-screen">
       <RouteHero
-        eyebrow="Tools"
         title="Entry types"
         subtitle="What kinds of things this world is made of, and what is asked about each."
         actions={tab === "types" && <EntryTypeActions />}

@@ -142,13 +142,13 @@ function BinTable({ rows, chosen, tick, busy, restore, deleteForGood }: ReturnTy
           {
             key: "time",
             head: "Deleted",
-            width: "7.5rem",
+            width: "0",
             cell: ({ item }) => <time dateTime={item.trashedAt}>{relativeTimeText(item.trashedAt)}</time>,
           },
           {
             key: "actions",
             head: <span className="hvk-hidden">Actions</span>,
-            width: "9rem",
+            width: "0",
             number: true,
             cell: ({ item }) => (
               <span className="hvk-bin-actions">

@@ -51,9 +51,14 @@ function TourCard() {
   const card = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState({ left: 0, top: 0 });
   useLayoutEffect(() => {
-    if (!card.current) return;
-    const size = { width: card.current.offsetWidth, height: card.current.offsetHeight };
-    setPlace(placeBesideAnchor(target, size, { width: innerWidth, height: innerHeight }));
+    const put = () => {
+      if (!card.current) return;
+      const size = { width: card.current.offsetWidth, height: card.current.offsetHeight };
+      setPlace(placeBesideAnchor(target, size, { width: innerWidth, height: innerHeight }));
+    };
+    put();
+    window.addEventListener("resize", put);
+    return () => window.removeEventListener("resize", put);
   }, [target, at]);
   useEffect(() => {
     if (takesFocus.current) card.current?.querySelector<HTMLElement>("[data-next]")?.focus();

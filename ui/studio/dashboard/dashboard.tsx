@@ -99,54 +99,56 @@ function PackList() {
         />
       )}
       {packs.length > 0 && (
-        <table className="hvk-table studio-table" aria-label="Packs">
-          <thead>
-            <tr>
-              {["Pack", "Status", "Progress", "Outstanding"].map((head) => (
-                <th key={head} scope="col">
-                  {head}
-                </th>
-              ))}
-              <th scope="col" aria-label="Actions" />
-            </tr>
-          </thead>
-          <tbody>
-            {packs.map((pack) => (
-              <tr key={pack.pack_id}>
-                <td>
-                  <Link className="studio-name" to={studioPackRoute(pack.pack_id)}>
-                    {packTitleOf(pack)}
-                  </Link>
-                  <p className="hvk-note">{packFactsLine(pack)}</p>
-                </td>
-                <td>
-                  <Chip>{PACK_STATUS_WORDS[pack.status]}</Chip>
-                </td>
-                {pack.status === "archived" ? (
-                  <>
-                    <td className="hvk-note">Not checked</td>
-                    <td className="hvk-note">Kept for existing owners</td>
-                  </>
-                ) : (
-                  <ProgressCells pack={pack} isBusy={work.isBusy} />
-                )}
-                <td className="hvk-number">
-                  <Menu
-                    align="end"
-                    lines={linesOf(pack)}
-                    trigger={
-                      <IconButton
-                        icon="ellipsis"
-                        label={`Actions for ${packTitleOf(pack)}`}
-                        disabled={work.isBusy}
-                      />
-                    }
-                  />
-                </td>
+        <div className="hvk-folds">
+          <table className="hvk-table studio-table" aria-label="Packs">
+            <thead>
+              <tr>
+                {["Pack", "Status", "Progress", "Outstanding"].map((head) => (
+                  <th key={head} scope="col">
+                    {head}
+                  </th>
+                ))}
+                <th scope="col" aria-label="Actions" />
               </tr>
-            ))}
-          </tbody>
-        </table>
+            </thead>
+            <tbody>
+              {packs.map((pack) => (
+                <tr key={pack.pack_id}>
+                  <td>
+                    <Link className="studio-name" to={studioPackRoute(pack.pack_id)}>
+                      {packTitleOf(pack)}
+                    </Link>
+                    <p className="hvk-note">{packFactsLine(pack)}</p>
+                  </td>
+                  <td>
+                    <Chip>{PACK_STATUS_WORDS[pack.status]}</Chip>
+                  </td>
+                  {pack.status === "archived" ? (
+                    <>
+                      <td className="hvk-note">Not checked</td>
+                      <td className="hvk-note">Kept for existing owners</td>
+                    </>
+                  ) : (
+                    <ProgressCells pack={pack} isBusy={work.isBusy} />
+                  )}
+                  <td className="hvk-number">
+                    <Menu
+                      align="end"
+                      lines={linesOf(pack)}
+                      trigger={
+                        <IconButton
+                          icon="ellipsis"
+                          label={`Actions for ${packTitleOf(pack)}`}
+                          disabled={work.isBusy}
+                        />
+                      }
+                    />
+                  </td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
       )}
       {dialog?.kind === "archive" && (
         <ArchiveDialog

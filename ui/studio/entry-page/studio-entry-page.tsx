@@ -75,7 +75,7 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
   const groups = [...entryFieldGroups(schemaOf(schemas, member.type)), ...otherSystems];
   const fields = groups.flatMap((group) => group.fields);
   const foot = edits.size > 0 && (
-    <footer className="hvk-footbar">
+    <>
       <Button look="primary" disabled={work.isBusy} onClick={entry.save}>
         Save
       </Button>
@@ -83,7 +83,7 @@ function OpenEntry({ pack, member }: { pack: PackSummary; member: PackEntryRef }
         Discard
       </Button>
       <span className="hvk-note">Unsaved changes</span>
-    </footer>
+    </>
   );
   return (
     <Page className="studio" foot={foot} data-testid="cs-entry-page">

@@ -85,7 +85,6 @@ function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
   return (
     <Page>
       <RouteHero
-        eyebrow="World"
         title="Faction tree"
         subtitle="Whose offices do you want to see?"
         actions={<TreeSwitcher type="faction" />}

@@ -37,12 +37,12 @@ const type = (label: string | RegExp, text: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value: text } });
 
 test("a set keeps one of what is in it twice, and a word on its way to another", async () => {
-  fireEvent.click(screen.getByText("+ Add item"));
+  fireEvent.click(screen.getByRole("button", { name: "+ Add item" }));
   type("Item 1", "sea");
-  fireEvent.click(screen.getByText("+ Add item"));
+  fireEvent.click(screen.getByRole("button", { name: "+ Add item" }));
   type("Item 2", "sea");
   type("Item 2", "seagulls");
-  fireEvent.click(screen.getByText("+ Add item"));
+  fireEvent.click(screen.getByRole("button", { name: "+ Add item" }));
   type("Item 3", "sea");
   fireEvent.click(screen.getByTestId("variable-save"));
   await waitFor(() => expect(saved[0]?.default).toEqual(["sea", "seagulls"]));

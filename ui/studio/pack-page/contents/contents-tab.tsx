@@ -179,56 +179,58 @@ export function ContentsTab({ pack }: { pack: PackSummary }) {
         />
       )}
       {found.length > 0 && (
-        <table className="hvk-table studio-table" aria-label="Contents" data-testid="cs-contents">
-          <thead>
-            <tr>
-              <th scope="col" className="studio-tick">
-                <TickBox
-                  aria-label="Select all"
-                  checked={found.every(({ key }) => selection.keys.has(key))}
-                  onChange={(on) =>
-                    selection.set(
-                      found.map(({ key }) => key),
-                      on,
-                    )
-                  }
-                />
-              </th>
-              {["Name", "Type", "Writing", "Artwork", "Edited"].map((head) => (
-                <th key={head} scope="col">
-                  {head}
+        <div className="hvk-folds">
+          <table className="hvk-table studio-table" aria-label="Contents" data-testid="cs-contents">
+            <thead>
+              <tr>
+                <th scope="col" className="studio-tick">
+                  <TickBox
+                    aria-label="Select all"
+                    checked={found.every(({ key }) => selection.keys.has(key))}
+                    onChange={(on) =>
+                      selection.set(
+                        found.map(({ key }) => key),
+                        on,
+                      )
+                    }
+                  />
                 </th>
-              ))}
-            </tr>
-          </thead>
-          <tbody>
-            {visible.map((line) =>
-              "title" in line ? (
-                <tr key={line.key}>
-                  <td colSpan={6}>
-                    <Button
-                      look="quiet"
-                      size="small"
-                      aria-expanded={!folded.keys.has(line.title)}
-                      onClick={() => folded.set([line.title], !folded.keys.has(line.title))}
-                    >
-                      {folded.keys.has(line.title) ? "▸" : "▾"} {line.title}{" "}
-                      <span className="hvk-note">{line.count}</span>
-                    </Button>
-                  </td>
-                </tr>
-              ) : (
-                <EntryLine
-                  key={line.key}
-                  packId={packId}
-                  line={line}
-                  isSelected={selection.keys.has(line.key)}
-                  onSelect={selection.set}
-                />
-              ),
-            )}
-          </tbody>
-        </table>
+                {["Name", "Type", "Writing", "Artwork", "Edited"].map((head) => (
+                  <th key={head} scope="col">
+                    {head}
+                  </th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {visible.map((line) =>
+                "title" in line ? (
+                  <tr key={line.key}>
+                    <td colSpan={6}>
+                      <Button
+                        look="quiet"
+                        size="small"
+                        aria-expanded={!folded.keys.has(line.title)}
+                        onClick={() => folded.set([line.title], !folded.keys.has(line.title))}
+                      >
+                        {folded.keys.has(line.title) ? "▸" : "▾"} {line.title}{" "}
+                        <span className="hvk-note">{line.count}</span>
+                      </Button>
+                    </td>
+                  </tr>
+                ) : (
+                  <EntryLine
+                    key={line.key}
+                    packId={packId}
+                    line={line}
+                    isSelected={selection.keys.has(line.key)}
+                    onSelect={selection.set}
+                  />
+                ),
+              )}
+            </tbody>
+          </table>
+        </div>
       )}
       {more}
       {chosen.length > 0 && (
