@@ -3,6 +3,7 @@ import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CloseRequest } from "../../common/bridge/application.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import { useDialogsStore } from "./dialogs.tsx";
 import { confirmLeave, pushLeaveGuard, useWindowCloseGuard, type CloseGuardOptions } from "./close-guard.ts";
 
 /** The core's side: what it was told last, and a close request with its answer. */
@@ -121,4 +122,15 @@ test("the guard pushed last decides, also when it was pushed twice and removed o
   expect(await confirmLeave()).toBe(true);
   removers[0]?.();
   expect(await confirmLeave()).toBe(true);
+});
+
+test("whoever wants to leave while the question stands is told to stay, and no second question follows", async () => {
+  render(<Editor dirty {...saving(async () => true)} />);
+  await settled();
+  const first = confirmLeave();
+  expect(await confirmLeave()).toBe(false);
+  const { active, waiting } = useDialogsStore.getState();
+  expect(waiting).toEqual([]);
+  if (active?.kind === "choice") active.resolve("save");
+  expect(await first).toBe(true);
 });

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import type { CloseRequest } from "../../common/bridge/application.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
-import { choiceDialog } from "./dialogs.tsx";
+import { choiceDialog, isDialogOpen } from "./dialogs.tsx";
 
 /**
  * Keeps unsaved work from being lost when a person leaves a screen, reloads, or closes the window.
@@ -220,8 +220,12 @@ export function useWindowCloseGuard(dirty: boolean, options: CloseGuardOptions =
   }, [guarded]);
 }
 
+const LEAVE_QUESTION = "You have changes that are not saved yet.";
+
 async function askToLeave({ save, discard }: ScreenHandlers): Promise<boolean> {
-  const choice = await choiceDialog("You have changes that are not saved yet.", {
+  // Back, or a shortcut, can come while the question stands. A second one would outlive the screen that it is about.
+  if (isDialogOpen(LEAVE_QUESTION)) return false;
+  const choice = await choiceDialog(LEAVE_QUESTION, {
     title: "Save your changes?",
     choices: [
       { id: "keep", label: "Keep editing" },

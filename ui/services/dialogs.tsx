@@ -94,6 +94,14 @@ export const promptDialog = (options: PromptOptions): Promise<string | null> =>
 export const choiceDialog = (message: string, options: ChoiceOptions): Promise<string> =>
   ask<string>((resolve) => ({ kind: "choice", message, options, resolve }));
 
+/** Whether a dialog that says this is on screen, or waits for its turn. */
+export function isDialogOpen(message: string): boolean {
+  const { active, waiting } = useDialogsStore.getState();
+  return [active, ...waiting].some(
+    (request) => request && "message" in request && request.message === message,
+  );
+}
+
 /** Draws the dialog that the store holds. The frame mounts it once. */
 export function DialogHost() {
   const request = useDialogsStore((state) => state.active);

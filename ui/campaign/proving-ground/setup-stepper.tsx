@@ -19,7 +19,8 @@ export function SetupStepper({ stepper, blockedAt, onJump }: Props) {
               type="button"
               data-state={place === current ? "on" : isDone ? "done" : undefined}
               aria-current={place === current ? "step" : undefined}
-              disabled={place === current || place > Math.min(stepper.furthest, blockedAt)}
+              // The current one stays enabled: it was just pressed, and would take the focus with it.
+              disabled={place > Math.min(stepper.furthest, blockedAt)}
               onClick={() => onJump(id)}
             >
               <span>{isDone ? "✓" : place + 1}</span> {label}

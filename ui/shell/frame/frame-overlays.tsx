@@ -1,3 +1,6 @@
+import { useEffect } from "react";
+import { useLocation } from "react-router";
+
 import { NamingOverlay } from "../../editors/naming/naming-overlay.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { AboutBox } from "../app-about.tsx";
@@ -11,6 +14,9 @@ import { ShortcutSheet } from "./shortcuts-sheet.tsx";
 export function FrameOverlays() {
   const newEntry = useUiStore((state) => state.newEntry);
   const endNewEntry = useUiStore((state) => state.endNewEntry);
+  // Back, or a link in the dialog itself, leads to a screen that it would cover.
+  const { pathname } = useLocation();
+  useEffect(endNewEntry, [endNewEntry, pathname]);
   return (
     <>
       <CommandPalette />

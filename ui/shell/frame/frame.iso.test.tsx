@@ -107,6 +107,13 @@ test("letters that are typed while a dialog opens are no commands", async () => 
   expect(useSettingsStore.getState().accessibility.focusMode).toBe(true);
 });
 
+test("the dialog for a new entry does not stay over the screen that one goes to", async () => {
+  act(() => useUiStore.getState().startNewEntry());
+  fireEvent.click(await screen.findByText("Discard"));
+  await screen.findByText("The harbour");
+  expect(screen.queryByTestId("new-entry")).toBeNull();
+});
+
 test("an entry that is on screen from the start leads back to the library", async () => {
   await answer("Discard");
   cleanup();
