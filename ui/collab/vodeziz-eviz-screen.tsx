@@ -13,7 +13,9 @@ import { roleInRoom } from "./collaboration-view.ts";
 import { MembersPanel } from "./hosting/members-panel.tsx";
 import { RoomPanel } from "./hosting/room-panel.tsx";
 import { ChangeInbox } from "./inbox/change-inbox.tsx";
+import { useDesk } from "./propose/draft-store.ts";
 import { OutboxTab } from "./propose/outbox-tab.tsx";
+import { isBegun } from "./propose/proposal-draft.ts";
 import { ProposeTab } from "./propose/propose-tab.tsx";
 import { SentChangesTab } from "./propose/sent-changes-tab.tsx";
 import type { VodezizEvizRole } from "./role-text.ts";
@@ -45,9 +47,13 @@ export function VodezizEvizScreen() {
   const tab = TABS.find((known) => known === address.get("tab")) ?? "room";
   const role = roleInRoom(useCollaborationView());
   const world = useDoverodizStore((store) => store.path);
+  const { draft } = useDesk(world ?? "");
   useFreshStatus(world, tab);
 
-  const tabs = TABS.filter((one) => one === tab || !NOT_OFFERED[role]?.includes(one));
+  const isOffered = (one: VodezizEvizTab) =>
+    // Whoever was handed the world may have begun a proposal before.
+    (one === "propose" && isBegun(draft)) || !NOT_OFFERED[role]?.includes(one);
+  const tabs = TABS.filter((one) => one === tab || isOffered(one));
   const Panel = PANELS[tab];
   return (
     <>

@@ -50,6 +50,13 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   await screen.findByText("Synced: 1 received.");
   expect(useDoverodizStore.getState().getEntryById("mill")).toBeDefined();
 
+  // Without its base, a file that differs was changed on both.
+  await rm(`${tavro.dataFolder}/personal-sync`, { recursive: true });
+  await writeFile(`${tavro.world}/places/mill.md`, files["places/mill.md"].replace("Mill", "Old mill"));
+  await press("Sync now");
+  const changed = await screen.findByRole("list", { name: "Changed on both" });
+  expect(changed.textContent).toBe("Mill");
+
   await writeFile(`${tavro.world}/notes.txt`, Buffer.alloc(7 * 1024 * 1024));
   await press("Sync now");
   await screen.findByText("Some files were left alone.");

@@ -8,7 +8,14 @@ import { StoppableProgress } from "../../widgets/stoppable-progress.tsx";
 import { AccountCard } from "../parts/account-card.tsx";
 import { InlineAlert } from "../parts/notices.tsx";
 import { askToDeleteSyncedCopy, stopSync, type SyncActivity, syncNow, useSyncStore } from "./sync-store.ts";
-import { failureText, keptCopiesText, progressText, skippedFileText, syncSummaryText } from "./sync-texts.ts";
+import {
+  failureText,
+  keptCopiesText,
+  progressText,
+  skippedFileText,
+  syncedFileName,
+  syncSummaryText,
+} from "./sync-texts.ts";
 
 export function SyncCard() {
   const hasWorld = useDoverodizStore((world) => world.path !== null);
@@ -98,10 +105,21 @@ function useHiddenPaths(): string[] {
 }
 
 function Summary({ summary }: { summary: SyncSummary }) {
+  const entries = useDoverodizStore((world) => world.entries);
   const hiddenPaths = useHiddenPaths();
   const { skipped, conflicts, kept } = summary;
   return (
     <InlineAlert tone={skipped || conflicts.length > 0 ? "warning" : "info"} title={syncSummaryText(summary)}>
+      {conflicts.length > 0 && (
+        <>
+          <p>Changed on both:</p>
+          <ul className="account-skipped" aria-label="Changed on both">
+            {conflicts.map((path) => (
+              <li key={path}>{syncedFileName(path, entries, hiddenPaths)}</li>
+            ))}
+          </ul>
+        </>
+      )}
       {kept !== undefined && <p>{keptCopiesText(kept)}</p>}
       {skipped && (
         <ul className="account-skipped" aria-label="Files that were left alone">

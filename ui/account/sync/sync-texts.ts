@@ -1,4 +1,5 @@
 import type { SkippedFile, SyncProgress, SyncSummary } from "../../../common/sync/sync-results.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 
 export function syncSummaryText({ pushed, pulled, deleted, conflicts, skipped = [] }: SyncSummary): string {
@@ -25,6 +26,16 @@ export function keptCopiesText(kept: number): string {
   return kept === 1
     ? "This computer’s version of one file may be nowhere else, so a copy of it is in the Bin."
     : `This computer’s versions of ${kept} files may be nowhere else, so copies of them are in the Bin.`;
+}
+
+/** A picture or a settings file goes by its path. */
+export function syncedFileName(
+  path: string,
+  entries: readonly LoadedEntry[],
+  hiddenPaths: readonly string[],
+): string {
+  if (hiddenPaths.includes(path)) return HIDDEN_ENTRY;
+  return entries.find(({ relativePath }) => relativePath === path)?.entry.name || path;
 }
 
 /** A file is named after its entry, and a reason may quote it: neither is shown of a hidden one. */

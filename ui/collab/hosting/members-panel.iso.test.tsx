@@ -10,6 +10,7 @@ import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { handOverRoute } from "../../account/account-routes.ts";
+import { changeDraft } from "../propose/draft-store.ts";
 
 test("nothing is sent without a yes, and an outage keeps the members and what was typed", async () => {
   await using standIns = await startStandIns();
@@ -31,6 +32,9 @@ test("nothing is sent without a yes, and an outage keeps the members and what wa
   service.grant(service.host(worldUid, ada!), bram!, "editor");
   await tavro.go(handOverRoute({ worldUid, label: "Tessmark" }));
   await screen.findByText("Tessmark needs a new owner first");
+  await expect.poll(() => screen.queryByRole("tab", { name: "Propose" })).toBeNull();
+  changeDraft(tavro.world, (draft) => ({ ...draft, intent: "Begun before the world was theirs" }));
+  await screen.findByRole("tab", { name: "Propose" });
   const [own, other] = screen.getAllByTestId("vodeziz-eviz-member-row");
   expect(within(own!).queryByRole("combobox")).toBeNull();
   fireEvent.change(within(other!).getByRole("combobox"), { target: { value: "viewer" } });

@@ -43,6 +43,14 @@ const LOCAL_WORDS: Record<LocalReason, Words> = {
   },
 };
 
+/** The service tells nobody that they were removed. */
+export const NOT_A_MEMBER_NOW: RoomNotice = {
+  ...IDLE,
+  headline: "You sent this world’s owner changes from here, but this account is not a member now.",
+  detail: "What you wrote is still on this computer.",
+  whatNow: "To send more, ask the owner for a new invitation.",
+};
+
 export function doneNotice(headline: string, detail: string): RoomNotice {
   return { kind: "done", tone: "done", headline, detail };
 }

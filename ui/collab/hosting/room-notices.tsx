@@ -1,9 +1,11 @@
 import { useEffect, useRef } from "react";
 
 import { RetryButton } from "../../widgets/retry-button.tsx";
+import { useDoverodizStore } from "../../store/world-store.ts";
 import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
-import { membershipNotice } from "./membership-notices.ts";
+import { rememberedChanges } from "../propose/sent-changes.ts";
+import { membershipNotice, NOT_A_MEMBER_NOW } from "./membership-notices.ts";
 import type { Membership } from "./use-membership.ts";
 import { VodezizEvizNotice } from "./vodeziz-eviz-notice.tsx";
 
@@ -36,9 +38,15 @@ export function RoomNotices({ membership }: { membership: Membership }) {
 }
 
 function MissingRoster({ membership }: { membership: Membership }) {
-  const { read, reload } = membership;
+  const { read, reload, notice: told } = membership;
+  const world = useDoverodizStore((store) => store.path);
   if (!read) return <Spinner>Asking the Vodeziz’ Eviz…</Spinner>;
-  if (read.outcome === "ok" || isOutsideRoom(membership)) return null;
+  if (read.outcome === "ok") return null;
+  if (isOutsideRoom(membership)) {
+    const wasMember = rememberedChanges().some((change) => change.world === world);
+    if (!wasMember || told) return null;
+    return <VodezizEvizNotice notice={NOT_A_MEMBER_NOW} data-testid="vodeziz-eviz-overview-notice" />;
+  }
   const notice = membershipNotice(read);
   const because = read.outcome === "not-collaborating" ? read.because : read.outcome;
   if (because === "not-configured" || because === "signed-out" || because === "unreachable") {

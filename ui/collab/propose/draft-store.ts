@@ -16,6 +16,7 @@ import { keepProposal, loadKeptProposal, proposalKept } from "./kept-proposals.t
 import { loadOutboxListing } from "./outbox-listing.ts";
 import {
   EMPTY_DRAFT,
+  isBegun,
   type ProposalDraft,
   proposalProblem,
   requestOf,
@@ -79,7 +80,7 @@ export function changeDraft(world: string, change: (draft: ProposalDraft) => Pro
 export async function takeUpProposal(world: string, returned: ProposalDraft): Promise<boolean | null> {
   await openDesk(world);
   const { draft, isSending } = deskOf(world);
-  if (isSending || draft.intent.trim() !== "" || draft.entries.length > 0) return null;
+  if (isSending || isBegun(draft)) return null;
   update(world, { draft: returned, problem: null, answer: null });
   return (await keepProposal(world, returned)) === true;
 }

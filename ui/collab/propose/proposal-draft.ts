@@ -26,6 +26,8 @@ export interface ProposalDraft {
 
 export const EMPTY_DRAFT: ProposalDraft = { intent: "", aiAssisted: null, entries: [] };
 
+export const isBegun = ({ intent, entries }: ProposalDraft) => intent.trim() !== "" || entries.length > 0;
+
 export const draftKeyOf = ({ entryType, entryId }: DraftEntry) => entryKey(entryType, entryId);
 
 export function rowOnDisk(entry: DraftEntry, world: readonly LoadedEntry[]): LoadedEntry | undefined {

@@ -132,9 +132,14 @@ test(
     await textOf("sent-change-entry").toContain(
       "Éowyn St. Clair ◐ Partly takenTaken: Name · Not taken: Text",
     );
-    service.server.fault({ kind: "drop" });
+    const lift = service.server.fault({ kind: "drop" });
     await press("Check again");
-    await textOf("sent-change").toContain("could not find out whether the owner has decided");
+    await textOf("sent-change").toMatch(/Not taken: Text.*whether the owner has decided more/);
+
+    lift();
+    world.members.delete(standIns.accounts.byEmail(PEOPLE.bram.email)!.id);
+    await press("Room", "tab");
+    await screen.findByText(/this account is not a member now/, {}, PATIENTLY);
   },
 );
 

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
+import type { RecordedVerdictSummary, VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { counted } from "../../../common/display-words.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
@@ -79,19 +79,25 @@ function SentChangeCard({ change }: { change: SentChange }) {
 
 function Ruling({ change, result }: { change: SentChange; result: VerdictLookupResult }) {
   if (result.outcome === "undecided") return <p>Delivered. The owner has not decided yet.</p>;
-  if (result.outcome !== "decided") {
-    const why =
-      result.outcome === "refused" ? refusalSentence(result.code, result.reason) : asSentence(result.reason);
-    const isUnknown = result.outcome === "unknown-change-set";
-    return (
+  if (result.outcome === "decided") return <Decision change={change} verdicts={result.verdicts} />;
+  const why =
+    result.outcome === "refused" ? refusalSentence(result.code, result.reason) : asSentence(result.reason);
+  const { verdicts } = change;
+  const isUnknown = result.outcome === "unknown-change-set";
+  return (
+    <>
+      {verdicts && <Decision change={change} verdicts={verdicts} />}
       <SeverityNotice severity="warn" variant="plain">
-        {isUnknown
+        {isUnknown && !verdicts
           ? `${why} No decision will come.`
-          : `Tavro could not find out whether the owner has decided. ${why}`}
+          : `Tavro could not find out whether the owner has decided${verdicts ? " more since" : ""}. ${why}`}
       </SeverityNotice>
-    );
-  }
-  const { objects, decidedAt, note } = mergeVerdictRecords(result.verdicts);
+    </>
+  );
+}
+
+function Decision({ change, verdicts }: { change: SentChange; verdicts: readonly RecordedVerdictSummary[] }) {
+  const { objects, decidedAt, note } = mergeVerdictRecords(verdicts);
   const open = change.entryCount - objects.length;
   return (
     <>

@@ -1,4 +1,5 @@
 /** The proposals that left from this window. The service is asked about each by its uid, so the uids are kept here. */
+import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
 import { isMapping, isText } from "../../../common/unknown-values.ts";
 import { readStored, store } from "../window-storage.ts";
 
@@ -13,6 +14,8 @@ export interface SentChange {
   entryCount: number;
   /** The world on this computer cannot name these. */
   newEntries: { entryType: string; entryId: string; name: string }[];
+  /** As last read, for when the service cannot be asked or no longer answers this account. */
+  verdicts?: RecordedVerdictSummary[];
 }
 
 /** Of every world, oldest first. Those that still wait in the outbox are among them. */
@@ -45,11 +48,12 @@ function others(changesetUid: string): SentChange[] {
 
 function isSentChange(value: unknown): value is SentChange {
   if (!isMapping(value)) return false;
-  const { changesetUid, intent, world, sentAt, entryCount, newEntries } = value;
+  const { changesetUid, intent, world, sentAt, entryCount, newEntries, verdicts = [] } = value;
   return (
     [changesetUid, intent, world, sentAt].every(isText) &&
     typeof entryCount === "number" &&
     Array.isArray(newEntries) &&
-    newEntries.every((entry) => isMapping(entry) && isText(entry["name"]))
+    newEntries.every((entry) => isMapping(entry) && isText(entry["name"])) &&
+    Array.isArray(verdicts)
   );
 }

@@ -25,7 +25,8 @@ export function useVerdictOn(change: SentChange): VerdictLookupResult | null {
     function take(answer: VerdictLookupResult): void {
       if (!isCurrent) return;
       // The service has it in this world, and the outbox forgets a delivery after a week.
-      if (answer.outcome === "decided" || answer.outcome === "undecided") rememberSentChange(change);
+      if (answer.outcome === "undecided") rememberSentChange(change);
+      if (answer.outcome === "decided") rememberSentChange({ ...change, verdicts: answer.verdicts });
       setResult(answer);
     }
     bridge()
