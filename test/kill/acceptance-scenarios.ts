@@ -9,16 +9,14 @@ import { loadChangeReviewForCurrentWorld } from "../../core/collab/review/review
 import { startSessionAuthority } from "../../core/collab/session/authority-startup.ts";
 import { readPendingVerdicts } from "../../core/collab/verdicts/pending-verdicts.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "../../core/history/journal/change-journal.ts";
-import { recoverInterruptedLineageActivation } from "../../core/history/activation/turn-on-history.ts";
 import { trackedEngine } from "../../core/history/tracked-engine.ts";
-import { recoverTrackedWorldForLoad } from "../../core/saving/persistence-dispatcher.ts";
 import { provideTrackedPersistence } from "../../core/saving/tracked-persistence.ts";
 import { setFolderWatcher } from "../../core/world/occupancy/occupancy-index.ts";
-import { recoverWorldForLoad } from "../../core/world/recovery-before-load.ts";
 import { setActiveWorld } from "../../core/world/world-lease.ts";
 import { activateIn } from "../history-world.ts";
 import { editOf, newEntry, proposalOf, proposedFile } from "../made-proposals.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
+import { openTrackedWorld } from "./open-tracked-world.ts";
 
 provideTrackedPersistence(trackedEngine);
 setFolderWatcher(() => ({ close() {} }));
@@ -55,13 +53,7 @@ const FILES = {
 /** As the application does: the world's own recovery, then the inbox. */
 async function openInbox(folder: string) {
   setActiveWorld(folder);
-  const outcome = await recoverWorldForLoad(folder, {
-    currentRoot: () => folder,
-    issueLease: () => ({ root: folder, epoch: 0 }),
-    trackedRecovery: recoverTrackedWorldForLoad,
-    activationResume: recoverInterruptedLineageActivation,
-  });
-  if ("detail" in outcome) throw new Error(`the world did not open: ${outcome.detail}`);
+  await openTrackedWorld(folder, WORLD);
   const review = await loadChangeReviewForCurrentWorld(async () => [proposal]);
   if (!review.ok) throw new Error(review.error);
   return review;

@@ -4,10 +4,7 @@ import { dirname, join } from "node:path";
 import { entryByteHash } from "../../core/disk/byte-token.ts";
 import { sha256OfBytes } from "../../core/disk/file-content-hash.ts";
 import { persistCrossFamilyIntent } from "../../core/entries/cross-family/cross-family-landing.ts";
-import {
-  lineageActivationStatus,
-  recoverInterruptedLineageActivation,
-} from "../../core/history/activation/turn-on-history.ts";
+import { lineageActivationStatus } from "../../core/history/activation/turn-on-history.ts";
 import {
   committedChangeSetsInCommitOrder,
   openSetsOf,
@@ -19,14 +16,13 @@ import { OUTSIDE_SUBSYSTEM } from "../../core/history/saves/outside-changes.ts";
 import { trackedEngine } from "../../core/history/tracked-engine.ts";
 import { BACKUP_PREFIX, runFactionOrganisationMigration } from "../../core/identity/faction-migration.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../core/saving/cross-family-types.ts";
-import { recoverTrackedWorldForLoad } from "../../core/saving/persistence-dispatcher.ts";
 import { provideTrackedPersistence } from "../../core/saving/tracked-persistence.ts";
 import { upsertVariable } from "../../core/singletons/variables.ts";
 import { emptyWorldTrash, listWorldTrash, restoreWorldTrashItem } from "../../core/world/bin/world-bin.ts";
 import { setFolderWatcher } from "../../core/world/occupancy/occupancy-index.ts";
-import { recoverWorldForLoad, setInterruptedSavesAside } from "../../core/world/recovery-before-load.ts";
 import { activateIn } from "../history-world.ts";
 import type { KillScenario } from "./kill-at-every-step.ts";
+import { openTrackedWorld } from "./open-tracked-world.ts";
 
 provideTrackedPersistence(trackedEngine);
 // A program that is stopped closes nothing, and there are hundreds of them.
@@ -63,18 +59,7 @@ async function writeAll(folder: string, files: Record<string, string>): Promise<
   }
 }
 
-async function openWorld(folder: string): Promise<void> {
-  // Nobody cuts the end off a history but its owner, who is asked when the world does not open.
-  const journal = await readJournal(folder, WORLD);
-  if (journal.corrupt_tail) await setInterruptedSavesAside(folder, () => folder);
-  const outcome = await recoverWorldForLoad(folder, {
-    currentRoot: () => folder,
-    issueLease: () => ({ root: folder, epoch: 0 }),
-    trackedRecovery: recoverTrackedWorldForLoad,
-    activationResume: recoverInterruptedLineageActivation,
-  });
-  if ("detail" in outcome) throw new Error(`the world did not open: ${outcome.detail}`);
-}
+const openWorld = (folder: string) => openTrackedWorld(folder, WORLD);
 
 /** Journal, revision state and files must agree. Then abandoned sets and enrolments make no difference. */
 async function summarise(folder: string, { knowsAllFiles } = { knowsAllFiles: true }): Promise<void> {

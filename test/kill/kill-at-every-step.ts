@@ -241,7 +241,10 @@ async function inParallel<Item>(items: Item[], work: (item: Item) => Promise<voi
   const takeTurns = async () => {
     for (const item of queue) await work(item);
   };
-  await Promise.all(Array.from({ length: availableParallelism() }, takeTurns));
+  // All end before the first failure is told, for the caller removes the folder that they work in.
+  const ends = await Promise.allSettled(Array.from({ length: availableParallelism() }, takeTurns));
+  const failure = ends.find((end) => end.status === "rejected");
+  if (failure) throw failure.reason;
 }
 
 // ---- Folders -----------------------------------------------------------------------------------------------
