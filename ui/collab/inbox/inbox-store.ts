@@ -52,9 +52,12 @@ const NOTHING_LISTED = {
 export const useInboxStore = create<InboxState>(() => ({ ...NOTHING_LISTED, generation: 0, parked: [] }));
 
 let lastLoad = 0;
+/** A load that the owner asked for begins anew, also when one that the screen makes by itself overtakes it. */
+let beginsAnew = false;
 
 export function forgetInbox(): void {
   lastLoad += 1;
+  beginsAnew = false;
   useInboxStore.setState(({ generation }) => ({ ...NOTHING_LISTED, generation: generation + 1 }));
 }
 resetWithWorld(forgetInbox);
@@ -62,10 +65,13 @@ resetWithWorld(forgetInbox);
 /** `keepsResults` is for a load that the screen makes by itself: what it has just told the owner stays. */
 export async function loadInbox({ keepsResults = false } = {}): Promise<void> {
   const load = ++lastLoad;
+  beginsAnew ||= !keepsResults;
   useInboxStore.setState({ isLoading: true, ...(!keepsResults && { notice: null }) });
   void readUnreported();
   const answer = await askForReview();
   if (load !== lastLoad) return;
+  const isNew = beginsAnew;
+  beginsAnew = false;
   if (!answer.ok) return useInboxStore.setState({ isLoading: false, loadFailure: answer });
   const { session, notice } = adoptStoredDecisions(answer);
   useInboxStore.setState(({ generation }) => ({
@@ -77,7 +83,7 @@ export async function loadInbox({ keepsResults = false } = {}): Promise<void> {
     session,
     verdicts: new Map(answer.reconciliation.map(({ key, verdict }) => [key, verdict])),
     parked: readParkedConflicts(),
-    ...(!keepsResults && { results: new Map(), actedOn: new Set() }),
+    ...(isNew && { results: new Map(), actedOn: new Set() }),
   }));
 }
 
