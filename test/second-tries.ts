@@ -11,10 +11,8 @@ export default class SecondTries implements Reporter {
       .filter((test) => test.diagnostic()?.flaky)
       .flatMap((test) => {
         const [error] = test.result().errors ?? [];
-        return [
-          `  ${test.module.relativeModuleId} > ${test.fullName}`,
-          `    ${error?.stack ?? error?.message}`,
-        ];
+        const why = String(error?.stack ?? error?.message).slice(0, LONGEST_REASON);
+        return [`  ${test.module.relativeModuleId} > ${test.fullName}`, `    ${why}`];
       });
     if (flaky.length > 0) console.log(["", "Passed only at the second try:", ...flaky, ""].join("\n"));
   }
