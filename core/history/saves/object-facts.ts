@@ -404,7 +404,13 @@ function changedOutside(
   const refuse = (what: string) =>
     refusal("external-disk-change", `${what}; nothing was written and nothing re-baselined`, index);
   if (known.tombstone) {
-    return refuse(`${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`);
+    const refused = refuse(
+      `${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`,
+    );
+    if (known.tombstone !== "trash" || known.byteHash !== token) return refused;
+    // Restored in a part of the history that was lost.
+    const draft = contentDraft(target, known.counter, ABSENT, token, contentNow(), [path]);
+    return { ...refused, outside: [{ draft: { ...draft, type: "restore" } }] };
   }
   return {
     ...refuse(`${path}: the bytes on disk are not the bytes its tracked revision describes`),

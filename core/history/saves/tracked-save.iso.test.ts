@@ -570,6 +570,19 @@ test("a revision state that is damaged or not the journal's is made anew once it
   });
 });
 
+test("an entry whose return from the Bin is missing in the history can still be written", async () => {
+  const world = await trackedWorld();
+  const { root, maps } = world;
+  const persist = (intent: CrossFamilyIntent) => persistCrossFamilyIntent(root, intent, maps.typeToFolder);
+  await world.save(await trashing(world, "pond"));
+  const [item] = await listWorldTrash(root, maps.folderToType);
+  await restoreWorldTrashItem(root, item!.id, item!.token, maps.folderToType, persist);
+  await withoutLastSet(world);
+  await setInterruptedSavesAside(root, () => root);
+  expect(await world.save(await world.writing("pond", "More."))).toMatchObject({ status: "saved" });
+  expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
+});
+
 test("a file that is written over between its landing and its proof is not committed", async () => {
   const world = await trackedWorld();
   const { clearRecoveryIntent } = records;
