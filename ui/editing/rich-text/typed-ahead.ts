@@ -1,6 +1,8 @@
 /** Whoever has named a new entry writes on at once. What is typed until its text is there waits, and goes into it. */
 import type { Editor } from "@tiptap/core";
 
+import { useDialogsStore } from "../../services/dialogs.tsx";
+
 /** A first page can be long in coming. Where none asks for the letters, as while editing is locked, the keys are free then. */
 const LONGEST_WAIT_MS = 5000;
 
@@ -37,6 +39,11 @@ export function letGoOfLetters(): void {
   letters = "";
   window.removeEventListener("keydown", hold, true);
 }
+
+// A question can come first, as about unsaved changes. It is answered with keys too, and can end the way to the new text.
+useDialogsStore.subscribe(({ active }) => {
+  if (active) letGoOfLetters();
+});
 
 /** As if they were typed only now, signs such as `#` included. */
 export function typeHeldLetters(editor: Editor): void {

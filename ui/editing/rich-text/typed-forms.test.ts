@@ -2,9 +2,10 @@
 import { Editor } from "@tiptap/core";
 import { expect, test } from "vitest";
 
+import { alertDialog } from "../../services/dialogs.tsx";
 import { documentNodes } from "./document-nodes.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
-import { typeLetter } from "./typed-ahead.ts";
+import { typeLetter, whileHoldingLetters } from "./typed-ahead.ts";
 import { typedForms, TYPING_RULES } from "./typed-forms.ts";
 
 function type(editor: Editor, text: string): void {
@@ -46,4 +47,12 @@ test("a scene break takes nothing with it that stands behind the caret", () => {
   type(editor, "* *");
   expect(blocksToMarkdown(editor.state.doc.children)).toBe("- one\n- \\* \\*two");
   editor.destroy();
+});
+
+test("a question that comes before the text of a new entry takes the keys", async () => {
+  const enter = () => new KeyboardEvent("keydown", { key: "Enter", cancelable: true });
+  await whileHoldingLetters(async () => {});
+  expect(window.dispatchEvent(enter())).toBe(false);
+  void alertDialog("Save your changes?");
+  expect(window.dispatchEvent(enter())).toBe(true);
 });

@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import { leadWaitingLinksTo } from "../../editing/rename/waiting-links.ts";
-import { letGoOfLetters, whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
+import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { slugify } from "../../store/entry-paths.ts";
 import { deskRoute, entryRoute } from "../../store/entry-route.ts";
@@ -40,12 +40,11 @@ export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: Cre
         };
     const made = await createEntry(chosenType, { ...begun, id, name: chosenName }, copyOf?.body);
     if (linkedAs !== undefined) {
-      await leadWaitingLinksTo(made, linkedAs).catch((error: unknown) => {
-        letGoOfLetters();
-        return alertDialog(`The entry is made, but the links to it were not changed: ${messageOf(error)}`, {
+      await leadWaitingLinksTo(made, linkedAs).catch((error: unknown) =>
+        alertDialog(`The entry is made, but the links to it were not changed: ${messageOf(error)}`, {
           title: "Links still lead nowhere",
-        });
-      });
+        }),
+      );
     }
     useEntryModeStore.getState().setMode("edit");
     // In one step with the closing: between the two, the keys would go into the page that is left.
