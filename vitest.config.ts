@@ -1,3 +1,4 @@
+import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 import { LongestFirst } from "./test/longest-first.ts";
 
@@ -25,8 +26,14 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     globalSetup: ["test/windowless/shared-build.ts"],
     expect: { poll: { timeout: 60_000 } },
-    // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
-    alias: { "react-router/dom": "react-router" },
+    alias: [
+      // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
+      { find: "react-router/dom", replacement: "react-router" },
+      {
+        find: /^zustand$/,
+        replacement: fileURLToPath(new URL("test/stores-that-reset.ts", import.meta.url)),
+      },
+    ],
     projects: [
       {
         extends: true,

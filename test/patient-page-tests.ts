@@ -1,6 +1,10 @@
 /** What holds for every test that has a page. */
 import { afterAll, afterEach } from "vitest";
 
+import { resetStores } from "./stores-that-reset.ts";
+
+resetStores();
+
 if (typeof document !== "undefined") {
   const { cleanup, configure, getConfig, prettyDOM } = await import("@testing-library/react");
   const { useDialogsStore } = await import("../ui/services/dialogs.tsx");
