@@ -184,11 +184,12 @@ test("the rest of a partly taken change that has become a conflict can be turned
   expect((await screen.findByRole("radio", { name: /^Take theirs/ })).matches(":disabled")).toBe(true);
   await press(/^Keep mine/, "radio");
   await press("Keep your version");
-  await expect
-    .poll(() => tavro.delivered.verdicts.at(-1)?.objects)
-    .toMatchObject([{ acceptedFields: ["summary"], rejectedFields: ["name"] }]);
+  // At once: the decision is still being recorded.
   await press("Check again");
   await screen.findByText("You have decided everything that was sent to you.");
+  expect(tavro.delivered.verdicts.at(-1)?.objects).toMatchObject([
+    { acceptedFields: ["summary"], rejectedFields: ["name"] },
+  ]);
 });
 
 test("without a service the inbox says that its changes are made up", async () => {

@@ -27,7 +27,7 @@ import {
   tickedSetsSummary,
 } from "./entry-decisions.ts";
 import { type SetRow, setRowsOf } from "./inbox-rows.ts";
-import { loadInbox, readUnreported, useInboxStore } from "./inbox-store.ts";
+import { loadInbox, readUnreported, recordBeforeNextLoad, useInboxStore } from "./inbox-store.ts";
 import { showLandedEntries } from "./landed-entries.ts";
 import { parkConflict, unparkConflict } from "./parked-conflicts.ts";
 import { type Decision, withAccepted, withKeptMine } from "./review-session.ts";
@@ -161,9 +161,9 @@ export async function keepMine(set: ReviewableChangeSet, entry: ObjectChange): P
     decide(key, (decision) => withKeptMine(decision, member.offeredFields));
     showResult(set, member, { status: "kept", message });
   }
-  const problem = await bridge()
-    .rejectReviewedObject(set.changeset_uid, (members[0] ?? entry).objectUid)
-    .then((answer) => (answer.ok ? null : answer.error), messageOf);
+  const problem = await recordBeforeNextLoad(
+    bridge().rejectReviewedObject(set.changeset_uid, (members[0] ?? entry).objectUid),
+  ).then((answer) => (answer.ok ? null : answer.error), messageOf);
   if (inbox().generation !== generation) return;
   if (problem === null) return readUnreported();
   for (const member of members) {

@@ -62,12 +62,23 @@ export function forgetInbox(): void {
 }
 resetWithWorld(forgetInbox);
 
+/** Refusals that the core is recording. It would turn one away whose listing is replaced meanwhile. */
+const beingRecorded = new Set<Promise<unknown>>();
+
+export function recordBeforeNextLoad<Answer>(refusal: Promise<Answer>): Promise<Answer> {
+  const recorded = refusal.finally(() => beingRecorded.delete(recorded));
+  beingRecorded.add(recorded);
+  return recorded;
+}
+
 /** `keepsResults` is for a load that the screen makes by itself: what it has just told the owner stays. */
 export async function loadInbox({ keepsResults = false } = {}): Promise<void> {
   const load = ++lastLoad;
   beginsAnew ||= !keepsResults;
   useInboxStore.setState({ isLoading: true, ...(!keepsResults && { notice: null }) });
   void readUnreported();
+  await Promise.allSettled(beingRecorded);
+  if (load !== lastLoad) return;
   const answer = await askForReview();
   if (load !== lastLoad) return;
   const isNew = beginsAnew;
