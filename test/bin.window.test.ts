@@ -34,7 +34,7 @@ test("an entry goes to the Bin from the library and from its page, comes back by
   await page.getByTestId("entry-mode-edit").click();
   await page.getByTestId("generic-entry-delete").click();
   await page.getByTestId("app-dialog-ok").click();
-  await page.getByRole("link", { name: "Bin" }).click();
+  await page.getByRole("link", { name: "Bin", exact: true }).click();
   await page.getByTestId("bin-purge").click();
   await page.getByRole("button", { name: "Delete permanently", exact: true }).click();
   await page.getByTestId("bin-nothing").waitFor();

@@ -54,6 +54,8 @@ test("both sides of a relationship are made, changed, removed and brought back t
   await page.getByTestId("edit-relationship-save").click();
   await expect.poll(sides).toEqual(both(20, "Since the war."));
 
+  // The files are written before the window for the last change has gone.
+  await page.getByTestId("edit-relationship-save").waitFor({ state: "hidden" });
   await page.getByTestId("edit-relationship-open").first().click();
   await page.getByTestId("edit-relationship-remove").click();
   await expect.poll(sides).toEqual([]);
