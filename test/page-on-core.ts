@@ -59,6 +59,9 @@ export async function pageOnCore({
   setDraftDatabase(createMemoryDraftDatabase());
   connectScreenHandlers(useUiStore.getState().registerScreenHandlers);
   await useSettingsStore.getState().load();
+  // It reads them once, and an earlier page of this file had those of another core.
+  const { doverodizPath: _world, ...settings } = await core.bridge.getSettings();
+  useSettingsStore.setState(settings);
   history.replaceState(null, "", `#${route}`);
   const router = createAppRouter();
   render(createElement(App, { lastWorld: home.world, router }));

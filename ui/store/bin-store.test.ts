@@ -45,6 +45,12 @@ test("offers to undo what has just arrived, and never what lay in the Bin before
   await expect.poll(offered).toEqual(["new"]);
 });
 
+test("what is removed while the Bin is read for the first time can be undone too", async () => {
+  inBin = [item("new"), ...inBin];
+  core.push("onTrashChanged", "world");
+  await expect.poll(offered).toEqual(["new"]);
+});
+
 test("the Bin of another world is no news, even when something lands in it at once", async () => {
   await expect.poll(listed).toEqual(["old"]);
   inBin = [item("long ago"), item("longer ago")];

@@ -32,7 +32,14 @@ export const useBinStore = create<BinState>()((set, get) => ({
     set({ status: get().status === "ready" ? "ready" : "loading" });
     try {
       const items = await bridge().listTrash();
-      if (request !== newestRequest) return;
+      if (request !== newestRequest) {
+        // Something was removed while this was read. It tells all the same what lay there before.
+        if (request === baselineRequest && !isBaselineKnown) {
+          set({ items });
+          isBaselineKnown = true;
+        }
+        return;
+      }
       const before = new Set(get().items.map(({ id }) => id));
       set({ status: "ready", items, error: null });
       useBinToastStore.getState().keepOnly(new Set(items.map(({ id }) => id)));
@@ -72,6 +79,7 @@ export const useBinStore = create<BinState>()((set, get) => ({
 let newestRequest = 0;
 /** False until a listing tells what lay in the Bin before: nothing of that was removed just now. */
 let isBaselineKnown = false;
+let baselineRequest = 0;
 
 /** Keeps the listing true until the answered function is called. Everything that goes to the Bin raises the toast. */
 export function followBin(): () => void {
@@ -94,6 +102,7 @@ export function followBin(): () => void {
 /** The rows of another world are no news, and an offer to undo something in the last one would act on this one. */
 function startAnew(): void {
   isBaselineKnown = false;
+  baselineRequest = newestRequest + 1;
   const { items, refresh } = useBinStore.getState();
   useBinStore.setState({ items: items.filter(({ scope }) => scope === "device") });
   useBinToastStore.getState().dismiss();
