@@ -12,7 +12,12 @@ const FIRST: SessionActivation = { worldUid: "w", accountId: "ada", role: "owner
 /** The authority lets go at the notice, and a second later has `next`, or cannot reach its service. */
 async function renewal(next: SessionActivation | null, token: string | null = "token") {
   let held: SessionActivation | null = FIRST;
-  const [notices, settled, never] = [createListeners(), createListeners(), createListeners()];
+  const [notices, settled, roles, worlds] = [
+    createListeners(),
+    createListeners(),
+    createListeners(),
+    createListeners(),
+  ];
   const steady = createSteadyActivation({
     currentActivation: () => held,
     async ensureActivation() {
@@ -23,8 +28,8 @@ async function renewal(next: SessionActivation | null, token: string | null = "t
     accessToken: async () => token,
     onAuthDiscontinuity: notices.add,
     onAuthSettled: settled.add,
-    onWorldChanged: never.add,
-    onOwnRoleChanged: never.add,
+    onWorldChanged: worlds.add,
+    onOwnRoleChanged: roles.add,
   });
   const started = Date.now();
   const toldAt: number[] = [];
@@ -32,6 +37,8 @@ async function renewal(next: SessionActivation | null, token: string | null = "t
   notices.tell();
   held = null;
   settled.tell();
+  // A list of members that arrives just now names a role that the authority has let go.
+  roles.tell();
   const meanwhile = steady.currentActivation();
   await vi.runAllTimersAsync();
   return { meanwhile, after: steady.currentActivation(), toldAt };

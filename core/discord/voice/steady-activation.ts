@@ -65,12 +65,17 @@ export function createSteadyActivation(sources: ActivationSources): SteadyActiva
   }
 
   sources.onWorldChanged(letGo);
-  sources.onOwnRoleChanged(letGo);
+  // In the middle of a renewal any role is news to the authority, also the one that this computer had all along.
+  sources.onOwnRoleChanged(() => (patience ? tryAgain() : letGo()));
   sources.onAuthDiscontinuity(() => {
     if (sources.currentActivation()) currentActivation();
     if (last) patience ??= setTimeout(giveUp, PATIENCE_MS).unref();
   });
-  sources.onAuthSettled(() => void askAgain().catch(ignoreFailure));
+  sources.onAuthSettled(tryAgain);
+
+  function tryAgain(): void {
+    void askAgain().catch(ignoreFailure);
+  }
 
   async function askAgain(): Promise<void> {
     const wait = patience;
