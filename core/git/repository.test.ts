@@ -74,9 +74,39 @@ test("a commit holds the named files alone, whatever their names look like", asy
   expect(git("diff", "--cached", "--name-only")).toBe("places/staged.md\n");
   expect(await commitPaths(world, ["-A"], "Again")).toMatchObject({ ok: true, reason: "nothing staged" });
   expect(await commitPaths(world, [":/"], "All")).toMatchObject({
-    ok: false,
-    reason: expect.stringMatching(/^git add failed: .*did not match any files/) as string,
+    committed: false,
+    reason: "nothing staged",
   });
+});
+
+test("what never had a version can go, and the rest of that change is committed", async () => {
+  await initRepo(world);
+  await write({ "assets/map.md": "1", "people/new.md": "1", "images/map.png": "1" });
+  await commitPaths(world, ["assets/map.md"], "Import");
+
+  const removed = ["assets/map.md", "people/new.md", "images/map.png"];
+  for (const file of removed) await rm(path.join(world, file));
+  const inBin = [".trash/1/map.md", ".trash/2/new.md", ".trash/3/files/images/map.png"];
+  await write(Object.fromEntries(inBin.map((file) => [file, file])));
+  expect(await commitPaths(world, [...inBin, ...removed], "Remove")).toMatchObject({ committed: true });
+  expect(filesOf("HEAD")).toEqual(["A\t.trash/1/map.md", "A\t.trash/2/new.md", "D\tassets/map.md"]);
+});
+
+test("the Bin may be ignored, but a text without a version is never passed over", async () => {
+  await initRepo(world);
+  await write({
+    ".gitignore": ".trash\nsecret.md\n",
+    "gone.md": "1",
+    "secret.md": "1",
+    ".trash/1/gone.md": "1",
+  });
+  await commitPaths(world, ["gone.md"], "Start");
+  await rm(path.join(world, "gone.md"));
+  expect(await commitPaths(world, ["gone.md", ".trash/1/gone.md"], "Remove")).toMatchObject({
+    committed: true,
+  });
+  expect(filesOf("HEAD")).toEqual(["D\tgone.md"]);
+  expect(await commitPaths(world, ["secret.md", "never-there.md"], "Save")).toMatchObject({ ok: false });
 });
 
 test("a list of paths longer than a command may be is committed whole", async () => {

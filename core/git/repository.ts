@@ -9,6 +9,8 @@ import path from "node:path";
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { mayBeSomethingAt } from "../base/file-presence.ts";
+import { isInBin } from "../disk/real-place.ts";
 import { askGit, gitText, runGit } from "./run-git.ts";
 
 const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bundles\n# export-bundles/\n";
@@ -157,14 +159,41 @@ async function commitNow(
 
   let step = "git add";
   try {
-    await runWithPaths(root, ["add", "--all"], files);
+    await stage(root, files);
     step = "git diff";
-    if (!(await isAnyStaged(root, files))) return { ok: true, committed: false, reason: "nothing staged" };
+    // These commands take no list from their input.
+    const staged = await namesAmong(root, files, ["diff", "--cached", "--name-only", "--no-renames"]);
+    if (staged.size === 0) return { ok: true, committed: false, reason: "nothing staged" };
     step = "git commit";
-    await runWithPaths(root, ["commit", "-m", message], files);
+    await runWithPaths(root, ["commit", "-m", message], [...staged]);
     return { ok: true, committed: true, commitHash: await askGit(root, ["rev-parse", "HEAD"]) };
   } catch (error) {
     return { ok: false, committed: false, reason: `${step} failed: ${messageOf(error)}` };
+  }
+}
+
+const TEXT = /\.(?:md|ya?ml|json)$/i;
+
+/**
+ * Git takes nothing of a list with a file that is gone and never had a version, such as a picture that went to the Bin. So
+ * that the others get theirs, such files are left out then, and with them the pictures that git does not know yet, and
+ * what the person has it ignore of the Bin. No other text may be missed.
+ */
+async function stage(root: string, files: string[]): Promise<void> {
+  try {
+    await runWithPaths(root, ["add", "--all"], files);
+  } catch (error) {
+    const known = await namesAmong(root, files, ["ls-files", "--cached"]);
+    const added = await namesAmong(root, files, ["ls-files", "--others", "--exclude-standard"]);
+    const canTake = (file: string) => known.has(file) || (added.has(file) && TEXT.test(file));
+    const leftOut = files.filter((file) => !canTake(file));
+    if (leftOut.length === 0) throw error;
+    for (const file of leftOut) {
+      const isNeeded = TEXT.test(file) && !isInBin(file);
+      if (isNeeded && (await mayBeSomethingAt(path.join(root, file)))) throw error;
+    }
+    const rest = files.filter(canTake);
+    if (rest.length > 0) await runWithPaths(root, ["add", "--all"], rest);
   }
 }
 
@@ -173,12 +202,14 @@ async function runWithPaths(root: string, command: string[], files: string[]): P
   else await runGit(root, [...command, "--pathspec-from-file=-", "--pathspec-file-nul"], files.join("\0"));
 }
 
-/** Whether the files differ from the last commit. This command takes no list from its input. */
-async function isAnyStaged(root: string, files: string[]): Promise<boolean> {
+/** The files that a command lists, of those it is asked about. */
+async function namesAmong(root: string, files: string[], command: string[]): Promise<Set<string>> {
+  const names = new Set<string>();
   for (const some of inCommands(files)) {
-    if (await askGit(root, ["diff", "--cached", "--name-only", "--", ...some])) return true;
+    const listing = await gitText(root, [...command, "-z", "--", ...some]);
+    for (const name of listing.split("\0")) if (name !== "") names.add(name);
   }
-  return false;
+  return names;
 }
 
 /** The paths in portions that each fit one command. */

@@ -26,7 +26,7 @@ function item(id: string, parts: Partial<TrashItem> = {}): TrashItem {
     id,
     kind: "entry",
     label: id,
-    trashedAt: "",
+    trashedAt: new Date().toISOString(),
     files: [],
     legacy: false,
     typeMissing: false,
@@ -43,6 +43,15 @@ test("offers to undo what has just arrived, and never what lay in the Bin before
   inBin = [item("new"), ...inBin];
   core.push("onTrashChanged", "world");
   await expect.poll(offered).toEqual(["new"]);
+});
+
+test("what another device removed is not offered together with what was removed here", async () => {
+  await expect.poll(listed).toEqual(["old"]);
+  const minutesFromNow = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+  const theirs = [-3, 3].map((minutes) => item(`theirs ${minutes}`, { trashedAt: minutesFromNow(minutes) }));
+  inBin = [item("mine"), ...theirs, ...inBin];
+  core.push("onTrashChanged", "world");
+  await expect.poll(offered).toEqual(["mine"]);
 });
 
 test("what is removed while the Bin is read for the first time can be undone too", async () => {

@@ -43,8 +43,8 @@ export const useBinStore = create<BinState>()((set, get) => ({
       const before = new Set(get().items.map(({ id }) => id));
       set({ status: "ready", items, error: null });
       useBinToastStore.getState().keepOnly(new Set(items.map(({ id }) => id)));
-      const arrived = items.filter(({ id }) => !before.has(id));
-      if (isBaselineKnown && arrived.length > 0) useBinToastStore.getState().show(arrived);
+      const removed = removedJustNow(items.filter(({ id }) => !before.has(id)));
+      if (isBaselineKnown && removed.length > 0) useBinToastStore.getState().show(removed);
       isBaselineKnown = true;
     } catch (error) {
       if (request === newestRequest) set({ status: "error", error: messageOf(error) });
@@ -80,6 +80,24 @@ let newestRequest = 0;
 /** False until a listing tells what lay in the Bin before: nothing of that was removed just now. */
 let isBaselineKnown = false;
 let baselineRequest = 0;
+
+/** The longest that the removal of a whole world's entries takes. */
+const LONGEST_REMOVAL_MS = 5 * 60_000;
+/** Two removals so close to each other can be told of by one listing. */
+const AT_ONCE_MS = 10_000;
+
+/**
+ * What was removed on another device arrives with its files, by a sync or in a shared folder, and is listed when something
+ * is removed here. It is no news, and to undo the removal here must not bring it back as well.
+ */
+function removedJustNow(arrived: readonly TrashItem[]): TrashItem[] {
+  const now = Date.now();
+  const ageOf = ({ trashedAt }: TrashItem) => now - Date.parse(trashedAt);
+  const ages = arrived.map(ageOf).filter((age) => age >= 0);
+  const latest = ages.reduce((one, other) => Math.min(one, other), LONGEST_REMOVAL_MS);
+  // The clock of the other device may be ahead of ours.
+  return arrived.filter((item) => ageOf(item) >= 0 && ageOf(item) <= latest + AT_ONCE_MS);
+}
 
 /** Keeps the listing true until the answered function is called. Everything that goes to the Bin raises the toast. */
 export function followBin(): () => void {

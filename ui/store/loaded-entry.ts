@@ -54,7 +54,8 @@ export function toLoadedEntry(parsed: ParsedEntry): LoadedEntry {
   const { type, relativePath, frontmatter, body, parseErrors, byteHash } = parsed;
   return {
     type,
-    relativePath,
+    // On Windows the core lists the files with that system's separator.
+    relativePath: relativePath.replaceAll("\\", "/"),
     // The core has filled in the id and the name.
     entry: { ...frontmatter, entry_type: type } as EntryRecord,
     body,

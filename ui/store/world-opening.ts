@@ -11,7 +11,7 @@ import { useEnumListsStore } from "./enum-lists-store.ts";
 import { useEventTypesStore } from "./event-types-store.ts";
 import { useGitStore } from "./git-store.ts";
 import { useIdentityReportStore, type IdentityReport } from "./identity-report.ts";
-import { entryKey, toLoadedEntry, type LoadedEntry } from "./loaded-entry.ts";
+import { rowKey, toLoadedEntry, type LoadedEntry } from "./loaded-entry.ts";
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
@@ -115,10 +115,11 @@ async function resolveIdentities(
 function rowsOf(parsed: readonly ParsedEntry[], shown: readonly LoadedEntry[]): LoadedEntry[] {
   const { byKey } = entryIndexOf(shown);
   return parsed.map((entry) => {
-    const row = byKey.get(entryKey(entry.type, entry.id));
+    const read = toLoadedEntry(entry);
+    const row = byKey.get(rowKey(read));
     const isUnchanged =
-      row?.byteHash === entry.byteHash && row.relativePath === entry.relativePath && !row.identity;
-    return isUnchanged ? row : toLoadedEntry(entry);
+      row?.byteHash === read.byteHash && row.relativePath === read.relativePath && !row.identity;
+    return isUnchanged ? row : read;
   });
 }
 

@@ -131,6 +131,19 @@ test("an edit of an old copy is refused and changes nothing here", async () => {
   expect(core.file("character", "ann")!.body).toBe("Written by another program.");
 });
 
+test("an entry whose file the core lists as Windows writes paths is saved to that file", async () => {
+  core = installFakeBridge({ entries: [ann] });
+  core.answer("loadWorldSnapshot", (read) => async (lease) => {
+    const snapshot = await read(lease);
+    for (const one of snapshot.ok ? snapshot.entries : [])
+      one.relativePath = one.relativePath.replace("/", "\\");
+    return snapshot;
+  });
+  await world().loadInto(core.settings.doverodizPath!);
+  await world().updateEntry({ ...entry("ann"), body: "Newer." });
+  expect(core.file("character", "ann")!.body).toBe("Newer.");
+});
+
 test("an edit that began before a newer save does not write over it", async () => {
   await openWorld({ entries: [ann] });
   const opened = entry("ann");

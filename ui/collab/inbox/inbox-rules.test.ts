@@ -83,6 +83,7 @@ test("a change is read in names, unless two entries have the same one", () => {
   const rows = ["wrackham", "ford", "old-ford"].map((id) =>
     toLoadedEntry({
       type: "place",
+      relativePath: `places/${id}.md`,
       frontmatter: { id, name: id === "wrackham" ? "Wrackham" : "The Ford" },
     } as never),
   );
@@ -101,7 +102,11 @@ test("a change is read in names, unless two entries have the same one", () => {
 
 test("a change is hidden with any file of its entry, for a copy may not say yet that it is", () => {
   const rows = ["hidden", "public"].map((spoiler_level) =>
-    toLoadedEntry({ type: "place", frontmatter: { object_uid: "den", name: "Den", spoiler_level } } as never),
+    toLoadedEntry({
+      type: "place",
+      relativePath: `places/${spoiler_level}.md`,
+      frontmatter: { object_uid: "den", name: "Den", spoiler_level },
+    } as never),
   );
   const change = { objectUid: "den", label: "Den", fields: [{ field: "summary", local: "Smugglers." }] };
   expect(changeReader(rows, [], "public").show(change as never)).toMatchObject({

@@ -20,23 +20,20 @@ const MIRA: DraftEntry = {
   attachments: [],
   create: false,
 };
+const rowOf = (parsed: object) => toLoadedEntry({ relativePath: "characters/mira.md", ...parsed } as never);
 
 test("a draft proposes what was changed in it, and undoes nothing that reached the disk since", () => {
   const frontmatter = { id: "mira", name: "Mira Vane", summary: "A pilot", title: "Captain", motto: null };
-  const onDisk = toLoadedEntry({ type: "character", frontmatter, body: "Newer." } as never);
+  const onDisk = rowOf({ type: "character", frontmatter, body: "Newer." });
   expect(proposedStateOf({ ...MIRA, fields: { summary: "A ferrywoman", title: null } }, onDisk)).toEqual({
     frontmatter: { id: "mira", name: "Mira Vane", summary: "A ferrywoman", motto: null },
     body: "Newer.",
   });
-  const written = withText(
-    MIRA,
-    toLoadedEntry({ body: "She sails. She sings." } as never),
-    "She rows. She sings.",
-  );
-  const corrected = toLoadedEntry({ body: "She sails. She sings badly." } as never);
+  const written = withText(MIRA, rowOf({ body: "She sails. She sings." }), "She rows. She sings.");
+  const corrected = rowOf({ body: "She sails. She sings badly." });
   expect(proposedStateOf(written, corrected).body).toBe("She rows. She sings badly.");
 
-  const tagged = (...tags: string[]) => toLoadedEntry({ frontmatter: { tags } } as never);
+  const tagged = (...tags: string[]) => rowOf({ frontmatter: { tags } });
   const retagged = withField(MIRA, tagged("pilot", "north"), "tags", ["north", "ferry"]);
   expect(proposedStateOf(retagged, tagged("pilot", "crew")).frontmatter).toEqual({ tags: ["ferry", "crew"] });
 });

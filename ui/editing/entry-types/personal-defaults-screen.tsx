@@ -4,6 +4,7 @@ import { useNavigate } from "react-router";
 import type { PersonalDefaultRecord } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
+import { useBinStore } from "../../store/bin-store.ts";
 import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -32,7 +33,9 @@ export function PersonalDefaultsScreen() {
   const navigate = useNavigate();
   const [read, setRead] = useState<Read | null>(null);
   const load = () => readDefaults().then(setRead);
-  useEffect(() => void readDefaults().then(setRead), []);
+  // What comes back from the Bin is in the list again.
+  const inBin = useBinStore((bin) => bin.items);
+  useEffect(() => void readDefaults().then(setRead), [inBin]);
 
   const remove = async (id: string) => {
     try {

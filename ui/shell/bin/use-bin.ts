@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from "react";
+import { useDeferredValue, useEffect, useMemo, useState } from "react";
 
 import type { TrashItem } from "../../../common/bin.ts";
 import { counted } from "../../../common/display-words.ts";
@@ -20,6 +20,8 @@ export interface BinReport {
 
 export function useBin() {
   const { status, items, error, refresh } = useBinStore();
+  // What another device removed comes with its files, unannounced, and emptying the Bin would delete it unseen.
+  useEffect(() => void refresh(), [refresh]);
   const schemas = useSchemasStore((state) => state.schemas);
   const [search, setSearch] = useState("");
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());

@@ -398,7 +398,7 @@ export function installFakeBridge(options: FakeBridgeOptions = {}): FakeBridge {
         id: `g:${nextUid++}`,
         kind: hint.kind,
         label: hint.label,
-        trashedAt: new Date(Date.UTC(2026, 0, 1, 0, 0, nextUid)).toISOString(),
+        trashedAt: new Date().toISOString(),
         files: [],
         legacy: false,
         typeMissing: false,

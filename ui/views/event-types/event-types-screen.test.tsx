@@ -60,6 +60,21 @@ test("a list that was changed elsewhere is only replaced when the person says so
   expect(saved()[0]).toMatchObject({ name: "Mine" });
 });
 
+test("a type that comes back from the Bin is in the list again, unless that has unsaved changes", async () => {
+  const all = core.openWorld().eventTypes;
+  core.openWorld().eventTypes = all.slice(1);
+  await act(() => useEventTypesStore.getState().refresh());
+  expect(screen.queryByLabelText("Name of battle")).toBeNull();
+  core.openWorld().eventTypes = all;
+  await act(() => useEventTypesStore.getState().refresh());
+  expect(screen.getByLabelText("Name of battle")).toBeTruthy();
+
+  rename("battle", "Mine");
+  core.openWorld().eventTypes = all.slice(1);
+  await act(() => useEventTypesStore.getState().refresh());
+  expect(screen.getByLabelText<HTMLInputElement>("Name of battle").value).toBe("Mine");
+});
+
 test("a save that fails is told, and can be tried again", async () => {
   let isFull = true;
   core.answer("writeEventTypes", (original) => async (payload) => {

@@ -58,6 +58,18 @@ export function useEventTypeList() {
     if (await confirmDialog(message, words)) setTypes([...DEFAULT_EVENT_TYPES]);
   };
 
+  const startAgain = () => {
+    const saved = savedList();
+    setBasis(saved);
+    setTypes(saved.types);
+    setLastSaved(saved.types);
+    setRefusal(null);
+  };
+  const isDirty = types !== lastSaved;
+  const saved = useEventTypesStore((state) => state.types);
+  // A type may come back from the Bin while its list is on screen.
+  if (!isDirty && !isBusy && !saySame(saved, basis.types)) startAgain();
+
   const save = async (): Promise<boolean> => {
     if (isBusy) return false;
     const problem = listProblem(types);
@@ -82,7 +94,7 @@ export function useEventTypeList() {
 
   return {
     types,
-    isDirty: types !== lastSaved,
+    isDirty,
     isBusy,
     refusal,
     add,
@@ -94,13 +106,7 @@ export function useEventTypeList() {
     swap: (index: number, other: number) =>
       setTypes(types.with(index, types[other]!).with(other, types[index]!)),
     /** Goes back to the list as it is saved now. */
-    startAgain: () => {
-      const saved = savedList();
-      setBasis(saved);
-      setTypes(saved.types);
-      setLastSaved(saved.types);
-      setRefusal(null);
-    },
+    startAgain,
     /** Lets the next save replace what was saved elsewhere. */
     keepMine: () => {
       setBasis(savedList());

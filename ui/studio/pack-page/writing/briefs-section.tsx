@@ -5,6 +5,7 @@ import type { BriefInput } from "../../../../common/studio/drafting.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { hasText } from "../../../../common/unknown-values.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
+import { useBinStore } from "../../../store/bin-store.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { FormDialog } from "../../../widgets/form-dialog.tsx";
 import { SeverityNotice } from "../../../widgets/severity-notice.tsx";
@@ -16,7 +17,9 @@ import { BriefDialog, BriefTable, DraftButton, useUnwritten } from "./brief-dial
 
 export function BriefsSection({ pack }: { pack: PackSummary }) {
   const packId = pack.pack_id;
-  const list = usePackAnswer("briefsList", packId);
+  // What comes back from the Bin is in the list again.
+  const inBin = useBinStore((bin) => bin.items);
+  const list = usePackAnswer("briefsList", packId, inBin);
   const briefs = list.value ?? [];
   const work = useWork();
   const [dialog, setDialog] = useState<BriefInput | "new" | "paste" | null>(null);
