@@ -87,3 +87,17 @@ test("a decision that is reported again goes in its first form, and not at all o
   }
   expect(sent).toEqual(["2026-05-01", "2026-05-01"]);
 });
+
+test("a decision never overtakes an earlier one on the same change set", async () => {
+  await using home = await worldOnDisk({});
+  const sent: string[] = [];
+  async function send(_world: string, { objects }: VerdictReport): Promise<VerdictSendOutcome> {
+    return sent.push(objects[0]!.acceptedFields.join()) <= 2
+      ? { outcome: "unreachable", reason: "offline" }
+      : { outcome: "accepted", result: "recorded" };
+  }
+  for (const appliedFields of [["a"], ["a", "b"], ["a", "b", "c"]]) {
+    await reportOwnerDecision(home.world, { ...decision, members: [{ ...member, appliedFields }] }, { send });
+  }
+  expect(sent).toEqual(["a", "a", "a", "a,b", "a,b,c"]);
+});

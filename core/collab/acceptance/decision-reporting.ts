@@ -8,6 +8,8 @@ import { readAuthActivation } from "../../account/access-token.ts";
 import { sessionAuthorityIfStarted } from "../session/authority-startup.ts";
 import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
 import {
+  type PendingVerdictEntry,
+  pendingVerdictReports,
   queueVerdictReport,
   recordReportFailure,
   settleRefusedReport,
@@ -93,7 +95,38 @@ export async function reportOwnerDecision(
   if (queued.outcome === "already-settled") return { outcome: "reported", key, result: "already-reported" };
 
   // Only the first form of a decision is ever sent.
-  const report = queued.outcome === "already-queued" ? queued.report : derived.report;
+  const own = { key, report: queued.outcome === "already-queued" ? queued.report : derived.report };
+  const attempt = await sendInOrder(root, worldUid, own, transport);
+  if (attempt.outcome !== "queued") return attempt;
+  await recordReportFailure(root, worldUid, key, attempt.reason);
+  return { ...attempt, key };
+}
+
+type QueuedReport = Pick<PendingVerdictEntry, "key" | "report">;
+
+/** The collaborator is shown an entry's last report only, so one that is owed from before must not arrive after it. */
+async function sendInOrder(
+  root: string,
+  worldUid: string,
+  own: QueuedReport,
+  transport: VerdictTransport,
+): Promise<VerdictReportAttempt> {
+  const queue = await pendingVerdictReports(root, worldUid);
+  for (const earlier of queue.state === "ok" ? queue.owed : []) {
+    if (earlier.key === own.key) break;
+    if (earlier.report.changesetUid !== own.report.changesetUid) continue;
+    const attempt = await sendQueued(root, worldUid, earlier, transport);
+    if (attempt.outcome === "queued") return attempt;
+  }
+  return sendQueued(root, worldUid, own, transport);
+}
+
+async function sendQueued(
+  root: string,
+  worldUid: string,
+  { key, report }: QueuedReport,
+  transport: VerdictTransport,
+): Promise<VerdictReportAttempt> {
   const sent = await transport
     .send(worldUid, report)
     .catch((error: unknown): VerdictSendOutcome => ({ outcome: "unreachable", reason: messageOf(error) }));
@@ -107,6 +140,5 @@ export async function reportOwnerDecision(
     await settleRefusedReport(root, worldUid, key, `${sent.code}: ${reason}`);
     return { outcome: "refused", key, code: sent.code, reason };
   }
-  await recordReportFailure(root, worldUid, key, reason);
   return { outcome: "queued", key, reason };
 }

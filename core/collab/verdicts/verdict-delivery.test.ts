@@ -104,6 +104,15 @@ test("the eighth silence gives a report up, and the owner can see that", async (
   });
 });
 
+test("a report waits behind an earlier one on the same change set, and others do not", async () => {
+  for (const one of [report("a"), report("a", ["name"]), report("b")]) await enqueue(one);
+  answer = () => (server.received.length === 1 ? { status: 503 } : { json: { recorded: "recorded" } });
+  await drain();
+  expect(await entries()).toEqual(["pending 1", "pending 0", "settled 0"]);
+  await drain();
+  expect(await entries()).toEqual(["settled 1", "settled 0", "settled 0"]);
+});
+
 test("nothing leaves, and nothing is given up, once the session has moved on", async () => {
   await enqueue(report("a"));
   await enqueue(report("b"));

@@ -63,14 +63,23 @@ export async function drainWorld(
     if (queue.state === "unreadable") return { outcome: "unreadable", worldUid, detail: queue.detail };
     const summary = emptySummary(worldUid);
     const isCurrent = () => sameActivation(activation, stillCurrent());
+    const waiting = new Set<string>();
     for (const [done, entry] of queue.owed.entries()) {
+      const { changesetUid } = entry.report;
+      // The collaborator is shown an entry's last report only, so none may overtake an earlier one.
+      if (waiting.has(changesetUid)) {
+        summary.failed++;
+        continue;
+      }
       const sent = isCurrent() ? await sendOnce(transport, worldUid, entry) : null;
       // An answer that arrives under another session is not written down. The next pass asks again.
       if (!sent || !isCurrent()) {
         const skipped = queue.owed.length - done;
         return { outcome: "drained", summary: { ...summary, skipped, stoppedBecause: "activation-changed" } };
       }
+      const failedBefore = summary.failed;
       await recordAnswer(worldRoot, entry, sent, summary);
+      if (summary.failed > failedBefore) waiting.add(changesetUid);
     }
     return { outcome: "drained", summary };
   } catch (error) {

@@ -8,6 +8,7 @@ import { TextField } from "../../widgets/text-field.tsx";
 import { VodezizEvizCard } from "../vodeziz-eviz-card.tsx";
 import { codeInPastedText } from "./invitation-rules.ts";
 import { joinByCode, joinByLink } from "./member-actions.ts";
+import { isOutsideRoom } from "./room-notices.tsx";
 import { ACCEPTANCE_TRUTHS, Truths } from "./truths.tsx";
 import type { Membership } from "./use-membership.ts";
 
@@ -94,16 +95,12 @@ export function OpenedLink({ membership: { run, running }, link }: OpenedLinkPro
   );
 }
 
-export function JoinRoom({
-  membership: { run, running },
-  canAsk,
-}: {
-  membership: Membership;
-  canAsk: boolean;
-}) {
+export function JoinRoom({ membership }: { membership: Membership }) {
+  const { overview, run, running } = membership;
   const [pasted, setPasted] = useState("");
   const code = codeInPastedText(pasted);
-  const canJoin = canAsk && code !== "" && running === null;
+  const isOutside = isOutsideRoom(membership);
+  const canJoin = (isOutside || overview !== null) && code !== "" && running === null;
   const join = async () => {
     if (canJoin && (await run(joinByCode(code)))) setPasted("");
   };
@@ -117,6 +114,12 @@ export function JoinRoom({
       }
       data-testid="vodeziz-eviz-join"
     >
+      {/* The service tells nobody that they were removed. */}
+      {isOutside && (
+        <p className="hvk-text">
+          You are not in a room for this world. If you expected to be, ask its owner for an invitation.
+        </p>
+      )}
       <TextField
         label="Invitation code or link"
         voice={false}

@@ -26,6 +26,7 @@ test("nothing is sent without a yes, and an outage keeps the members and what wa
       await signIn(bridge);
     },
   });
+  await screen.findByText(/If you expected to be, ask its owner/);
   await press("Start Vodeziz’ Eviz");
   await press("Cancel");
 

@@ -14,7 +14,6 @@ export function RoomPanel() {
   const link = useOpenedInvitation();
   const role = roleInRoom(useCollaborationView());
   const { overview } = membership;
-  const isOutside = isOutsideRoom(membership);
   const Room = overview?.closed ? ClosedRoom : OpenRoom;
   return (
     <>
@@ -24,8 +23,10 @@ export function RoomPanel() {
         <OpenedLink membership={membership} link={link} />
         {overview && <OfferToYou membership={membership} overview={overview} />}
         {overview && <Room membership={membership} overview={overview} />}
-        {isOutside && <StartHosting membership={membership} look={link.isPending ? "plain" : "primary"} />}
-        {!link.isPending && <JoinRoom membership={membership} canAsk={isOutside || overview !== null} />}
+        {isOutsideRoom(membership) && (
+          <StartHosting membership={membership} look={link.isPending ? "plain" : "primary"} />
+        )}
+        {!link.isPending && <JoinRoom membership={membership} />}
       </div>
     </>
   );

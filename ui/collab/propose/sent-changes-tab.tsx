@@ -89,7 +89,7 @@ function Ruling({ change, result }: { change: SentChange; result: VerdictLookupR
       {verdicts && <Decision change={change} verdicts={verdicts} />}
       <SeverityNotice severity="warn" variant="plain">
         {isUnknown && !verdicts
-          ? `${why} No decision will come.`
+          ? "This account sent no such change. If you sent it from another one, sign in with that one to follow it."
           : `Tavro could not find out whether the owner has decided${verdicts ? " more since" : ""}. ${why}`}
       </SeverityNotice>
     </>
