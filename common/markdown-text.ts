@@ -1,7 +1,7 @@
 /** A markdown text with front matter, read alike by the core, which saves it, and by the page, which shows earlier versions. */
 import type { FrontMatter } from "./entries.ts";
 import { quoteWikiLinks, splitFrontMatter } from "./front-matter.ts";
-import { isMapping } from "./unknown-values.ts";
+import { isMapping, messageOf } from "./unknown-values.ts";
 import { loadFrontMatter } from "./yaml.ts";
 
 export interface MarkdownParse {
@@ -27,8 +27,8 @@ export function parseMarkdownUncached(text: string): MarkdownParse {
     const data = block === null ? {} : parseBlock(quoteWikiLinks(block));
     return { data, content: body, parseErrors: [] };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    return { data: {}, content: text, parseErrors: [`failed to parse YAML frontmatter: ${reason}`] };
+    const problem = `failed to parse YAML frontmatter: ${messageOf(error)}`;
+    return { data: {}, content: text, parseErrors: [problem] };
   }
 }
 

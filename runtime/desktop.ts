@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
+import { messageOf } from "../common/unknown-values.ts";
 import { DesktopApplication, switchValue } from "./application.ts";
 import type { Desktop, DesktopOptions } from "./desktop-types.ts";
 import { DesktopDialogs } from "./dialogs.ts";
@@ -71,8 +72,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
     menuColours: () => (options.boxColours ? colourVariables(options.boxColours()) : {}),
     onLastWindowClosed: () => application.allWindowsClosed(),
     onCannotOpen: (error) => {
-      const reason = error instanceof Error ? error.message : String(error);
-      const words = `${options.productName} could not open its window: ${reason}`;
+      const words = `${options.productName} could not open its window: ${messageOf(error)}`;
       console.error(words);
       if (!installed) return application.exit(1);
       // Whoever starts an installed build has no terminal to look at.

@@ -3,7 +3,7 @@ import type { WebSocket } from "ws";
 import { decodeMessage, encodeMessage } from "../common/message-codec.ts";
 import type { CoreToPage, PageToCore } from "../common/page-messages.ts";
 import type { MessageSender, Messages, RequestHandler, SendListener } from "./message-types.ts";
-import { isMapping } from "../common/unknown-values.ts";
+import { isMapping, messageOf } from "../common/unknown-values.ts";
 
 /** What a page tells the runtime itself, and not the application. */
 export type PageReport = Exclude<PageToCore, readonly ["request" | "send", ...unknown[]]>;
@@ -65,7 +65,7 @@ export class MessageCentre implements Messages {
         const key = value === standIn ? null : keyHolding(value, standIn);
         post(key === undefined ? ["answer", id, value] : ["answer-with-portions", id, value, key]);
       } catch (error) {
-        post(["error", id, error instanceof Error ? error.message : String(error)]);
+        post(["error", id, messageOf(error)]);
       }
     };
     const hear = (channel: string, args: readonly unknown[]) => {

@@ -6,15 +6,7 @@ import type { DevToolsSession } from "./devtools.ts";
 import { cancellable, EventHub } from "./events.ts";
 import type { MessageCentre, PageConnection, PageReport } from "./messages.ts";
 import type { PageListeners, PageNote } from "./page-session.ts";
-import { pdfOf } from "./pdf.ts";
-import type {
-  AppWindow,
-  EditCommand,
-  MenuRow,
-  PageGoneReason,
-  PdfOptions,
-  WindowEvents,
-} from "./window-types.ts";
+import type { AppWindow, EditCommand, MenuRow, PageGoneReason, WindowEvents } from "./window-types.ts";
 import { windowOf } from "./window-place.ts";
 
 export interface PageWindowSurroundings {
@@ -81,12 +73,8 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
     return this.hidden;
   }
 
-  minimise(): void {
-    this.command(async (session) => setWindowState(session, "minimized"));
-  }
-
   restore(): void {
-    this.command(async (session) => setWindowState(session, "normal"));
+    this.command(restoreWindow);
   }
 
   focus(): void {
@@ -132,11 +120,6 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
 
   replaceWord(text: string): void {
     this.connection?.post(["replace-word", text]);
-  }
-
-  async printToPdf(options: PdfOptions = {}): Promise<Uint8Array> {
-    if (!this.target || this.destroyed) throw new Error("The window is closed.");
-    return pdfOf(this.target.session, options);
   }
 
   /** Keeps the person's input from the page until the answer is called; holds add up. */
@@ -230,14 +213,11 @@ export class PageWindow extends EventHub<WindowEvents> implements AppWindow {
 
 const EDIT_COMMANDS = { cut: "Cut", copy: "Copy", paste: "Paste", selectAll: "SelectAll" };
 
-async function setWindowState(session: DevToolsSession, windowState: "minimized" | "normal"): Promise<void> {
-  const { windowId, bounds } = (await session.send("Browser.getWindowForTarget")) as {
-    windowId: number;
-    bounds: { windowState: string };
-  };
+async function restoreWindow(session: DevToolsSession): Promise<void> {
+  const { windowId, bounds } = await windowOf(session);
   // A maximised window that is not minimised needs no restoring.
-  if (windowState === "normal" && bounds.windowState !== "minimized") return;
-  await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+  if (bounds.windowState !== "minimized") return;
+  await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
 }
 
 async function toggleFullScreen(session: DevToolsSession): Promise<void> {

@@ -51,7 +51,6 @@ export interface AppWindow extends Audible<WindowEvents> {
   readonly id: number;
   isDestroyed(): boolean;
   isMinimised(): boolean;
-  minimise(): void;
   restore(): void;
   focus(): void;
   reload(): void;
@@ -67,8 +66,6 @@ export interface AppWindow extends Audible<WindowEvents> {
   edit(command: EditCommand): void;
   /** Puts text in the place of the word that the last menu was asked for. */
   replaceWord(text: string): void;
-  /** The page as a PDF file. */
-  printToPdf(options?: PdfOptions): Promise<Uint8Array>;
 }
 
 export type MenuRow = "separator" | { readonly label: string; readonly disabled?: boolean };
@@ -76,21 +73,12 @@ export type MenuRow = "separator" | { readonly label: string; readonly disabled?
 export type EditCommand = "cut" | "copy" | "paste" | "selectAll";
 
 export interface PdfOptions {
-  readonly landscape?: boolean;
   readonly printBackground?: boolean;
   /** Follow the size that the page's own style sheet names. */
   readonly preferPageSize?: boolean;
   /** In inches. */
   readonly paperWidth?: number;
   readonly paperHeight?: number;
-  readonly margins?: {
-    readonly top: number;
-    readonly right: number;
-    readonly bottom: number;
-    readonly left: number;
-  };
-  readonly headerTemplate?: string;
-  readonly footerTemplate?: string;
 }
 
 /**
@@ -103,6 +91,7 @@ export interface HiddenPage {
    * page arrives with its message.
    */
   call(functionName: string, args: readonly unknown[]): Promise<unknown>;
+  /** The page as a PDF file. */
   printToPdf(options?: PdfOptions): Promise<Uint8Array>;
   isDestroyed(): boolean;
   onClosed(listener: () => void): () => void;

@@ -1,8 +1,8 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 
+import { fakeMicrophone } from "./fake-microphone.ts";
 import { launchTavro } from "./launch-tavro.ts";
-import { madeUpMicrophone } from "./made-up-microphone.ts";
 import { discordStandIn } from "./services/discord.ts";
 import { PEOPLE } from "./services/frame/accounts.ts";
 import { startStandIns } from "./services/frame/stand-ins.ts";
@@ -15,7 +15,7 @@ test("the microphone is open only during its test, and not even a hung bridge pr
   await using standIns = await startStandIns();
   const discord = await standIns.use(discordStandIn);
   await using home = await worldOnDisk({});
-  const env = { ...standIns.env, ...(await madeUpMicrophone(home.folder)) };
+  const env = { ...standIns.env, ...(await fakeMicrophone(home.folder)) };
   await using tavro = await launchTavro({ dataFolder: home.dataFolder, env });
   const { page } = tavro;
   await page.evaluate(() => globalThis.devadidov?.setTutorialCompleted(true));

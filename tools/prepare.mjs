@@ -1,6 +1,7 @@
 /*
- * Brings what a fresh machine lacks: the packages of the lock file and a Chromium-family browser.
- * Plain JavaScript without imports of ours or of any package, because it runs before there are any.
+ * Brings what a fresh machine lacks: the packages of the lock file, a Chromium-family browser, and the programs that
+ * the tests and the installers need. Plain JavaScript without imports of ours or of any package, because it runs before
+ * there are any.
  */
 import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
@@ -77,33 +78,23 @@ export function prepareBrowser() {
   process.exit(1);
 }
 
+/** `packages` are named by the program that each brings. */
+function installMissing(packages) {
+  const missing = Object.entries(packages).filter(([program]) => !onPath([program]));
+  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+}
+
 /** A screen and a window manager, for the tests of a window that can be seen. Without them those tests are skipped. */
 export function prepareScreen() {
-  const missing = [
-    ["Xvfb", "xvfb"],
-    ["openbox", "openbox"],
-    ["wmctrl", "wmctrl"],
-    ["xdotool", "xdotool"],
-  ].filter(([command]) => !onPath([command]));
-  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+  installMissing({ Xvfb: "xvfb", openbox: "openbox", wmctrl: "wmctrl", xdotool: "xdotool" });
 }
 
 /** Readers that we did not write, with which the tests read our exports back. */
 export function prepareReaders() {
-  const missing = [
-    ["pdftotext", "poppler-utils"],
-    ["xmllint", "libxml2-utils"],
-    ["unzip", "unzip"],
-  ].filter(([command]) => !onPath([command]));
-  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+  installMissing({ pdftotext: "poppler-utils", xmllint: "libxml2-utils", unzip: "unzip" });
 }
 
 /** What makes the installers for Windows and macOS, and what the tests look into the first with. */
 export function preparePackagers() {
-  const missing = [
-    ["makensis", "nsis"],
-    ["zip", "zip"],
-    ["7z", "p7zip-full"],
-  ].filter(([command]) => !onPath([command]));
-  if (missing.length > 0) installPackages(missing.map(([, name]) => name));
+  installMissing({ makensis: "nsis", zip: "zip", "7z": "p7zip-full" });
 }

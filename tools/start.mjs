@@ -1,4 +1,4 @@
-/* `npm start`: brings what is missing, builds what has changed, and opens Tavro's window. */
+/* `npm start`: brings what is missing, builds Tavro, and opens its window. */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { prepareBrowser, preparePackages, projectFolder } from "./prepare.mjs";

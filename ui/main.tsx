@@ -1,6 +1,7 @@
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
 
+import { messageOf } from "../common/unknown-values.ts";
 import { bridge } from "./bridge/devadidov.ts";
 import { App } from "./shell/app.tsx";
 import { createAppRouter } from "./shell/app-router.ts";
@@ -39,7 +40,7 @@ async function start(): Promise<void> {
     createRoot(page).render(
       <DesktopErrorScreen
         title="Tavro could not read its settings"
-        message={error instanceof Error ? error.message : String(error)}
+        message={messageOf(error)}
         actions={
           <Button look="primary" onClick={() => location.reload()}>
             Try again

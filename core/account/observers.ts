@@ -1,30 +1,6 @@
-export interface Observers {
-  /** Answers the function that takes this registration back. */
-  readonly add: (observer: () => void) => () => void;
-  /** Calls each in order of registration. One that throws stops nobody. */
-  readonly tell: () => void;
-}
+import { createListeners, type Listeners } from "../../common/listeners.ts";
 
-/** The name is for the log. */
-export function createObservers(name: string): Observers {
-  let registered: readonly { readonly observer: () => void }[] = [];
-  return {
-    add(observer) {
-      const registration = { observer };
-      registered = [...registered, registration];
-      return () => {
-        registered = registered.filter((other) => other !== registration);
-      };
-    },
-    tell() {
-      // The list is replaced, never changed, so an observer that leaves meanwhile cannot make us skip another.
-      for (const { observer } of registered) {
-        try {
-          observer();
-        } catch (error) {
-          console.warn(`[halvek] ${name} observer threw:`, error);
-        }
-      }
-    },
-  };
+/** For whoever wants to know that something happened. One that throws stops nobody. The name is for the log. */
+export function createObservers(name: string): Listeners<[]> {
+  return createListeners((error) => console.warn(`[halvek] ${name} observer threw:`, error));
 }

@@ -10,7 +10,6 @@ test.each<[string | undefined, EndpointRules, string]>([
   ["api.example.com", {}, "invalid"],
   ["http://api.example.com", {}, "invalid"],
   ["http://localhost.example.com", {}, "invalid"],
-  ["http://127.0.0.1:80", { httpsOnly: true }, "invalid"],
   ["http://[::1]:8080/a", {}, "http://[::1]:8080"],
   [" https://me:secret@api.example.com/a/?b#c ", {}, "https://api.example.com"],
   ["https://api.example.com/a//?b", { keep: "path" }, "https://api.example.com/a"],

@@ -13,21 +13,16 @@ export type Endpoint = { ok: true; url: string } | { ok: false; reason: "missing
 export interface EndpointRules {
   /** What of the address counts: `origin` by default, `path` without its closing slashes, or the `whole` of it. */
   keep?: "origin" | "path" | "whole";
-  /** Refuses http even on this computer. */
-  httpsOnly?: boolean;
 }
 
 const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 /** Give it the variable as it is now: `resolveEndpoint(process.env["HALVEK_BROKER_URL"])`. */
-export function resolveEndpoint(
-  raw: string | undefined,
-  { keep = "origin", httpsOnly }: EndpointRules = {},
-): Endpoint {
+export function resolveEndpoint(raw: string | undefined, { keep = "origin" }: EndpointRules = {}): Endpoint {
   const text = raw?.trim() ?? "";
   if (text === "") return { ok: false, reason: "missing" };
   const url = URL.parse(text);
-  const isLocal = url?.protocol === "http:" && !httpsOnly && LOOPBACK_HOSTS.has(url.hostname);
+  const isLocal = url?.protocol === "http:" && LOOPBACK_HOSTS.has(url.hostname);
   if (!url || (url.protocol !== "https:" && !isLocal)) return { ok: false, reason: "invalid" };
   if (keep === "origin") return { ok: true, url: url.origin };
   const path = keep === "path" ? url.pathname.replace(/\/+$/, "") : url.pathname + url.search;

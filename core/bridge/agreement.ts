@@ -7,6 +7,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgreementStatus, applicationMembers } from "../../common/bridge/application.ts";
 import { isMapping } from "../../common/unknown-values.ts";
+import { readTextIfPresent } from "../base/files-if-present.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -25,13 +26,8 @@ export function eulaTextPath(place: AgreementPlace): string {
 
 /** Null when this build ships no agreement. */
 export async function readEulaText(path: string): Promise<string | null> {
-  try {
-    // A checkout with other line ends holds the same agreement.
-    return (await readFile(path, "utf8")).replaceAll("\r\n", "\n").trim() || null;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
+  // A checkout with other line ends holds the same agreement.
+  return (await readTextIfPresent(path))?.replaceAll("\r\n", "\n").trim() || null;
 }
 
 /** The version that was accepted last, or null. One that cannot be read is asked for again. */

@@ -1,4 +1,4 @@
-import { createListeners, type Listeners } from "../discord/listeners.ts";
+import { createListeners, type Listeners } from "../../common/listeners.ts";
 
 /** One that throws stops neither the others nor the capture. */
 export function captureListeners<Heard extends unknown[] = []>(): Listeners<Heard> {

@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 
 import { yamlCompat } from "../../common/yaml.ts";
-import { ownValue } from "../../common/unknown-values.ts";
+import { isMapping, ownValue } from "../../common/unknown-values.ts";
 
 export const OBJECT_UID_FIELD = "object_uid";
 
@@ -54,13 +54,7 @@ export function existingRecordIdentity(raw: string | null): ExistingRecordIdenti
 function parseMapping(raw: string): Record<string, unknown> | null {
   try {
     const parsed: unknown = yamlCompat.load(raw);
-    const isMapping =
-      typeof parsed === "object" &&
-      parsed !== null &&
-      !Array.isArray(parsed) &&
-      !(parsed instanceof Date) &&
-      !ArrayBuffer.isView(parsed);
-    return isMapping ? (parsed as Record<string, unknown>) : null;
+    return isMapping(parsed) ? parsed : null;
   } catch {
     return null;
   }

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { isNotFound } from "../base/state-files.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 
 /**
@@ -10,7 +11,7 @@ export async function readPriorBytes(target: string): Promise<string | null> {
   try {
     bytes = await readFile(target);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    if (isNotFound(error)) return null;
     throw error;
   }
   return decodeUtf8Strictly(bytes, target);

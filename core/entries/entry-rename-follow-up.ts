@@ -16,7 +16,7 @@ import {
 } from "../../common/cross-family.ts";
 import { drawingBlock, splitDrawingFile } from "../../common/maps/drawing-block.ts";
 import { isMapDrawingPath, MAPS_FOLDER } from "../../common/maps/map-paths.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { WORLD_BUILDER_SESSIONS_DIR } from "../../common/world-builder/session-files.ts";
 import { canReach } from "../base/file-presence.ts";
 import { isNotFound, withStateFile, writeFileAtomically } from "../base/state-files.ts";
@@ -57,7 +57,7 @@ export async function followEntryRename(
     try {
       if ((await run(report.worldPaths)) > 0) report.changed.push(label);
     } catch (error) {
-      report.failed.push({ what: label, reason: error instanceof Error ? error.message : String(error) });
+      report.failed.push({ what: label, reason: messageOf(error) });
     }
   }
   return report;
@@ -78,7 +78,12 @@ async function stepsOf(
   renamed: EntryRenameFollowUpRequest,
   dataFolder: string | undefined,
 ): Promise<Step[]> {
-  const yamlStep = (label: string, path: string, edit: Edit, needsUniqueId: boolean): Step => ({
+  const yamlStep = (
+    label: string,
+    path: string,
+    edit: Edit,
+    { needsUniqueId }: Pick<Step, "needsUniqueId">,
+  ): Step => ({
     label,
     needsUniqueId,
     run: async (worldPaths) => {
@@ -90,14 +95,13 @@ async function stepsOf(
     },
   });
   const steps = [
-    yamlStep("pinned Tavro context", "_world/halvek-pinned-context.yaml", editPins, true),
-    yamlStep("lore review findings", "_world/lore-review-findings.yaml", editLoreFindings, true),
-    yamlStep(
-      "rule contradiction findings",
-      "_world/rule-contradiction-findings.yaml",
-      editRuleFindings,
-      true,
-    ),
+    yamlStep("pinned Tavro context", "_world/halvek-pinned-context.yaml", editPins, { needsUniqueId: true }),
+    yamlStep("lore review findings", "_world/lore-review-findings.yaml", editLoreFindings, {
+      needsUniqueId: true,
+    }),
+    yamlStep("rule contradiction findings", "_world/rule-contradiction-findings.yaml", editRuleFindings, {
+      needsUniqueId: true,
+    }),
   ];
   for (const base of await authorBases(root)) {
     const inBase = (label: string) => (base === "" ? label : `${label} in ${base.slice(0, -1)}`);
@@ -107,7 +111,7 @@ async function stepsOf(
       run: (worldPaths) => moveBrief(root, `${base}_author/briefs`, renamed, worldPaths),
     });
     for (const { name, label } of AUTHOR_FILES) {
-      steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editAuthorFile, false));
+      steps.push(yamlStep(inBase(label), `${base}_author/${name}`, editAuthorFile, { needsUniqueId: false }));
     }
   }
   steps.push({

@@ -10,6 +10,7 @@ import path from "node:path";
 import type { AssetManifestState, AssetRecord } from "../../common/assets.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
+import { isContentToken } from "../disk/byte-token.ts";
 import { isValidObjectUid } from "../disk/object-uid.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { WORLD_DIRNAME } from "./world-identity-file.ts";
@@ -29,8 +30,6 @@ export type PreparedAssetManifest =
 
 type Mapping = Record<string, unknown>;
 type Rows = Mapping[];
-
-const SHA256_SHAPE = /^[0-9a-f]{64}$/;
 
 export function assetManifestPath(root: string): string {
   return path.join(root, WORLD_DIRNAME, ASSET_MANIFEST_FILE_NAME);
@@ -76,9 +75,7 @@ function problemInRows(rows: readonly unknown[]): string | null {
     const place = `assets[${index}]`;
     if (!isMapping(row)) return `${place} is not a mapping`;
     if (!isValidObjectUid(row["asset_uid"])) return `${place}.asset_uid is malformed`;
-    if (typeof row["sha256"] !== "string" || !SHA256_SHAPE.test(row["sha256"])) {
-      return `${place}.sha256 is malformed`;
-    }
+    if (!isContentToken(row["sha256"])) return `${place}.sha256 is malformed`;
     if (!isFilledText(row["path"])) return `${place}.path is missing`;
     if (row["kind"] !== "image" && row["kind"] !== "attachment") {
       return `${place}.kind is not image|attachment`;

@@ -6,7 +6,7 @@
 import type { GitRestoreRefusal, GitRestoreResult } from "../../common/git.ts";
 import type { ByteToken, PersistenceStatus } from "../../common/persistence.ts";
 import { messageOf, ownValue } from "../../common/unknown-values.ts";
-import { entryByteHash } from "../disk/byte-token.ts";
+import { entryByteHash, isContentToken } from "../disk/byte-token.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import type { CrossFamilyIntent } from "../saving/cross-family-types.ts";
 import { type FolderMap } from "../formats/entry-file-format.ts";
@@ -63,8 +63,6 @@ const KINDS: Partial<Record<PersistenceStatus, GitRestoreRefusal["kind"]>> = {
   "lineage-active-fenced": "lineage-active",
   "interrupted-recoverable": "restore-interrupted",
 };
-
-const CONTENT_TOKEN = /^[0-9a-f]{64}$/;
 
 export async function restoreFileToCommit(
   root: string,
@@ -131,7 +129,7 @@ export async function buildGitRestoreIntent(
     );
   }
   const token = entryByteHash(current);
-  if (typeof expected !== "string" || !CONTENT_TOKEN.test(expected)) {
+  if (!isContentToken(expected)) {
     return refused(
       "changed-since-opened",
       "the restore did not say which version of the Entry it was opened on, so it is not applied",

@@ -2,6 +2,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 
+import { messageOf } from "../../common/unknown-values.ts";
 import { INTERNAL_APP_NAME } from "../../core/base/data-folder.ts";
 import { createCore } from "../../core/start/create-core.ts";
 import { DesktopApplication } from "../../runtime/application.ts";
@@ -94,7 +95,7 @@ async function answer(id: number, channel: string, args: readonly unknown[]): Pr
     if (!handler) throw new Error(`Nothing answers the channel "${channel}".`);
     tell({ kind: "answer", id, value: await handler(sender, ...args) });
   } catch (error) {
-    tell({ kind: "error", id, message: error instanceof Error ? error.message : String(error) });
+    tell({ kind: "error", id, message: messageOf(error) });
   }
 }
 

@@ -1,4 +1,5 @@
 /** Where the links of an entry's text lead, and what its pictures are. */
+import { decodeUriSafely } from "../store/decoded-uri.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { spoilerVisible, type SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
@@ -15,20 +16,12 @@ const LONGEST_WEB_ADDRESS = 2048;
 /** The core checks a web address by the same rules before it opens it. */
 export function classifyAddress(href: string): LinkAddress {
   const entry = /^#?\/?entries\/([^/?#]+)$/.exec(href);
-  if (entry) return { kind: "entry", id: decoded(entry[1]!) };
+  if (entry) return { kind: "entry", id: decodeUriSafely(entry[1]!) };
   const address = href.trim();
   const url = address.length <= LONGEST_WEB_ADDRESS && URL.canParse(address) ? new URL(address) : null;
   const isWeb = url?.protocol === "https:" || url?.protocol === "http:";
   if (!url || !isWeb || url.username || url.password || !url.hostname) return { kind: "blocked" };
   return { kind: "web", url: url.href };
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 /** What an entry is as a picture. */
@@ -53,7 +46,7 @@ export function pictureAtPath(
   assets: readonly LoadedEntry[],
   threshold: SpoilerThreshold,
 ): PictureTarget | null {
-  const filePath = decoded(href);
+  const filePath = decodeUriSafely(href);
   if (!/^images\/(?!.*\.\.)/.test(filePath) || !PICTURE.test(filePath)) return null;
   const visible = assets
     .filter(({ entry }) => placeOf(textOrEmpty(entry["file_path"])) === placeOf(filePath))

@@ -1,4 +1,5 @@
 /** The way back through the entries that a person came along. */
+import { decodeUriSafely } from "../store/decoded-uri.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useRouteTrailStore } from "../store/route-trail.ts";
@@ -20,10 +21,5 @@ export function visitedEntry(entries: readonly LoadedEntry[], route: string): Lo
 }
 
 function entryIdOf(pathname: string): string {
-  const id = pathname.replace(/^\/(?:entries|documents)\//, "");
-  try {
-    return decodeURIComponent(id);
-  } catch {
-    return id;
-  }
+  return decodeUriSafely(pathname.replace(/^\/(?:entries|documents)\//, ""));
 }

@@ -66,6 +66,9 @@ export function freeEntryId(
   return freeStubId(wanted, (id) => taken.has(id.toLowerCase()));
 }
 
+/** What stands in an entry that was made for its name alone, until somebody writes it. */
+export const STUB_BODY = "_stub: to fill in._\n";
+
 /** The same for whoever names many entries at once, and knows what is taken. */
 export function freeStubId(wanted: string, isTaken: (id: string) => boolean): string {
   return firstFree(wanted || "entry", (id) => isTaken(id) || DEVICE_NAME.test(id));

@@ -1,6 +1,8 @@
 /** The way a person took through a world's entries, so that "Back" leads to the entry they came from. */
 import { create } from "zustand";
 
+import { decodeUriSafely } from "./decoded-uri.ts";
+
 /** A screen from which an entry was opened, such as the timeline. */
 export interface TrailOrigin {
   route: string;
@@ -110,9 +112,5 @@ export function stepBackFrom(
 function entryIdOf(route: string): string | null {
   if (!route.startsWith(ENTRY_ROUTE)) return null;
   const [id = ""] = route.slice(ENTRY_ROUTE.length).split(/[?#]/);
-  try {
-    return decodeURIComponent(id);
-  } catch {
-    return id;
-  }
+  return decodeUriSafely(id);
 }

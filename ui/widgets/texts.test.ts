@@ -1,11 +1,8 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { entryTypePlatePath, plateKeyForTypes } from "./brand-art.ts";
-import { notifyGameSystemChanged, onGameSystemChanged } from "../store/game-system-signal.ts";
 import { humanizeLabel, packDisplayName } from "./labels.ts";
 import { lastCheckedText, relativeTimeText } from "./relative-time.ts";
 import { highscribeHubMode, highscribeHubPath, packBrowserPath } from "./routes.ts";
-
-afterEach(() => vi.restoreAllMocks());
 
 const now = Date.parse("2026-12-26T12:00:00Z");
 const before = (seconds: number) => new Date(now - seconds * 1000).toISOString();
@@ -60,24 +57,4 @@ test("a type without a plate keeps its key, others share one", () => {
   expect(entryTypePlatePath("class")).toBeNull();
   expect(plateKeyForTypes(new Set(["tide"]))).toBe("all");
   expect(plateKeyForTypes(new Set(["place", "class"]))).toBe("all");
-});
-
-test("a listener that throws does not keep the others from hearing of a change", () => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  const heard: string[] = [];
-  const removers = [
-    onGameSystemChanged(() => {
-      throw new Error("torn down");
-    }),
-    onGameSystemChanged(() => {
-      heard.push("second");
-      removers[2]?.();
-    }),
-    onGameSystemChanged(() => heard.push("third")),
-  ];
-  notifyGameSystemChanged();
-  notifyGameSystemChanged();
-  expect(heard).toEqual(["second", "third", "second"]);
-  expect(warn).toHaveBeenCalledWith("[devadidov] game-system change listener threw:", expect.any(Error));
-  for (const remove of removers) remove();
 });

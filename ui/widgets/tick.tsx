@@ -7,8 +7,7 @@ interface TickProps extends Omit<ComponentPropsWithRef<"input">, "checked" | "on
   children?: ReactNode;
 }
 
-/** For what is saved later, together with the rest of a form. */
-export function TickBox({ checked, onChange, children, ...rest }: TickProps) {
+function Tick({ checked, onChange, children, ...rest }: TickProps & { role?: "switch" }) {
   return (
     <label className="hvk-check">
       <input
@@ -22,18 +21,8 @@ export function TickBox({ checked, onChange, children, ...rest }: TickProps) {
   );
 }
 
+/** For what is saved later, together with the rest of a form. */
+export const TickBox = (props: TickProps) => <Tick {...props} />;
+
 /** For what acts at once. */
-export function Switch({ checked, onChange, children, ...rest }: TickProps) {
-  return (
-    <label className="hvk-check">
-      <input
-        {...rest}
-        type="checkbox"
-        role="switch"
-        checked={checked}
-        onChange={(event) => onChange(event.target.checked)}
-      />
-      {children}
-    </label>
-  );
-}
+export const Switch = (props: TickProps) => <Tick {...props} role="switch" />;

@@ -1,5 +1,6 @@
 /** Tells the rest of the core what the service has just confirmed. Account ids in here never reach the page. */
 import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import { createObservers } from "../../account/observers.ts";
 import { currentActivation, sessionAuthorityIfStarted } from "../session/authority-startup.ts";
 
@@ -8,23 +9,10 @@ export type MembershipEvent = { readonly worldUid: string } & (
   | { readonly event: "member-removed"; readonly removedAccountId: string }
 );
 
-const observers = new Set<(event: MembershipEvent) => void>();
-
-export function onMembershipEvent(observer: (event: MembershipEvent) => void): () => void {
-  observers.add(observer);
-  return () => void observers.delete(observer);
-}
-
 /** No observer can change or fail the answer that the person waits for. */
-export function announce(event: MembershipEvent): void {
-  for (const observer of Array.from(observers)) {
-    try {
-      observer(event);
-    } catch (error) {
-      console.warn("[devadidov] membership observer threw:", error);
-    }
-  }
-}
+export const { add: onMembershipEvent, tell: announce } = createListeners<[MembershipEvent]>((error) =>
+  console.warn("[devadidov] membership observer threw:", error),
+);
 
 const ownRole = createObservers("own-role");
 

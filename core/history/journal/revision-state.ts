@@ -12,6 +12,7 @@ import { isOneOf } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { isNotFound } from "../../base/state-files.ts";
+import { parseEditedJson } from "../../base/utf8-text.ts";
 import { REVISION_STATE_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { syncDirectory, writeFlushed } from "../../disk/recovery-records.ts";
 import { prepareFileInWorld } from "../../disk/world-file-access.ts";
@@ -200,7 +201,7 @@ function jsonOf(bytes: Buffer): unknown {
     );
   }
   try {
-    return JSON.parse(bytes.toString().replace(/^\uFEFF/, ""));
+    return parseEditedJson(bytes.toString());
   } catch {
     throw malformed(
       "revision state file is not valid JSON; refusing to reset a lineage that already had state",

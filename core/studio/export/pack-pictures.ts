@@ -6,6 +6,7 @@ import { readdir, stat } from "node:fs/promises";
 import { posix } from "node:path";
 
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import { mapRenderPathFor, paintFolderFor } from "../../../common/maps/map-paths.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { approvalKey, type ArtworkPairRef, type ArtworkRole } from "../../../common/studio/artwork.ts";
 import type { ExportEntryIssue } from "../../../common/studio/publishing.ts";
@@ -17,7 +18,6 @@ import { splitRelativePath } from "../../formats/entry-file-format.ts";
 
 const INLINE_LINK_RE = /\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]/g;
 const INLINE_PICTURE_RE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg)$/i;
-const DRAWING_ENDING = ".map.svg";
 
 export function isSafePackImagePath(path: unknown): path is string {
   if (!isText(path) || path.includes("\\") || path.includes("\0")) return false;
@@ -210,12 +210,13 @@ function galleryPath(
 
 /** A map's drawing, its saved picture and its painted layers. They need no approval. */
 async function mapFilesOf(root: string, drawing: unknown): Promise<string[]> {
-  if (!isSafePackImagePath(drawing) || !drawing.endsWith(DRAWING_ENDING)) return [];
-  const stem = drawing.slice(0, -DRAWING_ENDING.length);
-  const folder = confinedFullPath(root, `${stem}.layers`);
+  if (!isSafePackImagePath(drawing)) return [];
+  const [render, paint] = [mapRenderPathFor(drawing), paintFolderFor(drawing)];
+  if (render === null || paint === null) return [];
+  const folder = confinedFullPath(root, paint);
   const names = folder === null ? [] : await readdir(folder).catch(() => []);
   const layers = names
     .filter((name) => name.endsWith(".png") && !name.startsWith("."))
-    .map((name) => `${stem}.layers/${name}`);
-  return [drawing, `${stem}.map.png`, ...layers.filter(isSafePackImagePath)];
+    .map((name) => `${paint}/${name}`);
+  return [drawing, render, ...layers.filter(isSafePackImagePath)];
 }

@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { coerceCsvCell, csvRowsToStubs, STUB_BODY } from "./csv-to-stubs.ts";
+import { STUB_BODY } from "../../store/entry-index.ts";
+import { coerceCsvCell, csvRowsToStubs } from "./csv-to-stubs.ts";
 
 afterEach(() => vi.restoreAllMocks());
 

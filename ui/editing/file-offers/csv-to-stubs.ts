@@ -1,13 +1,11 @@
 /** Turns the rows of a spreadsheet into entries that wait to be written. */
 import type { ChoiceField, LinkField, LinkListField, SchemaFieldDef } from "../../../common/schemas.ts";
-import { freeStubId } from "../../store/entry-index.ts";
+import { freeStubId, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { optionLabel } from "../../widgets/labels.ts";
 import { readNumber } from "../form/fields/number-field.tsx";
 import type { ParsedTable } from "./parsed-table.ts";
-
-export const STUB_BODY = "_stub: to fill in._\n";
 
 export interface ColumnMapping {
   /** The entry type of all rows. */

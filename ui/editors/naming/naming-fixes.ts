@@ -1,6 +1,6 @@
 /** The fixes that the naming check suggests, made through the world store. */
 import { isMapping } from "../../../common/unknown-values.ts";
-import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
+import { entryIndexOf, findEntryById, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { findBeatText } from "../../store/rules/graphs/planner-body.ts";
@@ -42,7 +42,7 @@ export async function applyNamingAction(action: NamingAction, world: NamingWorld
       if (id === "") throw refusal(`create-stub name "${name}" slugifies to empty`);
       // Creating would replace it.
       if (findEntryById(world.entries, id, type)) throw refusal(`create-stub file name "${id}" is taken`);
-      await world.createEntry(type, { id, name, needs_followup: true }, "_stub: to fill in._\n");
+      await world.createEntry(type, { id, name, needs_followup: true }, STUB_BODY);
       return;
     }
     case "replace-text":

@@ -1,5 +1,5 @@
 /** Turning a beat into an entry of the world, with placeholders for the links that lead nowhere yet. */
-import { freeEntryId, isFreeEntryId } from "../../store/entry-index.ts";
+import { freeEntryId, isFreeEntryId, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -37,7 +37,6 @@ export interface CommitWorld {
 }
 
 const ID_REQUIRED = "Id is required.";
-const STUB_BODY = "_stub: to fill in._\n";
 
 /**
  * The file name that follows the name. One that an entry of another type has would take its links; one that the own type

@@ -182,14 +182,6 @@ export function collectTags(text: string): string[] {
   });
 }
 
-export function decodeUriSafely(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
 export function isExternalLink(target: string): boolean {
   return /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(target);
 }

@@ -23,6 +23,7 @@ import { RouteHero } from "../../widgets/route-hero.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { toggled } from "../../widgets/toggled.ts";
 import { BranchEdge } from "./branch-edge.tsx";
 import { TreeCanvasBar, TreeIdentityBar } from "./canvas-bar.tsx";
 import { FactionCrest, type Crest } from "./faction-crest.tsx";
@@ -222,10 +223,7 @@ function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: 
     for (const { parentId } of offices) {
       if (parentId !== null) childCounts.set(parentId, (childCounts.get(parentId) ?? 0) + 1);
     }
-    const toggle = (office: string) =>
-      setCollapsed((now) =>
-        now.has(office) ? new Set([...now].filter((one) => one !== office)) : new Set([...now, office]),
-      );
+    const toggle = (office: string) => setCollapsed((now) => toggled(now, office));
     return { childCounts, collapsedIds, toggle };
   }, [offices, collapsedIds]);
 

@@ -2,8 +2,8 @@
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import { assetKindOfPath, isImageKind } from "../../../editing/assets/asset-kinds.ts";
+import { decodeUriSafely } from "../../../store/decoded-uri.ts";
 import {
-  decodeUriSafely,
   extensionOf,
   isExternalLink,
   lastPathSegment,

@@ -1,8 +1,8 @@
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import { parseCsvText } from "../../../editing/file-offers/csv-table.ts";
+import { decodeUriSafely } from "../../../store/decoded-uri.ts";
 import {
-  decodeUriSafely,
   extensionOf,
   isExternalLink,
   lastPathSegment,

@@ -2,9 +2,9 @@ import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../../common/yaml.ts";
+import { decodeUriSafely } from "../../../store/decoded-uri.ts";
 import {
   collectTags,
-  decodeUriSafely,
   isExternalLink,
   lastPathSegment,
   mapStringsDeep,

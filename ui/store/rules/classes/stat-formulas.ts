@@ -1,4 +1,5 @@
 import { counted } from "../../../../common/display-words.ts";
+import { messageOf } from "../../../../common/unknown-values.ts";
 /**
  * The small formula language of class stats: "10 + stat.strength * class_level". Every error is a short phrase that is
  * shown after the stat's label.
@@ -240,8 +241,7 @@ function readFormula(text: string): ReadFormula {
 
 function phraseOf(error: unknown): string {
   // The engine's own error when a formula is nested deeper than the stack goes.
-  if (error instanceof RangeError) return "the formula is too long";
-  return error instanceof Error ? error.message : String(error);
+  return error instanceof RangeError ? "the formula is too long" : messageOf(error);
 }
 
 function statRefsIn(node: StatFormulaNode): string[] {

@@ -3,7 +3,7 @@
  * conditions and consequences, and the walk over them.
  */
 
-import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping, isOneOf } from "../../../../common/unknown-values.ts";
 import {
   ADJUST_OPERATORS,
   COMPARISON_OPERATORS,
@@ -155,10 +155,6 @@ export function isConsequence(value: unknown): value is Consequence {
 
 function isAbsentOr(type: "string" | "number", value: unknown): boolean {
   return value === undefined || typeof value === type;
-}
-
-function isOneOf<Word extends string>(words: readonly Word[], value: unknown): value is Word {
-  return words.some((word) => word === value);
 }
 
 /** What a walk calls for each part it meets, a part before what is inside it. */
