@@ -135,7 +135,7 @@ function BinTable({ rows, chosen, tick, busy, restore, deleteForGood }: ReturnTy
             ),
             cell: (row) => (
               <TickBox checked={chosenKeys.has(row.key)} onChange={(isTicked) => tick([row], isTicked)}>
-                <RowName {...row} />
+                <RowName row={row} />
               </TickBox>
             ),
           },
@@ -185,7 +185,7 @@ function BinTable({ rows, chosen, tick, busy, restore, deleteForGood }: ReturnTy
   );
 }
 
-function RowName({ item, note, entryType, icon }: BinRow) {
+function RowName({ row: { item, note, entryType, icon } }: { row: BinRow }) {
   return (
     <span className="hvk-bin-name">
       {entryType === undefined ? <Icon name={icon} /> : <EntryTypeIcon type={entryType} />}
