@@ -41,7 +41,7 @@ export interface RefusedExport {
   ok: false;
   reason: PackExportRefusal;
   message: string;
-  /** With `validation-failed`. */
+  /** With `validation-failed`, unless an entry's own file could not be read. */
   validation?: PackValidationResult;
   /** With `artwork-unapproved`. */
   artwork?: ArtworkPair[];

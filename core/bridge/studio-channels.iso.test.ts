@@ -161,6 +161,11 @@ test("only a pack that passed every check is prepared, its archive holds it alon
 
   await studio.write("images/portrait.png", "another picture");
   expect(await check()).toMatchObject({ blockers: [expect.stringContaining("(stale-image)")] });
+  await studio.write(
+    "characters/ada.md",
+    "---\nname: Ada\ndesigner_notes: SECRET: a spy\n---\nA ferrywoman.\n",
+  );
+  expect(await check()).toMatchObject({ blockers: [expect.stringContaining("characters/ada.md")] });
   expect(await readFile(prepared)).toEqual(archive);
   expect(await bridge.packExportRun(join(studio.world, "pack.halvekpack"), PACK)).toMatchObject({
     reason: "destination-refused",

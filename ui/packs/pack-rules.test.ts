@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import type { Catalogue } from "../../common/packs/catalogue.ts";
 import type { CachedPackRecord } from "../../common/packs/downloads.ts";
@@ -6,6 +6,7 @@ import type { InstalledPackRecord } from "../../common/packs/installed.ts";
 import type { PackUpdatePlan } from "../../common/packs/update.ts";
 import { NO_FILTER, shelvesOf } from "./browse/shelves.ts";
 import { catalogueModel, libraryPacks } from "./model/marketplace-model.ts";
+import { useMarketplaceStore } from "./model/marketplace-store.ts";
 import { relationshipSentence, stateBadge, supportLines, versionText } from "./pack-words.ts";
 import { KEEP_EVERYTHING, supportChoicesOf } from "./review/support-answers.ts";
 import { decisionItems, dispositionsOf, optionalItems, reviewCounts } from "./review/update-review.ts";
@@ -150,4 +151,19 @@ test.each([
 ])("the relationships %j of an import", (counts, sentence) => {
   const none = { written: 0, already_present: 0, dropped: 0, failed: 0, created_paths: [] };
   expect(relationshipSentence({ ...none, ...counts })).toBe(sentence);
+});
+
+test("a review that was closed does not come back in the place of the next one", async () => {
+  const asked: ((answer: object) => void)[] = [];
+  vi.stubGlobal("devadidov", {
+    marketplacePreviewPackUpdate: () => new Promise((answer) => asked.push(answer)),
+  });
+  const { previewUpdate, closeUpdateReview } = useMarketplaceStore.getState();
+  const first = previewUpdate("ferry", "2.0.0");
+  closeUpdateReview();
+  void previewUpdate("hart", "2.0.0");
+  asked[0]?.({ kind: "plan", plan: {} });
+  await first;
+  vi.unstubAllGlobals();
+  expect(useMarketplaceStore.getState().updateReview).toEqual({ kind: "previewing", packUid: "hart" });
 });

@@ -9,7 +9,7 @@ import { namingFlags } from "./drafting/entry-pipeline.ts";
 import { buildImportPlan } from "./import/import-plan.ts";
 import { readJsonImport, readMarkdownFolderImport } from "./import/import-readers.ts";
 import { applyFieldEdits } from "./shared/field-groups.ts";
-import { idMaker, keysInUse } from "./shared/studio-entries.ts";
+import { idMaker, keysInUse, plannedIdMaker } from "./shared/studio-entries.ts";
 import { readFieldText } from "./shared/typed-values.ts";
 
 const row = (type: string, id: string, body = "", more = {}): LoadedEntry => ({
@@ -147,6 +147,15 @@ test("a proposal that the world has is drafted only under a name that nothing el
     ["", "weir"],
     ["", "weir"],
     ["new-mill", "weir"],
+  ]);
+});
+
+test("two planned entries of one name never share an id, or the draft of one would replace the other's", () => {
+  const newId = plannedIdMaker(["character/ada"]);
+  expect([newId("place", "Camelot"), newId("faction", "Camelot"), newId("place", "Ada")]).toEqual([
+    "camelot",
+    "camelot-2",
+    "ada-2",
   ]);
 });
 

@@ -5,7 +5,7 @@
 import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 
-import { counted } from "../../../common/display-words.ts";
+import { counted, inWords } from "../../../common/display-words.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import { trackedEntriesOf } from "../../../common/packs/installed.ts";
 import type { PackManifest } from "../../../common/packs/manifest.ts";
@@ -105,6 +105,9 @@ export async function runPackExport(options: PackExportOptions): Promise<ExportR
   const everything = await loadAllEntries(root, folderToType);
   // Every asset is there for the validator, so that links to pictures lead somewhere.
   const inReach = everything.filter((entry) => isAsset(entry) || isOwn(entry));
+  // All of such a file counts as the entry's text, and would ship with the author's notes in it.
+  const unreadable = everything.filter((entry) => isOwn(entry) && entry.parseErrors.length > 0);
+  if (unreadable.length > 0) return refused("validation-failed", unreadableSentence(unreadable));
   const hasCover = manifest.cover_image !== undefined && (await isFileOfWorld(root, manifest.cover_image));
   const validation = validatePackManifest(manifest, {
     marker: await readPackAuthorMarker(base),
@@ -205,6 +208,13 @@ export async function runPackExport(options: PackExportOptions): Promise<ExportR
 }
 
 const isAsset = ({ type }: ParsedEntry): boolean => type === "asset";
+
+function unreadableSentence(entries: readonly ParsedEntry[]): string {
+  const named = entries.slice(0, 5).map(({ relativePath }) => relativePath);
+  const more = entries.length - named.length;
+  const files = inWords([...named, ...(more > 0 ? [`${more} more`] : [])]);
+  return `Tavro cannot read the details at the top of ${files}. Mend them, then export again.`;
+}
 
 /** A pack without a row is the whole of an older world. So a damaged registry throws: it must not pass for an empty one. */
 async function membershipOf({ root, packId }: AuthorScope): Promise<(entry: ParsedEntry) => boolean> {

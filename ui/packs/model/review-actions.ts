@@ -14,10 +14,11 @@ import { reloadWorldAfterPack } from "./world-after-pack.ts";
 
 export function reviewActions({ get, set, markWorld }: MarketplaceAccess): ReviewActions {
   async function review(packUid: string, asking: Promise<PackUpdatePreview>): Promise<void> {
-    set({ ...withoutNews(get()), updateReview: { kind: "previewing", packUid } });
-    const isSameWorld = markWorld();
+    const previewing = { kind: "previewing", packUid } as const;
+    set({ ...withoutNews(get()), updateReview: previewing });
     const answer = await asking.catch(() => UNREACHABLE);
-    if (!isSameWorld() || get().updateReview.kind === "resting") return;
+    // It was closed meanwhile, and the review of another pack may have been opened.
+    if (get().updateReview !== previewing) return;
     if (answer.kind === "plan") set({ updateReview: { kind: "plan", packUid, plan: answer.plan } });
     else set({ updateReview: { kind: "refused", packUid, reason: answer.kind } });
   }

@@ -35,7 +35,7 @@ import {
 } from "../drafting/run-context.ts";
 import { bookAnswer, NOTHING_SPENT, withAnswerPaid } from "../shared/ai-spend.ts";
 import { entryNow, isWritten, listInPack, worldEntries } from "../shared/pack-saves.ts";
-import { idMaker, keysInUse, memberKeyOf, nameOfRow, typesOfPack } from "../shared/studio-entries.ts";
+import { keysInUse, memberKeyOf, nameOfRow, plannedIdMaker, typesOfPack } from "../shared/studio-entries.ts";
 import { saveDraft } from "./draft-saving.ts";
 
 export type RunStage = "waiting" | "drafting" | "written" | "reused" | "flagged" | "failed";
@@ -178,7 +178,7 @@ export function startTopicRun(pack: PackSummary, count: number): Promise<void> {
     const review = selectEntitiesToDraft(
       entities,
       count,
-      idMaker(keysInUse(entries)),
+      plannedIdMaker(keysInUse(entries)),
       worldEntryMatcher(entries),
     );
     await keepPlanned(run, review);
@@ -206,7 +206,7 @@ export function startListingRun(pack: PackSummary): Promise<void> {
     );
     if (run !== current) return "";
     const proposals = (await bridge().entityListRead(pack.pack_id)).proposals;
-    const newId = idMaker([
+    const newId = plannedIdMaker([
       ...keysInUse(worldEntries()),
       ...proposals.map((one) => `${one.entry_type}/${one.entry_id}`),
     ]);

@@ -8,7 +8,7 @@ import { nameKey, uniqueBy } from "../../ai/extraction/name-keys.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
-import { idMaker, type IdMaker, nameOfRow } from "../shared/studio-entries.ts";
+import { type IdMaker, nameOfRow, plannedIdMaker } from "../shared/studio-entries.ts";
 import { fillTemplate, LISTING_SYSTEM_TEXT, PROMPT_LIBRARY } from "./prompt-library.ts";
 import type { BrokerDispatcher, PipelineRunContext } from "./run-context.ts";
 
@@ -172,7 +172,7 @@ export function applyReviewRenames(
 ): DraftSelectionRow[] {
   const fresh = rows.filter(({ match }) => !match);
   const names = new Set(fresh.map(({ entity }) => nameKey(entity.name)));
-  const newId = idMaker([
+  const newId = plannedIdMaker([
     ...takenKeys,
     ...fresh.map(({ entity, entryId }) => `${entity.entry_type}/${entryId}`),
   ]);

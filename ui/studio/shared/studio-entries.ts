@@ -73,6 +73,12 @@ export function idMaker(taken: Iterable<string>): IdMaker {
   };
 }
 
+/** For entries that are planned together: the links between them and the pack's lists of drafts know no types. */
+export function plannedIdMaker(taken: Iterable<string>): IdMaker {
+  const newId = idMaker(Array.from(taken, (key) => key.slice(key.indexOf("/"))));
+  return (_type, name) => newId("", name);
+}
+
 export const keysInUse = (entries: readonly LoadedEntry[]): string[] =>
   entries.flatMap((row) => [memberKeyOf(row), `${row.type}/${row.entry.id}`]);
 
