@@ -39,12 +39,13 @@ export interface Condition {
   value?: number;
 }
 
-export const LONGEST_CONDITION_NAME = 60;
+/** Whatever may be typed must also be readable: one name that is too long hides the table from all its players. */
+export const MAX_CONDITION_NAME = 64;
 
 export function readCondition(value: unknown): Condition | null {
   if (!isMapping(value) || !hasText(value["name"])) return null;
   const name = value["name"].trim();
-  if (name.length > LONGEST_CONDITION_NAME) return null;
+  if (name.length > MAX_CONDITION_NAME) return null;
   const amount = value["value"];
   if (amount === undefined || amount === null) return { name };
   return typeof amount === "number" && Number.isSafeInteger(amount) ? { name, value: amount } : null;

@@ -1,5 +1,6 @@
 /** What a Co-DM can press, and who may. The service, the Co-DM's page and the game master's screen must agree on it. */
 import { isMapping, isText } from "../../unknown-values.ts";
+import { MAX_CONDITION_NAME } from "../table-words.ts";
 import type { PressedCondition, SeatCapabilities, SessionParticipant } from "./wire-types.ts";
 import { isAbsent, isWhole } from "./wire-values.ts";
 
@@ -48,7 +49,6 @@ export function capabilitiesOf({
   };
 }
 
-export const MAX_CONDITION_NAME = 64;
 export const MAX_CONDITION_VALUE = 99;
 
 export function pressedConditionFrom(value: unknown): PressedCondition | null {

@@ -7,6 +7,7 @@ import { PROVING_GROUND_LIVE_PATHS as PATHS } from "../../../common/campaign/pro
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { resolveEndpoint } from "../../base/hosted-call.ts";
+import { readMediaUsers } from "../../world/bin/media-mentions.ts";
 import { appendLedger, listLedger } from "./ledger-file.ts";
 import { provingGroundLiveHandlers } from "./live-client.ts";
 import { listSessions, readSession, writeSession } from "./session-files.ts";
@@ -63,6 +64,16 @@ test("a write stamps the session, and no id leads out of the folder", async () =
   }
   await expect(write("other", 2)).rejects.toThrow("unsupported version 2");
   expect(await readdir(join(home.world, TABLES))).toEqual(["gate.yaml"]);
+});
+
+test("a board's picture counts as used, however long its path and whatever stands in it", async () => {
+  await using home = await worldOnDisk({});
+  const pictures = [`images/${"the long road to ".repeat(8)}the gate.png`, "images/Mira's gate #2.png"];
+  for (const [index, imageRef] of pictures.entries()) {
+    await writeSession(home.world, { version: 1, metadata: { id: `gate${index}` }, board: { imageRef } });
+  }
+  const texts = (await readMediaUsers(home.world))?.join("\n");
+  for (const picture of pictures) expect(texts).toContain(picture);
 });
 
 test("the ledger prices each call itself, loses none of several at once, and keeps a file it does not understand", async () => {

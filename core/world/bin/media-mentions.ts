@@ -34,13 +34,17 @@ export async function listMediaUsers(root: string): Promise<MediaUsers> {
   return { drawings, games, isComplete };
 }
 
+/** With its paths in one piece: YAML breaks a long one at its blanks, and doubles an apostrophe in quotes. */
+const withWholePaths = (file: string, text: string | null): string =>
+  (file.endsWith(".yaml") ? text?.replaceAll(/\r?\n +/g, " ").replaceAll("''", "'") : text) ?? "";
+
 /** What all of them say; null unless each could be read. */
 export async function readMediaUsers(root: string): Promise<string[] | null> {
   const { drawings, games, isComplete } = await listMediaUsers(root);
-  const texts = await inPortions([...drawings, ...games], (path) => readEntryFile(root, path)).catch(
-    () => null,
-  );
-  return isComplete && texts ? texts.map((text) => text ?? "") : null;
+  const texts = await inPortions([...drawings, ...games], async (file) =>
+    withWholePaths(file, await readEntryFile(root, file)),
+  ).catch(() => null);
+  return isComplete ? texts : null;
 }
 
 /** How a drawing or a campaign may write a path. A drawing is XML, which spells one sign otherwise. */
@@ -58,11 +62,10 @@ export async function findMentions<Media>(
   let isComplete = true;
   const inUse = new Set<Media>();
   for (let first = 0; first < files.length; first += FILES_IN_A_PORTION) {
-    const texts = await readEntryFiles(root, files.slice(first, first + FILES_IN_A_PORTION)).catch(
-      () => null,
-    );
+    const portion = files.slice(first, first + FILES_IN_A_PORTION);
+    const texts = await readEntryFiles(root, portion).catch(() => null);
     if (!texts) isComplete = false;
-    const text = texts?.join("\n") ?? "";
+    const text = texts?.map((one, index) => withWholePaths(portion[index]!, one)).join("\n") ?? "";
     for (const one of media) {
       if (!inUse.has(one) && namesOf(one).some((name) => text.includes(name))) inUse.add(one);
     }

@@ -22,7 +22,7 @@ export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
 const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
 /** What the reading view does not show as words: comments, pictures, and the definitions of links. */
 const UNSPOKEN =
-  /<!--[\s\S]*?(?:-->|$)|!\[\[[^\]]*\]\]|!\[[^\]]*\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>|^ {0,3}\[[^\]^][^\]]*\]:\s.*$/gim;
+  /<!--[\s\S]*?(?:-->|(?![\s\S]))|!\[\[[^\]]*\]\]|!\[[^\]]*\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>|^ {0,3}\[[^\]^][^\]]*\]:\s.*$/gim;
 /** A link that leads anywhere but to the web names a file or an entry. */
 const LINK_INTO_THE_WORLD = /\[([^[\]]*)\]\((?!https?:\/\/)(?:[^()]|\([^()]*\))*\)/gi;
 

@@ -97,7 +97,7 @@ test("over random campaigns, each player is sent exactly the marked things that 
     const rows = entries.map(({ number: n, rank, tag, innerRank, linked }) => {
       const level = SPOILER_LEVELS[innerRank]!;
       const body = [
-        `~text${n}~ of [[ID${linked}]] ![](images/PATH.png) ![[IDpicture]] <!-- COMMENT -->`,
+        `~text${n}~ of [[ID${linked}]] ![](images/PATH.png) ![[IDpicture]] <!-- COMMENT\nCOMMENT -->`,
         `> [audience:${audienceKey(tag)}] ~tagged${n}~\n> ~tagged${n}~`,
         `> [spoiler:${level}] ~spoiler${n}~`,
         `> [audience:gm] BROKEN\n> BROKEN`,

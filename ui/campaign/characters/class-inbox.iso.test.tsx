@@ -22,7 +22,7 @@ const choice = {
   characterId: uid(1),
   assignmentId: "a",
   featureId: "home",
-  entryIds: ["gate"],
+  entryIds: ["gate", "mill"],
   values: [],
   receivedAt: "",
   sessionUid: null,
@@ -30,13 +30,14 @@ const choice = {
 } as const;
 
 test("a player's choice is saved onto their character, and what they chose is shared as far as the game master says", async () => {
-  const features = "[{ id: home, type: choose_type, count: 1, entry_type: place }]";
+  const features = "[{ id: home, type: choose_type, count: 2, entry_type: place }]";
   await using tavro = await pageOnCore({
     route: "/campaign?tab=players",
     files: {
       "characters/tamsin.md": entry("Tamsin", 1, 'classes: [{ id: a, class: "[[warden]]", level: 1 }]'),
       "classes/warden.md": entry("Warden", 2, `class_levels: [{ features: ${features} }, { features: [] }]`),
       "places/gate.md": entry("Gate", 3),
+      "places/mill.md": entry("Mill", 4),
     },
     async prepare(bridge) {
       await bridge.worldIdentityAdopt();
@@ -58,11 +59,13 @@ test("a player's choice is saved onto their character, and what they chose is sh
   await screen.findByText("Saved onto Tamsin.");
   expect(await tavro.read("characters/tamsin.md")).toContain("[[gate]]");
 
-  fireEvent.click(screen.getByRole("radio", { name: "All of it" }));
-  fireEvent.click(screen.getByRole("button", { name: "Share" }));
+  fireEvent.click(screen.getAllByRole("radio", { name: "All of it" })[0]!);
+  fireEvent.click(screen.getAllByRole("button", { name: "Share" })[0]!, { detail: 1 });
+  // The other request has moved up by the time of a double click's second press.
+  fireEvent.click(screen.getByRole("button", { name: "Share" }), { detail: 2 });
   expect(classTableOf(heldCampaign()!)).toMatchObject({
     received: [{ status: "saved" }],
-    requests: [{ status: "shared", sharedAt: "full" }],
+    requests: [{ status: "shared", sharedAt: "full" }, { status: "open" }],
     wholeShares: [{ playerUid: "ruth", objectUid: uid(3) }],
     recordedLevels: [{ level: 1 }],
   });

@@ -6,6 +6,7 @@ import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { campaignWorld, useCampaignWorld } from "../campaign-world.ts";
+import { firstPress } from "../first-press.ts";
 import { changeCampaign, momentNow, useCampaign } from "../held-campaign.ts";
 import { CampaignSection, Said } from "../section-card.tsx";
 import {
@@ -63,11 +64,11 @@ export function ClassInbox() {
               <Button
                 size="small"
                 disabled={savingUid !== null || words.cannotSave !== null}
-                onClick={() => void save(row)}
+                onClick={firstPress(() => save(row))}
               >
                 {savingUid === row.receivedUid ? "Saving…" : `Save ${words.characterName}’s choice`}
               </Button>
-              <Button size="small" look="quiet" onClick={() => answer(row, "set-aside")}>
+              <Button size="small" look="quiet" onClick={firstPress(() => answer(row, "set-aside"))}>
                 Set aside
               </Button>
             </div>
@@ -132,12 +133,12 @@ function Request({ request }: { request: AccessRequest }) {
           <Button
             size="small"
             disabled={lacksIdentity}
-            onClick={() => respond({ level, objectUid: entry.objectUid })}
+            onClick={firstPress(() => respond({ level, objectUid: entry.objectUid }))}
           >
             Share
           </Button>
         )}
-        <Button size="small" look="quiet" onClick={() => respond("refused")}>
+        <Button size="small" look="quiet" onClick={firstPress(() => respond("refused"))}>
           Refuse
         </Button>
       </div>

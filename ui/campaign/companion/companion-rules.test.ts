@@ -6,6 +6,7 @@ import type {
   SharedCharacter,
   SharedCombatant,
 } from "../../../common/campaign/shared-payload.ts";
+import { readCondition } from "../../../common/campaign/table-words.ts";
 import { readMediaLink } from "./client/media-link.ts";
 import { scrubForLog } from "./client/scrub-for-log.ts";
 import { conditionFromInput, fightControlsView, stageControlsView } from "./codm/control-views.ts";
@@ -189,4 +190,10 @@ test("a condition is read as it is typed", () => {
     ["Slowed", "-1"],
   ] as const)
     expect(conditionFromInput(name, value).ok).toBe(false);
+});
+
+test("the longest condition that a Co-DM may give is one that every player can read", () => {
+  const longest = { name: "x".repeat(64) };
+  expect(conditionFromInput(longest.name, "")).toEqual({ ok: true, condition: longest });
+  expect(readCondition(longest)).toEqual(longest);
 });

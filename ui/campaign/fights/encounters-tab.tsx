@@ -8,6 +8,7 @@ import { SelectField } from "../../widgets/select-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
+import { firstPress } from "../first-press.ts";
 import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.ts";
 import { QuickAdd } from "../quick-add.tsx";
 import { CampaignSection, Cue, LeftPane, SecretNotes } from "../section-card.tsx";
@@ -49,7 +50,13 @@ export function EncountersTab() {
         <CampaignSection
           title="Encounters"
           actions={
-            <Button look="quiet" size="small" icon="plus" aria-label="New encounter" onClick={add}>
+            <Button
+              look="quiet"
+              size="small"
+              icon="plus"
+              aria-label="New encounter"
+              onClick={firstPress(add)}
+            >
               New
             </Button>
           }

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { notifyCampaignFilesChanged, useCampaignFilesSignal } from "../../store/campaign-files-signal.ts";
-import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
+import { useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -14,7 +14,7 @@ import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useLiveCampaignUid } from "../campaign-panels.tsx";
-import { holdCampaign } from "../held-campaign.ts";
+import { heldCampaign, holdCampaign } from "../held-campaign.ts";
 import { Seen } from "../section-card.tsx";
 import { firstFive } from "../words.ts";
 import { type CampaignCard, openCampaignFile, type Survey, surveyCampaigns } from "./campaign-files.ts";
@@ -39,20 +39,18 @@ export function CampaignChooser() {
   const survey = useSurvey();
   const [question, setQuestion] = useState<FileQuestion | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
-  const { resolution, adopt, error: identityProblem } = useWorldManifestStore();
+  const { resolution, error: identityProblem } = useWorldManifestStore();
   const cards = survey?.outcome === "surveyed" ? survey.cards : null;
   const lacksIdentity =
     survey?.outcome === "unavailable" &&
     survey.because === "world-unidentified" &&
     resolution?.state === "no-manifest";
   const create = () => setQuestion({ kind: "create" });
-  async function createFirst(): Promise<void> {
-    await adopt();
-    if (manifestOf(useWorldManifestStore.getState().resolution)) create();
-  }
 
   async function open(campaignUid: string): Promise<void> {
     const opened = await openCampaignFile(bridge(), campaignUid);
+    // A double press opens it once, or what was changed in between would be set back.
+    if (heldCampaign()) return;
     if (opened.outcome === "opened") return holdCampaign(opened.handle, opened.campaign);
     setProblem(opened.detail);
     notifyCampaignFilesChanged();
@@ -76,32 +74,27 @@ export function CampaignChooser() {
           {problem ?? identityProblem}
         </SeverityNotice>
       )}
-      {lacksIdentity ? (
-        <EmptyState
-          icon="tent"
-          title="No campaigns yet"
-          body="A campaign keeps your players, what each of them knows, and everything you prepare. With the first one, Tavro adds a small file to your world’s folder, which tells this world from all others."
-          action={{ label: "New campaign", onClick: () => void createFirst() }}
-        />
-      ) : (
-        survey?.outcome === "unavailable" && (
-          <SeverityNotice
-            severity="danger"
-            actions={
-              <Button size="small" onClick={notifyCampaignFilesChanged}>
-                Try again
-              </Button>
-            }
-          >
-            {survey.detail}
-          </SeverityNotice>
-        )
+      {survey?.outcome === "unavailable" && !lacksIdentity && (
+        <SeverityNotice
+          severity="danger"
+          actions={
+            <Button size="small" onClick={notifyCampaignFilesChanged}>
+              Try again
+            </Button>
+          }
+        >
+          {survey.detail}
+        </SeverityNotice>
       )}
-      {cards?.length === 0 && (
+      {(lacksIdentity || cards?.length === 0) && (
         <EmptyState
           icon="tent"
           title="No campaigns yet"
-          body="A campaign keeps your players, what each of them knows, and everything you prepare. It lies in your world’s folder, and needs no network."
+          body={`A campaign keeps your players, what each of them knows, and everything you prepare. ${
+            lacksIdentity
+              ? "With the first one, Tavro adds a small file to your world’s folder, which tells this world from all others."
+              : "It lies in your world’s folder, and needs no network."
+          }`}
           action={{ label: "New campaign", onClick: create }}
         />
       )}

@@ -5,6 +5,7 @@ import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { notifyCampaignFilesChanged } from "../../store/campaign-files-signal.ts";
+import { useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
@@ -47,6 +48,15 @@ function succeeded<Answer extends { outcome: string }>(answer: Answer | Unavaila
   return answer as Answer;
 }
 
+/** A campaign is stamped with its world, and an older world gets its identity with the first one. */
+async function identifyWorld(): Promise<void> {
+  const { resolution, adopt } = useWorldManifestStore.getState();
+  if (resolution?.state !== "no-manifest") return;
+  await adopt();
+  const { error } = useWorldManifestStore.getState();
+  if (error !== null) throw new Error(error);
+}
+
 async function answerWithName(question: FileQuestion, name: string): Promise<void> {
   if (question.kind === "rename") {
     const held = await changeIfHeld(question.campaignUid, (campaign) => renamed(campaign, name));
@@ -54,6 +64,7 @@ async function answerWithName(question: FileQuestion, name: string): Promise<voi
     return;
   }
   if (!(await campaignSaved())) throw new Error(NOT_SAVED);
+  if (question.kind === "create") await identifyWorld();
   const made = await (question.kind === "create"
     ? createCampaignFile(bridge(), name)
     : copyCampaignFile(bridge(), question.campaignUid, name));

@@ -43,7 +43,7 @@ async function hosting() {
       newSceneItem({
         kind: "entry",
         entryRef: ODO,
-        ladder: { rungs: [newRung()] },
+        ladder: { rungs: [newRung(), newRung(), newRung()] },
         initiallyShown: false,
         andKnow: true,
         visibility: viewOnlyFor(playerAudience("Bram")),
@@ -284,6 +284,12 @@ test("nothing slips to a live table unasked, and nothing that was taken back sta
   }
   expect(files()).toBe(filesBefore);
 
+  // Pressed again before the table has answered, it tells no second step.
+  const stepOn = screen.getByRole("button", { name: "Step on to step 2 of 3" });
+  for (const button of [stepOn, stepOn]) fireEvent.click(button);
+  await act(() => pressStage({ kind: "refresh" }));
+  screen.getByRole("button", { name: "Step on to step 3 of 3" });
+
   await click("Combatant");
   const newcomer = await screen.findByRole("textbox", { name: "New combatant" });
   fireEvent.change(newcomer, { target: { value: "The traitor" } });
@@ -358,4 +364,9 @@ test("play is started by hand, two are admitted at once, and a table that timed 
   await until(() => expect(screen.getAllByRole("button", { name: "Admit" })).toHaveLength(2));
   expect(heldCampaign()!.sessions.map(({ endedAtIso }) => endedAtIso !== undefined)).toEqual([true, false]);
   expect(heldCampaign()!.maps[0]!.tokens[0]!.initialCell).toEqual({ cx: 1, cy: 1 });
+
+  // A double click, whose second press comes when "Remove" has taken the place of "Admit".
+  fireEvent.click(screen.getAllByRole("button", { name: "Admit" })[0]!, { detail: 1 });
+  fireEvent.click(await screen.findByRole("button", { name: "Remove" }, SLOW), { detail: 2 });
+  expect(useTableChairs.getState().inFlight).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { Button } from "../../widgets/button.tsx";
+import { firstPress } from "../first-press.ts";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import { endSession, startSession } from "../store/sessions.ts";
 import { mintUid } from "../store/uids.ts";
@@ -22,8 +23,7 @@ export function LocalSessionStrip() {
   return (
     <div className="table-local-session">
       <p className="hvk-note">{control.sentence}</p>
-      {/* The second press of a double click would end the session that the first one began. */}
-      <Button size="small" onClick={({ detail }) => detail < 2 && press()}>
+      <Button size="small" onClick={firstPress(press)}>
         {control.label}
       </Button>
     </div>

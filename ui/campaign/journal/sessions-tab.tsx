@@ -4,6 +4,7 @@ import { Button } from "../../widgets/button.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { playerName } from "../audience/audience-choices.ts";
 import { LocalSessionStrip } from "../campaign-panels.tsx";
+import { firstPress } from "../first-press.ts";
 import { changeCampaign, useCampaign, useSessionInView } from "../held-campaign.ts";
 import { CampaignSection, Seen } from "../section-card.tsx";
 import { fitsCalendar } from "../store/campaign-date.ts";
@@ -77,7 +78,7 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
           </Button>
         )}
         {recap?.shared ? (
-          <Button size="small" onClick={() => write(text)}>
+          <Button size="small" onClick={firstPress(() => write(text))}>
             Take it back to edit
           </Button>
         ) : (
@@ -85,7 +86,7 @@ function SessionRow({ row }: { row: ReturnType<typeof recapRows>[number] }) {
             size="small"
             icon="eye"
             disabled={text.trim() === ""}
-            onClick={() => save({ text, shared: true, sharedAtIso: new Date().toISOString() })}
+            onClick={firstPress(() => save({ text, shared: true, sharedAtIso: new Date().toISOString() }))}
           >
             Share with the players
           </Button>

@@ -36,6 +36,7 @@ import { AudienceStagePreview } from "../campaign-panels.tsx";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { useConditionNames } from "../fights/game-system-conditions.ts";
 import { GiveAllIdentities } from "../entry-chooser.tsx";
+import { firstPress } from "../first-press.ts";
 import { changeCampaign, heldRegistry, useCampaign } from "../held-campaign.ts";
 import { CampaignNotice, CampaignSection, Cue, LeftPane, Said } from "../section-card.tsx";
 import { setThreshold } from "../store/disclosures.ts";
@@ -152,7 +153,7 @@ function WhoSeesWhatRow({ row, choice, act }: { row: KnowledgeRow; choice: Audie
         <Button
           size="small"
           aria-label={`Revoke ${row.label} from ${choice.label}`}
-          onClick={() => act((campaign) => revokeAccess(campaign, audience, row.objectUid))}
+          onClick={firstPress(() => act((campaign) => revokeAccess(campaign, audience, row.objectUid)))}
         >
           Revoke
         </Button>

@@ -6,6 +6,7 @@ import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
+import { firstPress } from "../first-press.ts";
 import { ActionBox } from "./action-box.tsx";
 import { leaveTable } from "./leave-table.ts";
 import { useLiveTableStore } from "./live-table-store.ts";
@@ -53,7 +54,7 @@ export function LiveWaitingCard({ isRunning, onPlay }: WaitingProps) {
       </p>
       <p className="proving-words">{first.body}</p>
       <div className="proving-foot">
-        <Button look="quiet" disabled={isRunning} onClick={ackFirst}>
+        <Button look="quiet" disabled={isRunning} onClick={firstPress(ackFirst)}>
           Dismiss
         </Button>
         <Button disabled={isRunning} onClick={() => void play()}>

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import { withstandHostileAnswers } from "../../../test/hostile-answers.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { buildBoardDigest } from "./board-digest.ts";
 import { addLiveSeats, liveViewSession, readLiveTableView } from "./live-view.ts";
 import { buildSagaItems } from "./saga.ts";
@@ -11,6 +12,7 @@ import {
   sessionFromInvite,
   type TableInvite,
 } from "./table-invite.ts";
+import { resolveRules } from "./table-rules.ts";
 
 const INVITE: TableInvite = {
   v: 1,
@@ -77,6 +79,15 @@ test("whatever a stranger's code holds, a table that is read can be shown and pl
       expect(session.board?.imageRef ?? "").not.toMatch(/^https?:/);
     },
   ));
+
+test("with guests at the table, the Warden reads of a rule only what is written for everybody", () => {
+  const entry = { id: "toll", name: "The toll" };
+  const body =
+    "One coin.<!--\nMira cheats.\n-->\n\n> [audience:dm] Odo spies.\n\n> [spoiler:hidden] He knows.";
+  const row = { type: "rule", entry, body, parseErrors: [] } as unknown as LoadedEntry;
+  const reader = { entries: [row], threshold: "all", hasGuests: true } as const;
+  expect(resolveRules(["toll"], reader)).toEqual([{ ...entry, text: "One coin." }]);
+});
 
 test("a joiner takes over a seat of the AI or gets a new one, and keeps the rules their world has", () => {
   const names = (seatIndex: number | null) =>

@@ -1,6 +1,7 @@
 /** The rules in force, as far as the eyes at the table may see them. What the referee reads, it may repeat. */
 import { EVERYONE, type Roster } from "../../../common/campaign/audiences.ts";
 import { isText } from "../../../common/unknown-values.ts";
+import { withoutComments } from "../../documents/without-comments.ts";
 import type { ExcerptReader } from "../../entries/entry-excerpt.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
@@ -28,7 +29,7 @@ const NOT_A_RULE = /^(?:id|name|entry_type|object_uid|pack_origin|created|update
 export function resolveRules(ids: readonly string[], { hasGuests, ...own }: RuleReader): ResolvedRule[] {
   const reader: ExcerptReader = hasGuests ? { ...own, threshold: "public" } : own;
   const readable = (text: string) =>
-    hasGuests ? textForAudience(text, EVERYONE, NOBODY, "public").text : text;
+    hasGuests ? textForAudience(withoutComments(text), EVERYONE, NOBODY, "public").text : text;
   return [...new Set(ids)].flatMap((id) => {
     const row = findEntryById(reader.entries, id, "rule");
     if (!row || isEntryHidden(row, reader.threshold)) return [];

@@ -4,6 +4,7 @@ import { hasText } from "../../../common/unknown-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
+import { firstPress } from "../first-press.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { LocalSessionStrip } from "../hosted/local-session-strip.tsx";
 import { TonightSoFar } from "../journal/tonight-so-far.tsx";
@@ -84,7 +85,7 @@ export function StageControls() {
             )}
             <Button
               icon={blackout ? "sun" : "moon"}
-              onClick={() => change((live) => blackoutStage(live, !blackout))}
+              onClick={firstPress(() => change((live) => blackoutStage(live, !blackout)))}
             >
               {blackout ? "Bring the stage back" : "Take the stage dark"}
             </Button>
@@ -119,6 +120,13 @@ interface StageRowsProps {
 function StageRows({ scene, live, change }: StageRowsProps) {
   const names = usePieceNames();
   const campaign = useCampaign();
+  /** What was told cannot be taken back: a press made before the last step showed here does not tell the next one. */
+  const stepOn = (uid: string) =>
+    change((now) =>
+      now.rungs[uid] === live.rungs[uid]
+        ? advancePresentationRung(now, scene, uid)
+        : { state: now, kind: "presentation-advance", line: "" },
+    );
   return (
     <ul className="hvk-stack hvk-stack--tight">
       {stageRows(scene, live).map(
@@ -147,7 +155,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
                   look="quiet"
                   size="small"
                   aria-label={`Step on to step ${step.at + 1} of ${step.of}`}
-                  onClick={() => change((now) => advancePresentationRung(now, scene, uid))}
+                  onClick={firstPress(() => stepOn(uid))}
                 >
                   Step on
                 </Button>
@@ -160,7 +168,7 @@ function StageRows({ scene, live, change }: StageRowsProps) {
                 <Button
                   look={shown ? "quiet" : "plain"}
                   size="small"
-                  onClick={() => change((now) => revealOnStage(now, scene, uid, !shown))}
+                  onClick={firstPress(() => change((now) => revealOnStage(now, scene, uid, !shown)))}
                 >
                   {showLabel}
                 </Button>

@@ -1,9 +1,5 @@
 /** What a Co-DM is offered. The manifest holds handles and no words, so what is not on the table goes by its place. */
-import {
-  CONTROL_VERBS,
-  type ControlVerb,
-  MAX_CONDITION_NAME,
-} from "../../../../common/campaign/hosted/control-verbs.ts";
+import { CONTROL_VERBS, type ControlVerb } from "../../../../common/campaign/hosted/control-verbs.ts";
 import type {
   ControlBoardDto,
   PressedCondition,
@@ -11,6 +7,7 @@ import type {
 } from "../../../../common/campaign/hosted/wire-types.ts";
 import type { ProjectedScene } from "../../../../common/campaign/scenes/projected-scene.ts";
 import type { SharedEncounter } from "../../../../common/campaign/shared-payload.ts";
+import { MAX_CONDITION_NAME } from "../../../../common/campaign/table-words.ts";
 import type { TokenControls } from "../client/table-client.ts";
 import { fightRows, type FightRowView } from "../pages/encounter-view.ts";
 

@@ -7,6 +7,7 @@ import { RadioList } from "../../../widgets/radio-list.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
 import { TextField } from "../../../widgets/text-field.tsx";
 import { playerName } from "../../audience/audience-choices.ts";
+import { firstPress } from "../../first-press.ts";
 import { useCampaign } from "../../held-campaign.ts";
 import { CampaignSection } from "../../section-card.tsx";
 import { TableNotice } from "../table-notice.tsx";
@@ -50,7 +51,7 @@ export function ChairsPanel() {
                       key={action}
                       size="small"
                       look={action === "forget" ? "quiet" : "plain"}
-                      onClick={() => void ACTIONS[action](seat, chairName)}
+                      onClick={firstPress(() => ACTIONS[action](seat, chairName))}
                     >
                       {ACTION_LABELS[action]}
                     </Button>

@@ -1,0 +1,57 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+
+import { pageOnCore } from "../../../test/page-on-core.ts";
+import { addPlayer } from "../audience/roster.ts";
+// Compiled now, and not while the test waits for its first button.
+import "../campaign-screen.tsx";
+import {
+  campaignSaved,
+  changeCampaign,
+  heldCampaign,
+  releaseCampaign,
+  useHeldCampaign,
+} from "../held-campaign.ts";
+import { setRecap, startSession } from "../store/sessions.ts";
+
+/** The second press finds whatever the first one has made of the page. */
+async function doubleClick(name: string): Promise<void> {
+  const button = await screen.findByRole("button", { name });
+  fireEvent.click(button, { detail: 1 });
+  fireEvent.click(button, { detail: 2 });
+}
+
+test("the second press of a double click makes nothing twice and takes nothing back", async () => {
+  await using tavro = await pageOnCore({ route: "/campaign" });
+  await doubleClick("New campaign");
+  // Whoever only looks at the dialog leaves the world's folder as it is.
+  expect(await tavro.bridge.worldIdentityResolve()).toMatchObject({ state: "no-manifest" });
+  fireEvent.change(await screen.findByLabelText("Name"), { target: { value: "Days" } });
+  await doubleClick("Create campaign");
+  await screen.findByRole("tab", { name: "Players" });
+  expect(await campaignSaved()).toBe(true);
+  act(releaseCampaign);
+
+  // It opens at the first press, and is changed before the second one has read the file.
+  const stop = useHeldCampaign.subscribe(({ campaign }) => {
+    if (!campaign) return;
+    stop();
+    changeCampaign((now) => {
+      const played = startSession(addPlayer(now, "ruth", "Ruth"), "first", "2026-01-01T20:00:00.000Z");
+      return setRecap(played, "first", { text: "They met.", shared: false });
+    });
+  });
+  await doubleClick("Days");
+  await screen.findByRole("tab", { name: "Players" });
+  await tavro.go("/campaign?tab=players");
+  fireEvent.click(await screen.findByRole("radio", { name: "Milestone" }));
+  await doubleClick("Award");
+  await tavro.go("/campaign?tab=sessions");
+  await doubleClick("Share with the players");
+  expect(heldCampaign()).toMatchObject({
+    progress: { awards: [{ kind: "milestone" }] },
+    sessions: [{ recap: { shared: true } }],
+  });
+  expect(await campaignSaved()).toBe(true);
+});
