@@ -1,6 +1,5 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 
-import { bridge } from "../bridge/devadidov.ts";
 import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
 import { entryPathFor, slugify } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
@@ -9,6 +8,7 @@ import { FormDialog } from "../widgets/form-dialog.tsx";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { SelectField } from "../widgets/select-field.tsx";
 import { TextField } from "../widgets/text-field.tsx";
+import { GETS_OLD_WORDS, useNewEntryId } from "./new-entry-id.ts";
 
 export interface NamedEntry {
   type: string;
@@ -49,13 +49,10 @@ export function NewEntryDialog({
   const [ownId, setOwnId] = useState<string | null>(initialId ?? null);
 
   const suggested = slugify(name).slice(0, LONGEST_ID).replace(/-+$/, "") || (name.trim() ? type : "");
-  const [withWords, setWithWords] = useState<readonly string[]>([]);
-  const id = ownId ?? (suggested && freeEntryId(entries, suggested, type === "language" ? withWords : []));
-  useEffect(() => {
-    if (type !== "language" || id === "" || slugify(id) !== id) return;
-    void hasWords(id).then((has) => has && setWithWords((known) => [...known, id]));
-  }, [type, id]);
-  const getsOldWords = type === "language" && withWords.includes(id);
+  const { id, getsOldWords } = useNewEntryId(
+    type,
+    (taken) => ownId ?? (suggested && freeEntryId(entries, suggested, taken)),
+  );
   const idProblem = problemOfId(id, isFreeEntryId(entries, type, id));
   const isReady = type !== "" && name.trim() !== "" && id !== "" && idProblem === undefined;
   const typeName = (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
@@ -96,7 +93,7 @@ export function NewEntryDialog({
         onChange={(text) => setOwnId(text === "" ? null : text)}
         hint={
           getsOldWords
-            ? "A deleted language had this file name. The new one gets its words."
+            ? GETS_OLD_WORDS
             : type && id
               ? `Saved as ${entryPathFor(type, id)}`
               : ownId === null && "Follows the name."
@@ -108,14 +105,6 @@ export function NewEntryDialog({
       />
     </FormDialog>
   );
-}
-
-/** A language's words lie in a folder named after its file, and stay there when it is deleted. */
-async function hasWords(languageId: string): Promise<boolean> {
-  const words = await bridge()
-    .listVocabulary(languageId)
-    .catch(() => []);
-  return words.length > 0;
 }
 
 function problemOfId(id: string, isFree: boolean): string | undefined {

@@ -1,3 +1,5 @@
+import type { WheelEvent } from "react";
+
 const NOT_TYPED_INTO = new Set(["button", "checkbox", "color", "file", "radio", "range", "reset", "submit"]);
 
 /** Whether a key press on it writes something or chooses something. */
@@ -6,3 +8,7 @@ export function isForTyping(target: EventTarget | null): boolean {
   if (target instanceof HTMLTextAreaElement || target instanceof HTMLSelectElement) return true;
   return target instanceof HTMLElement && target.isContentEditable;
 }
+
+/** For a native number field: the wheel would turn the number that the caret was left in, and not scroll the page. */
+export const scrollPastNumber = ({ currentTarget }: WheelEvent<HTMLInputElement>): void =>
+  currentTarget.blur();

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { AssistantMessage } from "../../../common/ai/assistant.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
-import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -75,8 +75,6 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
         <StubCreateDialog
           initialName={name}
           defaultType={type === "asset" ? undefined : type}
-          // A name without Latin letters gives no file name.
-          pinnedSlug={slug === "" ? freeEntryId(entries, type) : undefined}
           onDismiss={() => setCreating(false)}
           onCreated={(id) => void resolveTo(id)}
         />

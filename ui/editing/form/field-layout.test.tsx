@@ -96,6 +96,11 @@ test("an ability shows what the species gives until it has its own value", async
   expect(form.draft()).toEqual({ str: 18, dex: 0 });
   fireEvent.change(strength!, { target: { value: "" } });
   expect(form.draft()).toEqual({ dex: 0 });
+
+  // The browser turns the number that has the caret.
+  dexterity!.focus();
+  fireEvent.wheel(dexterity!);
+  expect(document.activeElement).not.toBe(dexterity);
   core.uninstall();
 });
 

@@ -5,6 +5,7 @@ import type { NumberField as NumberFieldDef, SchemaFieldDef } from "../../../com
 import { ownValue } from "../../../common/unknown-values.ts";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
+import { scrollPastNumber } from "../../widgets/typing-target.ts";
 import { readNumber } from "./fields/number-field.tsx";
 import { FieldSlot, type PatchKey } from "./field-slot.tsx";
 import type { StatBlock } from "./field-layout.ts";
@@ -91,6 +92,7 @@ const AbilityField = memo(function AbilityField({ field, value, inherited, patch
         data-inherited={isInherited || undefined}
         placeholder={isInherited ? (textOf(inherited) ?? undefined) : undefined}
         value={own ?? ""}
+        onWheel={scrollPastNumber}
         onChange={(event) => {
           // What is no number leaves the score as it is.
           if (event.target.validity.badInput) return;

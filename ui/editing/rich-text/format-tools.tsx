@@ -4,6 +4,7 @@ import { useEditorState } from "@tiptap/react";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
 import { hiddenPassageAround } from "./hidden-passages.ts";
+import { linkSelection } from "./wiki-link-suggestion.ts";
 
 interface Tool {
   icon: IconName;
@@ -53,16 +54,7 @@ const TOOLS: readonly Tool[] = [
     icon: "link",
     label: "Link an entry",
     shortcut: "[[",
-    // What is selected becomes the name to look for.
-    run: (editor) => {
-      const { from, to } = editor.state.selection;
-      const words = editor.state.doc.textBetween(from, to, " ").replace(/[[\]]/g, "");
-      editor
-        .chain()
-        .focus()
-        .insertContent({ type: "text", text: `[[${words}` })
-        .run();
-    },
+    run: linkSelection,
   },
   {
     icon: "eye-off",

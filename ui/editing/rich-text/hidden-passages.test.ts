@@ -48,6 +48,8 @@ test("hides nothing twice, and no mere spaces", () => {
   expect(run(hidePassage, "> [spoiler:hidden] a‹ ›b")).toBeNull();
   expect(run(hidePassage, "a‹ ›b")).toBeNull();
   expect(run(showPassage, "> a‹›")).toBeNull();
+  // No reader is kept from this one.
+  expect(run(showPassage, "> [Spoiler:hidden] a‹›")).toBeNull();
 });
 
 const press =

@@ -10,7 +10,7 @@ import { Mapping } from "@tiptap/pm/transform";
 import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import { HIDDEN_BLOCK_MARKER, SPOILER_LEVELS, type SpoilerLevel } from "../../store/rules/spoilers.ts";
 
-const MARKER = /^\[spoiler:\w+\]\s*/i;
+const MARKER = /^\[spoiler:\w+\]\s*/;
 /** A quote can also be for one audience only. */
 const MARKER_OR_AUDIENCE = /^\[(?:spoiler:\w+|audience:[^\]]+)\]\s*/i;
 
@@ -173,13 +173,14 @@ function hideBlock(tr: Transaction, at: number, marker: string): void {
   markQuote(tr, quoteAt, marker);
 }
 
-/** A hidden passage is pasted as one, not as words in the middle of others. */
+/** A hidden passage is pasted as one, not as words in the middle of others. So are lines, as of code or a table. */
 function withClosedPassages({ content, openStart, openEnd }: Slice): Slice {
-  const isHidden = (block: Node | null) => keptBackBy(block) !== "";
+  const isWhole = (block: Node | null) =>
+    keptBackBy(block) !== "" || (block?.type.spec.code === true && block.textContent.includes("\n"));
   return new Slice(
     content,
-    isHidden(content.firstChild) ? 0 : openStart,
-    isHidden(content.lastChild) ? 0 : openEnd,
+    isWhole(content.firstChild) ? 0 : openStart,
+    isWhole(content.lastChild) ? 0 : openEnd,
   );
 }
 

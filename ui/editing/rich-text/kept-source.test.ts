@@ -124,6 +124,12 @@ test.each(["> One\nTwo\n", "> One\n > Two\n", " > One\n > Two\n"])(
   },
 );
 
+test("a passage whose mark was written with escaped brackets is hidden again by an edit", () => {
+  expect(replaceWord("> \\[spoiler:hidden\\] The WORD.\n", "WORD", "spy")).toBe(
+    "> [spoiler:hidden] The spy.\n",
+  );
+});
+
 const SIGNS = "*_`~[]()<>#-+=|\\!&:.\n\n\n    ".split("");
 test("a text that is nested too deeply to be read is edited as it is written", () => {
   const deep = `${">".repeat(10_000)} WORD\n`;

@@ -143,12 +143,15 @@ function changedSource(source: string, plain: string, wanted: string): string {
   return merged !== null && meansTheSame(merged, wanted) && !showsKeptBack(merged) ? merged : wanted;
 }
 
-/** Markdown lets a quote go on without its ">", but what a marked one keeps from readers is cut out by that sign. */
+/**
+ * Markdown lets a quote go on without its ">", and its mark have escaped brackets. What it keeps from readers is cut out
+ * by those signs alone.
+ */
 function showsKeptBack(source: string): boolean {
   let isMarked = false;
   return source.split(/\r?\n/).some((line) => {
     isMarked = line.trim() !== "" && (isMarked || /^\s*>\s*\\?\[(?:spoiler|audience):/i.test(line));
-    return isMarked && !line.startsWith(">");
+    return isMarked && (!line.startsWith(">") || line.includes("\\[spoiler:"));
   });
 }
 

@@ -29,6 +29,8 @@ test.each([
   ["paragraphs in a quote keep apart", "> a\n>\n> b", "> a\n>\n> b"],
   ["paragraphs in a list item keep apart", "- a\n\n  b\n- c", "- a\n\n  b\n\n- c"],
   ["a list under a number stays under it", "10. a\n    - b", "10. a\n    - b"],
+  ["an empty item is no line under the words above", "- a\n\n  -", "- a\n\n  -"],
+  ["numbers from three are no words of the line above", "- a\n\n  3. b", "- a\n\n   3. b"],
 ])("%s", (_promise, markdown, written) => {
   expect(write(...read(markdown).children)).toBe(written);
 });
@@ -46,6 +48,23 @@ test("typed signs stay signs, and are escaped only where they would mean somethi
     expect(write(paragraph(text))).toBe(markdown);
     expect(read(markdown).textContent).toBe(text);
   }
+});
+
+test("the tag of a hidden passage stays one beside signs that must be escaped", () => {
+  const quote = (words: string) => write(schema.node("blockquote", null, paragraph(words)));
+  expect(quote("[spoiler:hidden] A *word*")).toBe("> [spoiler:hidden] A \\*word\\*");
+  expect(quote("[audience:player:a_b] A *word*")).toBe("> [audience:player:a_b] A \\*word\\*");
+});
+
+test("an empty line ends a paragraph, and takes none of its emphasis or code", () => {
+  const line = schema.node("hardBreak");
+  const bold = schema.text("bold", [schema.mark("bold")]);
+  const code = [schema.mark("code")];
+  const words = [bold, line, schema.text(" "), line, line.mark(code), schema.text("let a", code)];
+  expect(write(paragraph(...words))).toBe("**bold**\n\n`let a`");
+  expect(write(schema.node("blockquote", null, paragraph("[spoiler:hidden] a", line, line, "b")))).toBe(
+    "> [spoiler:hidden] a\n>\n> b",
+  );
 });
 
 test("a heading keeps the signs at its end", () => {

@@ -2,7 +2,7 @@
  * The edited document back into markdown. Text is written as plainly as can be: signs are escaped only in a paragraph
  * that would otherwise read back as something else.
  */
-import type { Mark, Node } from "@tiptap/pm/model";
+import { Fragment, type Mark, type Node } from "@tiptap/pm/model";
 import { blockToEditorHtml } from "./markdown-in.ts";
 import { wikiLinkMarkdown, type WikiLinkAttributes } from "./wiki-link-node.ts";
 
@@ -75,6 +75,9 @@ function signOf(list: Node, before: Node | null): string {
   return before?.type === list.type && before.attrs["sign"] === sign ? (OTHER_SIGN[sign] ?? sign) : sign;
 }
 
+/** Any other list right below a line of words would be read as more of them, or as the line under a heading. */
+const LIST_BELOW_WORDS = /^(?:[-*+]|1[.)]) \S/;
+
 export function listItemToMarkdown(item: Node, marker: string): string {
   let text = "";
   let before: Node | null = null;
@@ -90,7 +93,10 @@ export function listItemToMarkdown(item: Node, marker: string): string {
       // What belongs to an item stands at least as far in as its words, or it would leave the item.
       const least = child.type.name === "orderedList" ? 3 : 2;
       const indent = Math.max(least, marker.length + 1);
-      const startsList = child.type.name.endsWith("List") && !before.type.name.endsWith("List");
+      const startsList =
+        child.type.name.endsWith("List") &&
+        !before.type.name.endsWith("List") &&
+        LIST_BELOW_WORDS.test(markdown);
       text += `${startsList ? "\n" : "\n\n"}${" ".repeat(indent)}${indentAfterFirst(markdown, indent)}`;
     }
     before = child;
@@ -133,6 +139,12 @@ export function inlineToMarkdown(block: Node): string {
   const known = writtenBefore.get(block);
   if (known !== undefined) return known;
   const isHeading = block.type.name === "heading";
+  const parts = isHeading ? [] : partsBetweenEmptyLines(block);
+  if (parts.length > 1) {
+    const written = parts.map(inlineToMarkdown).filter((part) => part !== "");
+    writtenBefore.set(block, written.join("\n\n"));
+    return written.join("\n\n");
+  }
   const wanted = plainText(block, isHeading);
   const literals = block.children.flatMap(({ marks, text = "" }) =>
     marks.some((mark) => mark.type.name === "markdownText") ? text : [],
@@ -146,6 +158,23 @@ export function inlineToMarkdown(block: Node): string {
   }
   writtenBefore.set(block, markdown);
   return markdown;
+}
+
+/** Markdown ends a paragraph at an empty line, and its emphasis with it. */
+function partsBetweenEmptyLines(block: Node): Node[] {
+  const parts: Node[][] = [[]];
+  let line: Node[] = [];
+  for (const node of block.children) {
+    if (node.type.name !== "hardBreak") line.push(node);
+    else {
+      const isEmpty = line.every((one) => one.isText && one.text!.trim() === "");
+      if (isEmpty) parts.push([]);
+      else parts.at(-1)!.push(...line, node);
+      line = [];
+    }
+  }
+  parts.at(-1)!.push(...line);
+  return parts.map((part) => block.copy(Fragment.from(part)));
 }
 
 function plainText(block: Node, isHeading: boolean): string {
@@ -230,7 +259,7 @@ function joinCode(pieces: readonly Piece[]): Piece[] {
   const joined: Piece[] = [];
   for (const piece of pieces) {
     const before = joined.at(-1);
-    if (before && has(before, "code") && has(piece, "code")) {
+    if (before?.node.isText && has(before, "code") && piece.node.isText && has(piece, "code")) {
       joined[joined.length - 1] = { ...before, text: before.text + piece.text };
     } else joined.push(piece);
   }
@@ -319,7 +348,8 @@ function codeSpan(code: string): string {
 
 /** Read back, these would look the same here and mean something to every other reader. */
 const ALWAYS = /<(?=[a-z/!?])|&(?=#?\w+;)|\\(?=[!-/:-@[-`{-~])|(?<=!)\[(?=[^\]\n]*\]\()/gi;
-const EVERYTHING = /https?:\/\/[^\s<]+|[\\`*_~[\]<&]/g;
+/** A tag that keeps a passage from readers counts only as it is. */
+const EVERYTHING = /\[(?:spoiler|audience):[^\]\n]+\]|https?:\/\/[^\s<]+|[\\`*_~[\]<&]/gi;
 
 function escapeText(text: string, { escapeAll }: Manner): string {
   if (!escapeAll) return text.replace(ALWAYS, "\\$&");

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { GETS_OLD_WORDS, useNewEntryId } from "../../entries/new-entry-id.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryPathFor, slugify } from "../../store/entry-paths.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
@@ -27,7 +28,11 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
   const [type, setType] = useState(defaultType);
   const wanted = pinnedSlug ?? slugify(name);
   const isTaken = wanted !== "" && findEntryById(entries, wanted, type) !== undefined;
-  const id = pinnedSlug ?? (isTaken || wanted === "" ? wanted : freeEntryId(entries, wanted));
+  const { id, getsOldWords } = useNewEntryId(type, (taken) => {
+    if (pinnedSlug !== undefined || isTaken || name.trim() === "") return wanted;
+    // A name without Latin letters gives no file name.
+    return freeEntryId(entries, wanted || type, taken);
+  });
 
   async function create(): Promise<void> {
     const { entries: present, createEntry } = useDoverodizStore.getState();
@@ -64,7 +69,9 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
           ? TAKEN
           : id === ""
             ? "The file name follows the name."
-            : `Saved as ${entryPathFor(type, id)}`}
+            : getsOldWords
+              ? GETS_OLD_WORDS
+              : `Saved as ${entryPathFor(type, id)}`}
       </p>
     </FormDialog>
   );

@@ -15,7 +15,7 @@ import { MarkdownSession, type SessionOwner } from "./markdown-session.ts";
 import { SuggestionPopup, type SuggestionPopupHandle } from "./suggestion-popup.tsx";
 import { useTextEditor } from "./use-text-editor.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
-import type { TypedLink } from "./wiki-link-suggestion.ts";
+import { cancelLink, type TypedLink } from "./wiki-link-suggestion.ts";
 import type { WritingCheck } from "./writing-check-decorations.ts";
 
 export interface WikiLinkEditorHandle {
@@ -128,7 +128,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
           query={typed.query}
           caret={editor.view.coordsAtPos(typed.from)}
           onChoose={link}
-          onCancel={() => editor.chain().focus().deleteRange(typed).run()}
+          onCancel={() => cancelLink(editor, typed)}
           onCreateStub={onCreateStub && createStub}
         />
       )}

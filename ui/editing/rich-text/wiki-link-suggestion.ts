@@ -1,5 +1,6 @@
 /** Notices that a link is being typed: `[[` and what follows it, up to the caret. */
-import { Extension } from "@tiptap/core";
+import { Extension, type Editor } from "@tiptap/core";
+import { Slice } from "@tiptap/pm/model";
 import { Plugin, PluginKey, type EditorState } from "@tiptap/pm/state";
 
 export interface TypedLink {
@@ -7,6 +8,8 @@ export interface TypedLink {
   from: number;
   to: number;
   query: string;
+  /** What stood there before a tool put the brackets in its place. */
+  selected?: Slice | undefined;
 }
 
 export interface WikiLinkSuggestionOptions {
@@ -28,6 +31,29 @@ export function typedLink({ selection }: EditorState): TypedLink | null {
   return { from: $from.start() + at, to: $from.pos, query };
 }
 
+/** What is selected becomes the name to look for, unless it goes over several blocks, which no name does. */
+export function linkSelection(editor: Editor): void {
+  const { selection, doc } = editor.state;
+  const { $from, $to, to } = selection;
+  const from = $from.parent.inlineContent && $from.sameParent($to) ? selection.from : to;
+  const words = doc.textBetween(from, to).replace(/[[\]]/g, "");
+  editor
+    .chain()
+    .focus()
+    .insertContentAt({ from, to }, { type: "text", text: `[[${words}` })
+    .setMeta(key, doc.slice(from, to))
+    .run();
+}
+
+/** Takes the brackets and what was typed behind them out again. */
+export function cancelLink(editor: Editor, { from, to, selected = Slice.empty }: TypedLink): void {
+  editor
+    .chain()
+    .focus()
+    .command(({ tr }) => Boolean(tr.replace(from, to, selected)))
+    .run();
+}
+
 export const wikiLinkSuggestion = Extension.create<WikiLinkSuggestionOptions>({
   name: "wikiLinkSuggestion",
   addOptions: () => ({ onTyping: () => {}, onKey: () => false }),
@@ -39,8 +65,14 @@ export const wikiLinkSuggestion = Extension.create<WikiLinkSuggestionOptions>({
         state: {
           init: () => null,
           // Brackets that stood there before open nothing until one types behind them.
-          apply: (tr, typed, _before, state) =>
-            (tr.docChanged && !tr.getMeta("loaded")) || (typed && tr.selectionSet) ? typedLink(state) : typed,
+          apply: (tr, typed, _before, state) => {
+            const isTyping = (tr.docChanged && !tr.getMeta("loaded")) || (typed && tr.selectionSet);
+            if (!isTyping) return typed;
+            const now = typedLink(state);
+            const isSame = typed && now && tr.mapping.map(typed.from, -1) === now.from;
+            const selected = (tr.getMeta(key) as Slice | undefined) ?? (isSame ? typed.selected : undefined);
+            return now && selected ? { ...now, selected } : now;
+          },
         },
         props: {
           handleKeyDown: (view, event) =>

@@ -8,6 +8,7 @@ import { resetWorldStores } from "../../store/world-reset.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { DictationProvider } from "../../widgets/field-frame.ts";
+import { linkSelection } from "./wiki-link-suggestion.ts";
 import { WikiLinkTextField } from "./wiki-link-text-field.tsx";
 
 let core: FakeBridge;
@@ -76,12 +77,28 @@ test("a name without an entry can get one while it is being linked", async () =>
   expect(screen.queryByTestId("stub-create-dialog")).toBeNull();
 });
 
-test("a pasted table is kept as one", () => {
-  const editor = open("");
-  const table =
-    "<table><tr><th>Day</th><th>Tide</th></tr><tr><td>First</td><td>Low | slack</td></tr></table>";
-  act(() => void editor.view.pasteHTML(`<p>Tides</p>${table}`));
-  expect(reported.at(-1)).toBe("Tides\n\n| Day | Tide |\n| --- | --- |\n| First | Low \\| slack |");
+test("words that were to become a link and did not are as they were", () => {
+  const text = "The **old *harbour*** town";
+  const editor = open(text);
+  act(() => void editor.commands.setTextSelection({ from: 5, to: 16 }));
+  act(() => linkSelection(editor));
+  act(() => void editor.commands.insertContent("s"));
+  expect(reported.at(-1)).toContain("old harbours");
+  fireEvent.keyDown(editor.view.dom, { key: "Escape" });
+  expect(reported.at(-1)).toBe(text);
+});
+
+const table = "<table><tr><th>Day</th><th>Tide</th></tr><tr><td>First</td><td>Low | slack</td></tr></table>";
+const tableText = "| Day | Tide |\n| --- | --- |\n| First | Low \\| slack |";
+test.each([
+  ["", `<p>Tides</p>${table}`, `Tides\n\n${tableText}`],
+  ["Tides: ", table, `Tides: \n\n${tableText}`],
+  ["Run:", "<pre>one\ntwo</pre>", "Run:\n\n```\none\ntwo\n```"],
+])("after %j, what is pasted keeps its lines", (text, html, expected) => {
+  const editor = open(text);
+  act(() => void editor.commands.focus("end"));
+  act(() => void editor.view.pasteHTML(html));
+  expect(reported.at(-1)).toBe(expected);
 });
 
 test("letters typed into a long text reach the form in a moment, and at once before a command or when it is left", () => {

@@ -125,13 +125,13 @@ function carryOut(
     case "command-palette":
       return ui.toggleCommandPalette();
     case "save":
-      return void ui.saveHandler?.();
+      return void finishField().then(() => useUiStore.getState().saveHandler?.());
     case "new-entry":
       return ui.startNewEntry();
     case "edit-entry":
       return startEditing();
     case "navigate":
-      return navigate(action.to);
+      return void finishField().then(() => navigate(action.to));
     case "cheatsheet":
       return ui.toggleCheatsheet();
     case "focus-search":
@@ -143,6 +143,16 @@ function carryOut(
     default:
       return action satisfies never;
   }
+}
+
+/** Some fields take over what was typed only when they are left. */
+async function finishField(): Promise<void> {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement)) return;
+  field.blur();
+  field.focus();
+  // A screen that had nothing to save until then says so with the next drawing.
+  await new Promise((drawn) => setTimeout(drawn));
 }
 
 export function toggleFocusMode(): void {

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 
 import { pageOnCore } from "../../../test/page-on-core.ts";
+import { useEntryModeStore } from "../../store/editing-stores.ts";
 
 async function answer(choice: string): Promise<void> {
   fireEvent.click(await screen.findByRole("button", { name: choice }));
@@ -31,4 +32,19 @@ test("a begun pick list is asked about before the other tab takes its place", as
   await answer("Keep editing");
   expect(tavro.address()).toBe("/schemas?tab=enums");
   screen.getByDisplayValue("Winds");
+});
+
+test("the keyboard's Save takes an alias that still stands in its input", async () => {
+  const file = "characters/mira.md";
+  await using tavro = await pageOnCore({
+    files: { [file]: "---\nid: mira\nname: Mira\n---\n" },
+    route: "/entries/mira",
+  });
+  act(() => useEntryModeStore.getState().setMode("edit"));
+  const aliases = await screen.findByLabelText(/^Aliases/);
+  aliases.focus();
+  fireEvent.change(aliases, { target: { value: "pirate" } });
+  fireEvent.keyDown(aliases, { key: "s", ctrlKey: true });
+  await expect.poll(() => tavro.read(file)).toContain("pirate");
+  expect(document.activeElement).toBe(aliases);
 });

@@ -93,6 +93,12 @@ test.each([
   expect(shown({ state: view.state } as Editor)).toBe(after);
 });
 
+test("a copied line keeps the words of its links", () => {
+  const { state, view } = open("He sees [[odo|the clerk]] and [[mara]].");
+  const { text } = view.serializeForClipboard(state.doc.slice(0, state.doc.content.size));
+  expect(text).toBe("He sees [[odo|the clerk]] and [[mara]].");
+});
+
 describe("what is drawn into the script", () => {
   const nameOf = () => "Odo Pell of the Chalk Office, Keeper of Tokens";
 

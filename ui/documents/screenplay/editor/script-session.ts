@@ -11,6 +11,7 @@ import type { EditorView } from "@tiptap/pm/view";
 import { mergeText } from "../../../editing/rich-text/merge-text.ts";
 import { textPieces } from "../../../editing/rich-text/text-pieces.ts";
 import { TypingPace } from "../../../editing/rich-text/typing-pace.ts";
+import { wikiLinkMarkdown, type WikiLinkAttributes } from "../../../editing/rich-text/wiki-link-node.ts";
 import {
   wikiLinkSuggestion,
   type WikiLinkSuggestionOptions,
@@ -114,7 +115,7 @@ function textFromSlice({ content }: Slice): string {
   const blocks = content.content.map(plainBlock);
   if (blocks.length > 1) return editorDocumentToScript({ type: "doc", content: blocks }, null);
   return content.textBetween(0, content.size, "\n", (leaf) =>
-    leaf.type.name === "hardBreak" ? "\n" : `[[${leaf.attrs["slug"]}]]`,
+    leaf.type.name === "hardBreak" ? "\n" : wikiLinkMarkdown(leaf.attrs as WikiLinkAttributes),
   );
 }
 

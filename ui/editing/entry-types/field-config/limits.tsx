@@ -1,6 +1,7 @@
 import { useId } from "react";
 
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { scrollPastNumber } from "../../../widgets/typing-target.ts";
 import type { FieldPatch } from "../schema-draft.ts";
 
 export interface CountFieldProps extends FieldWords {
@@ -23,6 +24,7 @@ export function CountField({ value, onChange, placeholder, ...words }: CountFiel
         step={1}
         placeholder={placeholder}
         value={value ?? ""}
+        onWheel={scrollPastNumber}
         onChange={(event) => onChange(readCount(event.target.value))}
       />
     </Field>

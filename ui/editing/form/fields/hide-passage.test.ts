@@ -15,6 +15,11 @@ test.each([
   ["words in a line", "One |two| three.", "One\n\n> [spoiler:hidden] two\n\nthree."],
   ["paragraphs", "|One.\n\nTwo.|", "> [spoiler:hidden] One.\n>\n> Two."],
   ["a line with its break", "|One.\n|\nTwo.", "> [spoiler:hidden] One.\n\nTwo."],
+  [
+    "all of a hidden passage that it begins in",
+    "|One.\n\n> [spoiler:hidden] Two.| Three.\n\nFour.",
+    "> [spoiler:hidden] One.\n>\n> > [spoiler:hidden] Two. Three.\n\nFour.",
+  ],
   ["nothing but spaces", "One |  |two", undefined],
 ])("hides %s", (_what, marked, hidden) => {
   expect(hide(marked)).toBe(hidden);

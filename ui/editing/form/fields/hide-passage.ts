@@ -24,9 +24,12 @@ export function showPassageAt(text: string, { start, end }: TextSelection): Sele
 /** The text with the selected part as a hidden passage of its own; null when nothing is selected. */
 export function hideSelected(text: string, selection: TextSelection): SelectedText | null {
   const selected = text.slice(selection.start, selection.end);
-  const passage = selected.trim();
-  if (passage === "") return null;
-  const start = selection.start + selected.indexOf(passage);
+  const words = selected.trim();
+  if (words === "") return null;
+  const start = selection.start + selected.indexOf(words);
+  const last = start + words.length;
+  // The rest of a hidden passage that the selection cuts would be without a mark.
+  const passage = text.slice(start, Math.max(last, spoilerBlockAt(text, last - 1)?.end ?? 0));
   const before = text.slice(0, start).replace(/[ \t]+$/, "");
   const after = text.slice(start + passage.length).replace(/^[ \t]+/, "");
   // An empty line belongs to the passage too. Without its own mark it would end the passage, and show all below it.
