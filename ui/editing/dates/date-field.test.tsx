@@ -83,6 +83,8 @@ test("a date is taken in the order in which people type it, unless it could be t
   }
   const highSun = "3 High Sun 1204";
   expect(tidyTypedDate(highSun, HARVEST)).toBe("1204-2-3");
+  const french = { ...GREGORIAN_DEFINITION, months: [{ name: "Février", days: 28, season: "" }] };
+  expect(tidyTypedDate("3 fevrier 1204", french)).toBe("1204 AD, Février 3");
 });
 
 test("a day is picked in the month of the date that is there", () => {

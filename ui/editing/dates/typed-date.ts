@@ -5,6 +5,7 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { isValidCalendarDate, type CalendarDate } from "../../store/rules/calendar.ts";
+import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { dateText, roundedDateText } from "./date-text.ts";
 
 interface TypedParts {
@@ -81,11 +82,12 @@ function plainWords(text: string): string {
     .trim();
 }
 
-/** By its name, or by the beginning of one that no other month shares; -1 for none. */
+/** By its name, or by the beginning of one that no other month shares, with or without its accents; -1 for none. */
 function findMonth(typed: string, { months }: CalendarDefinition): number {
   const names = months.map(({ name }) => plainWords(name.toLowerCase()));
   const exact = names.indexOf(typed);
   if (exact >= 0 || typed.length < 3) return exact;
-  const beginning = names.filter((name) => name.startsWith(typed));
+  const plain = foldForSearch(typed);
+  const beginning = names.filter((name) => foldForSearch(name).startsWith(plain));
   return beginning.length === 1 ? names.indexOf(beginning[0]!) : -1;
 }

@@ -82,3 +82,27 @@ test("a refused type and genre show what the file holds now", async () => {
   expect(screen.getByTestId("world-profile-type-storytelling").getAttribute("aria-checked")).toBe("true");
   expect(screen.queryByTestId("world-profile-undo")).toBeNull();
 });
+
+test.each([
+  [
+    ["places/harbour.md"],
+    ["places/pier.md", "images/map.png"],
+    "2 files have changes that are not in the history.",
+  ],
+  // No save ever puts these into it. Whoever has just begun a history would read that it lacks something.
+  [
+    [],
+    ["images/map.png", "_schemas/.do-not-delete-schemas-will-reset"],
+    "Everything you wrote is in the history.",
+  ],
+])("with %j changed and %j new, it says what the history lacks", async (modified, notAdded, words) => {
+  core.answer("gitStatus", (status) => async () => ({
+    ...(await status()),
+    isRepo: true,
+    changedFiles: modified.length + notAdded.length,
+    modified,
+    notAdded,
+  }));
+  show("/settings?topic=world");
+  expect(await screen.findByText(words)).toBeTruthy();
+});

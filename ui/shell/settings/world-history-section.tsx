@@ -72,10 +72,13 @@ export function WorldHistorySection() {
   );
 }
 
-function describe({ branch, changedFiles }: GitStatus): string {
+/** Pictures and Tavro's own marks are in no history, so they say nothing about what is missing from it. */
+function describe(status: GitStatus): string {
+  const { branch, changedFiles, notAdded } = status;
+  const missing = changedFiles - notAdded.length + textsWithoutVersion(status).length;
   const changes =
-    changedFiles === 0
-      ? "Every file is in the history."
-      : `${counted(changedFiles, "file has", "files have")} changes that are not in the history.`;
+    missing === 0
+      ? "Everything you wrote is in the history."
+      : `${counted(missing, "file has", "files have")} changes that are not in the history.`;
   return branch ? `On the branch ${branch}. ${changes}` : changes;
 }

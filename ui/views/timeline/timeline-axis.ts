@@ -27,6 +27,8 @@ const YEAR_ROOM = 92;
 const MONTH_ROOM = 58;
 const LONG_MONTH_ROOM = 92;
 const DAY_ROOM = 34;
+const PLACE_PADDING = 24;
+const PLACE_LETTER = 7;
 
 /** The marks between two days, as close as their labels allow. `scale` is in pixels a day. */
 export function axisTicks(from: number, to: number, scale: number, calendar: CalendarDefinition): Axis {
@@ -102,10 +104,22 @@ function roundStep(least: number): number {
   return [1, 2, 5, 10].map((digit) => digit * power).find((step) => step >= least) ?? 10 * power;
 }
 
-/** What the marks at this place belong to; nothing where they are years themselves. */
-export function axisPlaceText(day: number, unit: Axis["unit"], calendar: CalendarDefinition): string | null {
+/**
+ * What the marks belong to, for the left edge; nothing where they are years themselves. The words cover the marks under
+ * them, so they say where the first mark beside them lies.
+ */
+export function axisPlaceText(
+  start: number,
+  scale: number,
+  unit: Axis["unit"],
+  calendar: CalendarDefinition,
+): string | null {
   if (unit === "year") return null;
-  const { year, monthIndex } = calendarDateOfDay(day, calendar);
-  const month = unit === "day" ? calendar.months[monthIndex]?.name : undefined;
-  return [yearWithEra(year, calendar), month].filter(Boolean).join(", ");
+  const placeOf = (day: number) => {
+    const { year, monthIndex } = calendarDateOfDay(day, calendar);
+    const month = unit === "day" ? calendar.months[monthIndex]?.name : undefined;
+    return [yearWithEra(year, calendar), month].filter(Boolean).join(", ");
+  };
+  const covered = PLACE_PADDING + placeOf(start).length * PLACE_LETTER;
+  return placeOf(start + covered / scale);
 }

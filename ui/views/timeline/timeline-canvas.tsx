@@ -210,7 +210,7 @@ function TimelineAxis({ view, anchor, width, calendar }: TimelineAxisProps) {
     () => axisTicks(anchor, anchor + (width * (1 + STRIDE)) / scale, scale, calendar),
     [anchor, width, scale, calendar],
   );
-  const place = axisPlaceText(view.start, axis.unit, calendar);
+  const place = axisPlaceText(view.start, scale, axis.unit, calendar);
   return (
     <div className="timeline-axis" aria-hidden>
       <div className="timeline-layer" style={{ transform: `translateX(${(anchor - view.start) * scale}px)` }}>
