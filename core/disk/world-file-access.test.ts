@@ -1,5 +1,7 @@
 import { createHash } from "node:crypto";
+import fs from "node:fs";
 import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -71,6 +73,18 @@ test("a write replaces the whole file, through a link to it, and leaves nothing 
   await expect(writeEntryFile(world, "maps/new", "x")).rejects.toThrow("EISDIR");
   expect(await readdir(path.join(world, "maps"))).toEqual(["new"]);
   expect(await readdir(path.join(world, "maps/new"))).toEqual(["a.txt", "link.txt"]);
+});
+
+test("a shared drive that keeps no access rights takes a map's drawing more than once", async () => {
+  const rights = vi.spyOn(fs.promises, "chmod").mockRejectedValue(new Error("ENOTSUP"));
+  syncBuiltinESMExports();
+  try {
+    for (const text of ["one", "two"]) await writeEntryFile(world, "map.json", text);
+    expect(await readEntryFile(world, "map.json")).toBe("two");
+  } finally {
+    rights.mockRestore();
+    syncBuiltinESMExports();
+  }
 });
 
 test("a link to nothing still occupies its slot", async () => {

@@ -297,7 +297,8 @@ async function replaceFile(destination: string, content: string | Uint8Array): P
   const temporary = `${target}.${process.pid}-${randomUUID()}.tmp`;
   try {
     await writeFile(temporary, content, { flag: "wx", flush: true });
-    if (mode !== undefined) await chmod(temporary, mode);
+    // Not every disk has access rights to set.
+    if (mode !== undefined) await chmod(temporary, mode).catch(() => {});
     await renamePatiently(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true });

@@ -20,11 +20,14 @@ export const trackedEngine: TrackedPersistence = {
   async persistCrossFamilyLocked(root, intent, attestation) {
     const save = () => persistTrackedCrossFamilyIntentLocked(root, intent, attestation, attestation);
     let outcome = await save();
-    // What was changed and then removed takes two sets.
-    for (let sets = 0; sets < 2 && "outside" in outcome && outcome.outside; sets++) {
+    // What came back from the Bin, was changed and then removed again takes three sets.
+    for (let sets = 0; sets < 3 && "outside" in outcome && outcome.outside; sets++) {
       if (!(await recordOutsideChanges(root, outcome.outside))) break;
       outcome = await save();
     }
+    // What left before the world had identities comes back without one, and the page reads it next.
+    const bringsBack = intent.members.some((member) => "action" in member && member.action === "restore");
+    if (bringsBack && "results" in outcome) await identifyNewcomersLocked(root).catch(() => {});
     return outcome;
   },
   async readSingletonBase(root, family) {

@@ -218,7 +218,8 @@ async function provenReservations(
   for (const { record } of bin.records) {
     const { object_uid: uid, state } = record;
     if (uid === null || !RESERVING_STATES.includes(state)) continue;
-    if (reserved.has(uid)) {
+    // So it is where two computers removed the same object before they met.
+    if (reserved.has(uid) && !goesPastDamage) {
       return refuse("tombstone-conflict", `Two removal records reserve the same identity (${uid}).`);
     }
     // As with live files: two such identities could otherwise never be put right, each waiting for the other.

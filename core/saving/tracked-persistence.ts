@@ -20,7 +20,7 @@ export interface AttestationClaims {
   typeToFolder?: Readonly<Record<string, string>>;
   /** The duplicate identity that this very save is about to end. */
   tolerateCollision?: ToleratedCollision;
-  /** A file without a readable identity holds up no save of others, nor does a damaged record in the Bin. */
+  /** A file without a readable identity holds up no save of others, nor does a damaged or second record in the Bin. */
   goesPastDamage?: boolean;
 }
 

@@ -10,25 +10,7 @@ const FRESH = "00000000-0000-4000-8000-000000000002";
 const TEXT = `---\nobject_uid: ${SHARED}\n---\n`;
 const COPY = "characters/copy.md";
 
-async function binAThird(world: BinTestWorld): Promise<void> {
-  const expected = await world.tokenOf("characters/first.md");
-  await world.change({
-    family: "entry-lifecycle",
-    action: "trash",
-    type: "character",
-    id: "first",
-    expected,
-  });
-  await world.put("characters/second.md", TEXT);
-}
-
 test.each<[string, string, (world: BinTestWorld) => Promise<unknown>, string]>([
-  [
-    "two live files and the Bin share it",
-    COPY,
-    binAThird,
-    "no longer shares its identity with another file, or with",
-  ],
   [
     "a file cannot be read",
     COPY,
@@ -55,4 +37,23 @@ test.each<[string, string, (world: BinTestWorld) => Promise<unknown>, string]>([
   });
   expect(answer).toMatchObject({ ok: false, error: expect.stringContaining(sentence) });
   expect(await world.text(relativePath)).toBe(TEXT);
+});
+
+test("two files that share an identity with each other and with the Bin each get their own", async () => {
+  await using world = await createBinTestWorld({ "characters/first.md": TEXT });
+  const removal = { family: "entry-lifecycle", action: "trash", type: "character", id: "first" } as const;
+  await world.change({ ...removal, expected: await world.tokenOf("characters/first.md") });
+  const copies = { "characters/second.md": FRESH, [COPY]: FRESH.replace(/2$/, "3") };
+  for (const path of Object.keys(copies)) await world.put(path, TEXT);
+  for (const [relativePath, toUid] of Object.entries(copies)) {
+    const expected = await world.tokenOf(relativePath);
+    const answer = await world.change({
+      family: "reidentify",
+      relativePath,
+      fromUid: SHARED,
+      toUid,
+      expected,
+    });
+    expect(answer).toMatchObject({ ok: true });
+  }
 });

@@ -43,9 +43,9 @@ export async function planReidentifyLocked(
   }
   const holders = occupancy.holdersOf(fromUid);
   const holder = holders.find((one) => one.relativePath === relativePath);
-  const isReserved = occupancy.reservedBy(fromUid) !== undefined;
-  // Among live files alone, or between one of them and the Bin. Both at once is nothing that one new identity ends.
-  const isShared = isReserved ? holders.length === 1 : holders.length > 1;
+  // With live files, with the Bin or with both: each new identity ends a part of it, and until all is ended a history
+  // takes no save.
+  const isShared = holders.length > 1 || occupancy.reservedBy(fromUid) !== undefined;
   if (!holder || !isShared) {
     return refuse(
       "identity-changed",

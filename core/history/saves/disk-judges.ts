@@ -54,14 +54,21 @@ export function isLifecycleRecord({ type }: ObjectRecord): boolean {
   return isOneOf(LIFECYCLE_TYPES, type);
 }
 
-/** From the live file and the Bin's copy together. A purge names the copy alone, a delete the live file alone. */
+/**
+ * From the live file and the Bin's copy together. A purge names the copy alone, a delete the live file alone. A removal or
+ * return that history learnt of later names only where the object is since: another may have its old place, and it may
+ * have been written in after it came back.
+ */
 export async function lifecycleStateOnDisk(root: string, record: ObjectRecord): Promise<DiskState> {
-  const { type, beforeByteHash: removed, afterByteHash: restored } = record;
+  const { type, beforeByteHash: removed, afterByteHash: restored, paths } = record;
   const [first, second] = await bothFiles(root, record);
+  const isLearntLater = paths.length === 1;
   switch (type) {
     case "trash":
+      if (isLearntLater) return stateOf(first === removed, first === ABSENT);
       return stateOf(first === ABSENT && second === removed, first === removed && second === ABSENT);
     case "restore":
+      if (isLearntLater) return stateOf(first !== ABSENT && first !== UNREADABLE, first === ABSENT);
       return stateOf(first === restored && second === ABSENT, first === ABSENT && second === restored);
     case "delete":
     case "purge":

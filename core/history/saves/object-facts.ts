@@ -279,6 +279,8 @@ export async function trackLifecycle(
     );
   }
   if (!isValidObjectUid(objectUid)) {
+    // It left before the world had identities, and history knows nothing of it.
+    if (action === "restore" || action === "purge") return { drafts: [], entityRevision: null };
     return refusal(
       "collaboration-ineligible",
       `${path}: the object has no valid object_uid, so it cannot be a revision target; identity is never minted by a removal`,
@@ -373,16 +375,20 @@ async function trashedParent(
         index,
       );
   const keptPath = tombstonePayloadPath(tombstoneUid, path);
-  const kept = known?.tombstone ? null : await readEntryFile(root, keptPath);
+  const isGoneForGood = known?.tombstone !== undefined && known.tombstone !== "trash";
+  const kept = isGoneForGood ? null : await readEntryFile(root, keptPath);
   if (kept === null || entryByteHash(kept) !== contentHash) return refused;
 
   // Removed before the history began, or in a part of it that was lost.
   const content = objectContent(place, kept);
+  if (known?.tombstone) {
+    return { ...refused, outside: [{ draft: returnDraft(target, known, contentHash, content, keptPath) }] };
+  }
   if (known && known.byteHash !== contentHash) {
     const draft = contentDraft(target, known.counter, known.byteHash, contentHash, content, [keptPath]);
     return { ...refused, outside: [{ draft }] };
   }
-  const draft = removalDraft("trash", target, known?.counter ?? 0, contentHash, [path, keptPath]);
+  const draft = removalDraft("trash", target, known?.counter ?? 0, contentHash, [keptPath]);
   return {
     ...refused,
     outside: [{ draft, ...(!known && { enrolment: baselineOf(target, contentHash, content) }) }],
@@ -407,15 +413,28 @@ function changedOutside(
     const refused = refuse(
       `${path} is live on disk, but its tracked revision is ${PAST_PARTICIPLE[known.tombstone]}`,
     );
-    if (known.tombstone !== "trash" || known.byteHash !== token) return refused;
-    // Restored in a part of the history that was lost.
-    const draft = contentDraft(target, known.counter, ABSENT, token, contentNow(), [path]);
-    return { ...refused, outside: [{ draft: { ...draft, type: "restore" } }] };
+    if (known.tombstone !== "trash") return refused;
+    return { ...refused, outside: [{ draft: returnDraft(target, known, token, contentNow(), path) }] };
   }
   return {
     ...refuse(`${path}: the bytes on disk are not the bytes its tracked revision describes`),
     outside: [{ draft: contentDraft(target, known.counter, known.byteHash, token, contentNow(), [path]) }],
   };
+}
+
+/**
+ * For an object that came back from the Bin in a part of the history that was lost. It came back as it had been removed;
+ * what was written in it since is found next, as a change of its own.
+ */
+function returnDraft(
+  target: RevisionTarget,
+  { counter, byteHash, canonicalHash }: EntityRevision,
+  token: ByteToken,
+  now: RevisionContent,
+  path: string,
+): OperationDraft {
+  const returned = byteHash === token ? now : { ...now, canonicalHash };
+  return { ...contentDraft(target, counter, ABSENT, byteHash, returned, [path]), type: "restore" };
 }
 
 function baseRefusal({ base }: FactsContext, counter: number, path: string, index: number) {

@@ -6,6 +6,8 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
+import { turnHistoryOnIn } from "../../../test/history-on.ts";
+import { entryByteHash } from "../../disk/byte-token.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import * as records from "../../disk/recovery-records.ts";
 import { type AssetManifestChange, assetManifestRelativePath } from "../../formats/asset-manifest.ts";
@@ -18,13 +20,14 @@ import { persistCrossFamilyIntent } from "../../entries/cross-family/cross-famil
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { recoverTrackedWorldForLoad } from "../../saving/persistence-dispatcher.ts";
 import { upsertCalendar } from "../../schemas/calendars.ts";
+import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { upsertVariable } from "../../singletons/variables.ts";
 import { fileTrashToken } from "../../world/bin/bin-file-scopes.ts";
 import { setTrashChangedListener } from "../../world/bin/trash-announcements.ts";
 import { emptyWorldTrash, listWorldTrash, restoreWorldTrashItem } from "../../world/bin/world-bin.ts";
 import { setInterruptedSavesAside } from "../../world/recovery-before-load.ts";
 import { readWorldActivity } from "../activity/world-activity.ts";
-import { bytesIn, place, trackedWorld } from "../history-testing.ts";
+import { bytesIn, place, temporaryWorld, trackedWorld } from "../history-testing.ts";
 import * as journal from "../journal/change-journal.ts";
 import { frameRecord } from "../journal/journal-frames.ts";
 import { compareWithJournal } from "../journal/revision-catch-up.ts";
@@ -393,16 +396,59 @@ test("what went to the Bin before the history began comes back, or goes for good
     ok: true,
   });
   expect(await world.read("places/pond.md")).toBe(pond);
+  // Another entry may have taken the name by now.
+  await world.save(await world.writing("mill", "A new mill."));
   await emptyWorldTrash(root, maps.folderToType, persist);
   expect(await listWorldTrash(root, maps.folderToType)).toEqual([]);
   const activity = await readWorldActivity(root);
   expect("rows" in activity && activity.rows.map(({ who, action }) => `${who}: ${action}`)).toEqual([
     "You: Deleted permanently from the Bin",
     "You: Moved to the Bin",
+    "You: Added",
     "You: Restored from the Bin",
     "You: Moved to the Bin",
   ]);
   expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
+});
+
+test("what left the world before it had identities comes back, and can be written in", async () => {
+  const { world: root, read } = await temporaryWorld({
+    "places/mill.md": place("mill"),
+    "places/pond.md": place("pond"),
+  });
+  const maps = await buildSchemaFolderMaps(root);
+  const persist = (intent: CrossFamilyIntent) => persistCrossFamilyIntent(root, intent, maps.typeToFolder);
+  const save = (member: CrossFamilyMember) =>
+    persist({ intent: "Change", subsystem: "test", members: [member] });
+  const onPond = async () => ({
+    type: "place",
+    id: "pond",
+    expected: entryByteHash(await read("places/pond.md")),
+    derivation: "authored" as const,
+  });
+  await save({ ...(await onPond()), family: "entry-lifecycle", action: "trash" });
+  await turnHistoryOnIn(root);
+
+  const [item] = await listWorldTrash(root, maps.folderToType);
+  expect(await restoreWorldTrashItem(root, item!.id, item!.token, maps.folderToType, persist)).toMatchObject({
+    ok: true,
+  });
+  // As the page reads it now, and saves over it.
+  const frontmatter = { id: "pond", name: "The pond" };
+  expect(await save({ ...(await onPond()), family: "entry", frontmatter, body: "More." })).toMatchObject({
+    status: "saved",
+  });
+});
+
+test("an entry that was removed on two computers stops no save of the others", async () => {
+  const world = await trackedWorld();
+  await world.save(await trashing(world, "pond"));
+  const [here = ""] = await readdir(join(world.root, ".trash"));
+  const there = randomUUID();
+  await mkdir(join(world.root, ".trash", there));
+  const record = (await world.read(`.trash/${here}/tombstone.json`)).replaceAll(here, there);
+  await writeFile(join(world.root, ".trash", there, "tombstone.json"), record);
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
 });
 
 test("an entry that is not UTF-8 goes to the Bin without leaving its set open", async () => {
@@ -570,16 +616,27 @@ test("a revision state that is damaged or not the journal's is made anew once it
   });
 });
 
-test("an entry whose return from the Bin is missing in the history can still be written", async () => {
+test.each([
+  ["came back from the Bin", 1],
+  ["came back from the Bin and was written in", 2],
+  ["came back from the Bin, was written in and removed again", 3],
+])("a history that misses how an entry %s does not hold it up", async (_what, lost) => {
   const world = await trackedWorld();
-  const { root, maps } = world;
+  const { root, maps, save, writing } = world;
   const persist = (intent: CrossFamilyIntent) => persistCrossFamilyIntent(root, intent, maps.typeToFolder);
-  await world.save(await trashing(world, "pond"));
-  const [item] = await listWorldTrash(root, maps.folderToType);
-  await restoreWorldTrashItem(root, item!.id, item!.token, maps.folderToType, persist);
-  await withoutLastSet(world);
+  const bringBack = async () => {
+    const [item] = await listWorldTrash(root, maps.folderToType);
+    return restoreWorldTrashItem(root, item!.id, item!.token, maps.folderToType, persist);
+  };
+  const remove = async () => save(await trashing(world, "pond"));
+  await remove();
+  for (const act of [bringBack, async () => save(await writing("pond", "More.")), remove].slice(0, lost)) {
+    expect(await act()).toMatchObject({ ok: true });
+  }
+  for (let sets = 0; sets < lost; sets++) await withoutLastSet(world);
   await setInterruptedSavesAside(root, () => root);
-  expect(await world.save(await world.writing("pond", "More."))).toMatchObject({ status: "saved" });
+  expect(lost < 3 || (await bringBack()).ok).toBe(true);
+  expect(await save(await writing("pond", "Again."))).toMatchObject({ status: "saved" });
   expect(await compareWithJournal(root, world.worldUid)).toMatchObject({ status: "in-sync" });
 });
 
