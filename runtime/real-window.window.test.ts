@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 
 import { NoSystemPicker } from "./dialog-types.ts";
 import type { AppWindow, SystemServices } from "./index.ts";
+import type { PageWindow } from "./page-window.ts";
 import { startTestDesktop } from "./testing/test-desktop.ts";
 import type { TestDesktop } from "./testing/test-desktop.ts";
 import { hasVirtualScreen, startVirtualScreen } from "./testing/virtual-screen.ts";
@@ -106,12 +107,15 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
       asked.push(place);
       void window.showMenu(rows).then((row) => answered(row));
     });
-    const choose = async (...keys: string[]) => {
-      const answer = new Promise((done) => (answered = done));
+    const open = async () => {
       await screen.rightClick("Test", { x: 20, y: 30 });
       await expect
         .poll(() => desktop.run(window, () => document.querySelectorAll("[popover]").length))
         .toBe(1);
+    };
+    const choose = async (...keys: string[]) => {
+      const answer = new Promise((done) => (answered = done));
+      await open();
       await screen.press(...keys);
       return answer;
     };
@@ -122,6 +126,13 @@ describe.skipIf(!hasVirtualScreen())("on a screen", { retry: 2 }, () => {
     window.replaceWord("the");
     await expect.poll(text).toBe("the book");
     expect([await choose("Down", "Down", "Return"), await choose("Escape")]).toEqual([3, null]);
+
+    await open();
+    await screen.press("Up");
+    const heard = async () =>
+      JSON.stringify(await (window as PageWindow).targetSession?.send("Accessibility.getFullAXTree"));
+    await expect.poll(heard).toMatch(/"assertive"[^]*"Cut"/);
+    await screen.press("Escape");
 
     window.edit("selectAll");
     window.edit("cut");

@@ -17,6 +17,7 @@ const STYLE = `
   [aria-disabled=true] { color: var(--quiet-text, GrayText); }
   [data-current] { background: var(--accent, Highlight); color: var(--text-on-accent, HighlightText); }
   [role=separator] { height: 1px; margin: 4px 8px; background: var(--line, GrayText); }
+  [aria-live] { position: fixed; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
 `;
 
 export interface ContextMenus {
@@ -99,7 +100,10 @@ function show(menu: Menu, at: { x: number; y: number }, choose: (row: number | n
     return row;
   });
   list.append(...rows);
-  root.append(list);
+  // A screen reader follows the focus, which is elsewhere: it is told each row that the arrows come to.
+  const spoken = document.createElement("div");
+  spoken.ariaLive = "assertive";
+  root.append(list, spoken);
   document.documentElement.append(host);
   host.showPopover();
   const { width, height } = list.getBoundingClientRect();
@@ -112,6 +116,7 @@ function show(menu: Menu, at: { x: number; y: number }, choose: (row: number | n
     current?.removeAttribute("data-current");
     current = row && usable.includes(row) ? row : undefined;
     current?.setAttribute("data-current", "");
+    spoken.textContent = current?.textContent ?? "";
   };
   const finish = (row?: HTMLDivElement) => {
     watch.abort();

@@ -23,7 +23,7 @@ export function MapFigure({ row }: { row: LoadedEntry }) {
   const { entry } = entryForThreshold(row, threshold);
   const backingPath = backingPictureOf(entry, threshold)?.path;
   const { pins } = useShownPins(entry["pins"]);
-  const { popup, hoverOf } = usePinPopup();
+  const { popup, hoverOf } = usePinPopup(pins);
   const [opened, setOpened] = useState<OpenedDrawing | { problem: string } | null>(null);
   useEffect(() => {
     let isCurrent = true;

@@ -62,29 +62,35 @@ function ButtonWords({ children }: { children: ReactNode }) {
   );
 }
 
-export function Button(props: ButtonProps) {
-  const { look, size, icon, busy = false, busyLabel, pressed, className, children, onClick, ...rest } = props;
+/** What rests under the keyboard is not `disabled`: that would throw its focus away, in the middle of a save or after it. */
+export function useRestingButton(button: ComponentPropsWithRef<"button">, busy: boolean) {
   const [hasFocus, setHasFocus] = useState(false);
-  // Not `disabled` under the keyboard: that would throw its focus away, in the middle of a save or after it.
-  const rests = busy || (hasFocus && rest.disabled === true);
+  const rests = busy || (hasFocus && button.disabled === true);
+  return {
+    disabled: button.disabled && !hasFocus,
+    onFocus(event) {
+      setHasFocus(true);
+      button.onFocus?.(event);
+    },
+    onBlur(event) {
+      setHasFocus(false);
+      button.onBlur?.(event);
+    },
+    "aria-busy": busy || undefined,
+    "aria-disabled": rests || button["aria-disabled"],
+    onClick: rests ? (event) => event.preventDefault() : button.onClick,
+  } satisfies ComponentPropsWithRef<"button">;
+}
+
+export function Button(props: ButtonProps) {
+  const { look, size, icon, busy = false, busyLabel, pressed, className, children, ...rest } = props;
   return (
     <button
       type="button"
       {...rest}
-      disabled={rest.disabled && !hasFocus}
-      onFocus={(event) => {
-        setHasFocus(true);
-        rest.onFocus?.(event);
-      }}
-      onBlur={(event) => {
-        setHasFocus(false);
-        rest.onBlur?.(event);
-      }}
+      {...useRestingButton(rest, busy)}
       className={buttonClass(look, size, className)}
-      aria-busy={busy || undefined}
-      aria-disabled={rests || rest["aria-disabled"]}
       aria-pressed={pressed ?? rest["aria-pressed"]}
-      onClick={rests ? (event) => event.preventDefault() : onClick}
     >
       {busy ? <Spinner /> : icon && <Icon name={icon} />}
       {busy ? (busyLabel ?? children) : <ButtonWords>{children}</ButtonWords>}

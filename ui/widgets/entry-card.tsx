@@ -52,8 +52,10 @@ export function EntryCard(props: EntryCardProps) {
     </>
   );
   if (!selection) {
+    // A screen reader finds nothing inside a card that is out of view, and lists its link all the same.
+    const words = [name, typeLabel, typeof note === "string" && note, excerpt].filter(Boolean).join(", ");
     return (
-      <a {...dress} href={href} tabIndex={tabIndex}>
+      <a {...dress} href={href} tabIndex={tabIndex} aria-label={words}>
         {content}
       </a>
     );

@@ -1,5 +1,5 @@
 import type { ComponentPropsWithRef } from "react";
-import { buttonClass, type ButtonLook } from "./button.tsx";
+import { buttonClass, useRestingButton, type ButtonLook } from "./button.tsx";
 import { Icon, type IconName } from "./icon.tsx";
 import { Spinner } from "./spinner.tsx";
 import { Tooltip } from "./tooltip.tsx";
@@ -17,33 +17,20 @@ export interface IconButtonProps extends Omit<ComponentPropsWithRef<"button">, "
 }
 
 export function IconButton(props: IconButtonProps) {
-  const {
-    icon,
-    label,
-    shortcut,
-    look = "quiet",
-    small,
-    busy = false,
-    pressed,
-    className,
-    onClick,
-    ...rest
-  } = props;
+  const { icon, label, shortcut, look = "quiet", small, busy = false, pressed, className, ...rest } = props;
   return (
     <Tooltip text={shortcut ? `${label} (${shortcut})` : label}>
       <button
         type="button"
         {...rest}
+        {...useRestingButton(rest, busy)}
         className={buttonClass(
           look,
           small ? "small" : "standard",
           `hvk-button--icon ${className ?? ""}`.trim(),
         )}
         aria-label={label}
-        aria-busy={busy || undefined}
-        aria-disabled={busy || rest["aria-disabled"]}
         aria-pressed={pressed ?? rest["aria-pressed"]}
-        onClick={busy ? (event) => event.preventDefault() : onClick}
       >
         {busy ? <Spinner /> : <Icon name={icon} />}
       </button>

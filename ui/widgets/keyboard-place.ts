@@ -76,8 +76,8 @@ function heirOf(places: readonly Place[]): HTMLElement | undefined {
     [...document.querySelectorAll<HTMLElement>(DIALOGS)].at(-1) ?? document.getElementById("main");
   if (!screen) return undefined;
   // What floats over the screen has no neighbours: its place is the one from which it was reached.
-  const place = places.find(({ around }) => around.includes(screen));
-  if (!place) return screen;
+  const place = places.find(({ control, around }) => control === screen || around.includes(screen));
+  if (!place || place.control === screen) return screen;
   const gone = place.around.findLast((element) => !element.isConnected) ?? place.control;
   const opener = places
     .slice(places.indexOf(place))

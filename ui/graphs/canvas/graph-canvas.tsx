@@ -5,6 +5,7 @@ import {
   useReactFlow,
   type Connection,
   type Edge,
+  type FitViewOptions,
   type Node,
   type NodeChange,
   type NodeTypes,
@@ -22,6 +23,7 @@ import {
   type Ref,
 } from "react";
 
+import { useSettingsStore } from "../../store/settings-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LabeledPillEdge } from "./labeled-pill-edge.tsx";
@@ -59,7 +61,8 @@ export interface GraphCanvasProps {
 }
 
 const EDGE_TYPES = { "labeled-pill": LabeledPillEdge };
-const FITTED = { padding: 0.16, maxZoom: 1 };
+/** How high the bars are that float at the top and the bottom of a canvas with tools. */
+const TOOLS_HEIGHT = 56;
 const WITHOUT_BADGE = { hideAttribution: true };
 /** Above this, only the nodes in sight are drawn. */
 const DRAWN_AT_ONCE = 100;
@@ -84,7 +87,17 @@ function Canvas(props: GraphCanvasProps) {
   const { label, nodeTypes, selection, readOnly = false, tools, ref } = props;
   const frame = useRef<HTMLDivElement>(null);
   const flow = useReactFlow();
-  const [nodes, onNodesChange] = useHeldNodes(props.nodes, selection?.kind === "node" ? selection.id : null);
+  const scale = useSettingsStore(({ accessibility }) => accessibility.textScale);
+  const hasTools = Boolean(tools);
+  const fitted = useMemo(
+    (): FitViewOptions => ({
+      maxZoom: 1,
+      padding: hasTools ? { x: 0.16, y: `${TOOLS_HEIGHT * scale}px` } : 0.16,
+    }),
+    [hasTools, scale],
+  );
+  const grown = useMemo(() => props.nodes.map((node) => grownNode(node, scale)), [props.nodes, scale]);
+  const [nodes, onNodesChange] = useHeldNodes(grown, selection?.kind === "node" ? selection.id : null);
   const edgeId = selection?.kind === "edge" ? selection.id : null;
   const edges = useMemo(
     () => props.edges.map((edge) => (edge.id === edgeId ? { ...edge, selected: true } : edge)),
@@ -94,15 +107,15 @@ function Canvas(props: GraphCanvasProps) {
   const [opensFitted] = useState(props.nodes.length > 0);
 
   // Every card gets these, so they stay the same functions: a drag then draws one card and not all.
-  const latest = useRef(props);
-  useLayoutEffect(() => void (latest.current = props));
+  const latest = useRef({ ...props, scale });
+  useLayoutEffect(() => void (latest.current = { ...props, scale }));
   const handlers = useMemo(
     () => ({
       onNodeClick: (_: MouseEvent, { id }: Node) => latest.current.onSelect?.({ kind: "node", id }),
       onEdgeClick: (_: MouseEvent, { id }: Edge) => latest.current.onSelect?.({ kind: "edge", id }),
       onPaneClick: () => latest.current.onSelect?.(null),
       onNodeDragStop: (_: unknown, { id, position }: Node) =>
-        latest.current.onMove?.(new Map([[id, { x: Math.round(position.x), y: Math.round(position.y) }]])),
+        latest.current.onMove?.(new Map([[id, placeInFile(position, latest.current.scale)]])),
       onConnect: (connection: Connection) => latest.current.onConnect?.(connection),
       onNodeContextMenu(event: MouseEvent, { id }: Node) {
         if (!latest.current.onNodeMenu) return;
@@ -120,8 +133,8 @@ function Canvas(props: GraphCanvasProps) {
       return flow.screenToFlowPosition({ x: box.left + box.width * across, y: box.top + box.height * down });
     };
     return {
-      centre: () => onCanvas(0.5, 0.5),
-      fit: () => void requestAnimationFrame(() => void flow.fitView(FITTED)),
+      centre: () => placeInFile(onCanvas(0.5, 0.5), scale),
+      fit: () => void requestAnimationFrame(() => void flow.fitView(fitted)),
       show(id) {
         if (!flow.getNode(id)) return;
         const { x, y, width, height } = flow.getNodesBounds([id]);
@@ -130,7 +143,7 @@ function Canvas(props: GraphCanvasProps) {
         void flow.setCenter(x + width / 2, y + height / 2, { zoom: flow.getZoom() });
       },
     };
-  }, [flow]);
+  }, [flow, scale, fitted]);
 
   function handleKey(event: KeyboardEvent) {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
@@ -145,7 +158,8 @@ function Canvas(props: GraphCanvasProps) {
       props.onDelete?.(focused);
       frame.current?.focus();
     } else if (node && arrow) {
-      props.onMove?.(new Map([[node.id, { x: node.position.x + arrow.x, y: node.position.y + arrow.y }]]));
+      const { x, y } = placeInFile(node.position, scale);
+      props.onMove?.(new Map([[node.id, { x: x + arrow.x, y: y + arrow.y }]]));
     } else return;
     event.preventDefault();
     event.stopPropagation();
@@ -179,7 +193,7 @@ function Canvas(props: GraphCanvasProps) {
         panActivationKeyCode={null}
         zoomOnDoubleClick={false}
         fitView={opensFitted}
-        fitViewOptions={FITTED}
+        fitViewOptions={fitted}
         minZoom={0.1}
         maxZoom={1.6}
         proOptions={WITHOUT_BADGE}
@@ -187,13 +201,28 @@ function Canvas(props: GraphCanvasProps) {
       <div className="hvk-canvas__panel hvk-graph__tools hvk-graph__tools--view">
         <IconButton small icon="minus" label="Zoom out" onClick={() => void flow.zoomOut()} />
         <IconButton small icon="plus" label="Zoom in" onClick={() => void flow.zoomIn()} />
-        <Button look="quiet" size="small" onClick={() => void flow.fitView(FITTED)}>
+        <Button look="quiet" size="small" onClick={() => void flow.fitView(fitted)}>
           Fit
         </Button>
       </div>
     </div>
   );
 }
+
+const SIZES = ["width", "height", "initialWidth", "initialHeight"] as const;
+
+/** A card grows with the size of text. Its place moves as far, or large cards would lie on each other. */
+function grownNode(node: Node, scale: number): Node {
+  if (scale === 1) return node;
+  const sizes = SIZES.flatMap((size) => (node[size] === undefined ? [] : [[size, node[size] * scale]]));
+  const position = { x: node.position.x * scale, y: node.position.y * scale };
+  return { ...node, ...Object.fromEntries(sizes), position };
+}
+
+const placeInFile = ({ x, y }: Point, scale: number): Point => ({
+  x: Math.round(x / scale),
+  y: Math.round(y / scale),
+});
 
 function selectionAt(target: EventTarget): GraphSelection | null {
   if (!(target instanceof Element) || !target.matches(".react-flow__node, .react-flow__edge")) return null;

@@ -35,7 +35,7 @@ function Card({ id, type, data, selected, isConnectable }: NodeProps<CardNode>) 
   return (
     <div
       className="hvk-node hvk-step"
-      style={{ width }}
+      style={{ width: `${width / 16}rem` }}
       data-node-type={type}
       data-selected={selected || undefined}
       aria-current={isCurrent ? "step" : undefined}

@@ -1,3 +1,5 @@
+import type { MouseEvent } from "react";
+
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
@@ -10,6 +12,7 @@ import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
+import { followMovedRow } from "../../widgets/follow-moved-row.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -206,7 +209,10 @@ export function ConsequenceList(
     return <KeptValue label="Consequences" value={value} onClear={() => onChange([])} />;
   }
   const rows = listOrNone(value);
-  const swap = (one: number, other: number) => onChange(rows.with(one, rows[other]).with(other, rows[one]));
+  function move(place: number, by: -1 | 1, press: MouseEvent<HTMLButtonElement>): void {
+    onChange(rows.with(place, rows[place + by]).with(place + by, rows[place]));
+    followMovedRow(press, by);
+  }
   async function remove(place: number) {
     const words = { title: "Remove consequence", okLabel: "Remove", cancelLabel: "Cancel", danger: true };
     if (await confirmDialog("Remove this consequence? It will be discarded.", words))
@@ -216,7 +222,7 @@ export function ConsequenceList(
     <div className="hvk-stack graph-branch">
       {rows.length === 0 && <p className="hvk-note">No consequences yet.</p>}
       {rows.map((row, place) => (
-        <div key={place} className="hvk-stack graph-row">
+        <div key={place} className="hvk-stack graph-row" role="group" aria-label={`Consequence ${place + 1}`}>
           <div className="hvk-pane__head">
             <span className="hvk-count">{place + 1}.</span>
             <IconButton
@@ -224,14 +230,14 @@ export function ConsequenceList(
               icon="chevron-up"
               label="Move up"
               disabled={place === 0}
-              onClick={() => swap(place, place - 1)}
+              onClick={(press) => move(place, -1, press)}
             />
             <IconButton
               small
               icon="chevron-down"
               label="Move down"
               disabled={place === rows.length - 1}
-              onClick={() => swap(place, place + 1)}
+              onClick={(press) => move(place, 1, press)}
             />
             <IconButton small icon="x" label="Remove" onClick={() => void remove(place)} />
           </div>

@@ -21,7 +21,7 @@ function Card({ data, selected, isConnectable }: NodeProps<BeatNode>) {
   return (
     <div
       className="hvk-node planner-beat"
-      style={{ width: BEAT_SIZE.width }}
+      style={{ width: `${BEAT_SIZE.width / 16}rem` }}
       data-entry-type="narrative-planner"
       data-selected={selected || undefined}
     >

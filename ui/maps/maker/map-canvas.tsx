@@ -20,19 +20,14 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
   const pictures = useMapPictures();
   const settled = useMapMakerStore((state) => state.settledZoom);
 
-  const canvasSize = () => ({
-    width: surface.current?.clientWidth ?? 0,
-    height: surface.current?.clientHeight ?? 0,
-  });
-  const fit = () => editor.set({ viewport: fitted(editor.get().drawing, canvasSize()) });
+  const fit = () => editor.set({ viewport: fitted(editor.get().drawing, roomBetweenBars(surface.current)) });
   function zoomBy(factor: number): void {
-    const { width, height } = canvasSize();
+    const { clientWidth: width = 0, clientHeight: height = 0 } = surface.current ?? {};
     editor.set({ viewport: zoomedAt(editor.get().viewport, [width / 2, height / 2], factor) });
   }
 
   useLayoutEffect(() => {
-    const { clientWidth: width = 0, clientHeight: height = 0 } = surface.current ?? {};
-    const viewport = fitted(editor.get().drawing, { width, height });
+    const viewport = fitted(editor.get().drawing, roomBetweenBars(surface.current));
     editor.set({ viewport, settledZoom: viewport.zoom });
   }, [editor, sheetSize]);
 
@@ -87,4 +82,24 @@ export function MapCanvas({ isReadOnly }: { isReadOnly: boolean }) {
       )}
     </div>
   );
+}
+
+const GAP = 12;
+const LEAST_ROOM = 120;
+
+/** The bars float on the canvas. They grow with the text, and take more lines in a narrow window. */
+function roomBetweenBars(surface: HTMLElement | null) {
+  const { clientWidth = 0, clientHeight = 0 } = surface ?? {};
+  const barAt = (side: string) =>
+    surface?.parentElement?.querySelector<HTMLElement>(`.hvk-map__bar--${side}`);
+  const [tools, file, view, time] = ["tools", "file", "view", "time"].map(barAt);
+  const left = (tools ? tools.offsetLeft + tools.offsetWidth : 0) + GAP;
+  const top = (file ? file.offsetTop + file.offsetHeight : 0) + GAP;
+  const bottom = Math.min(...[view, time].map((bar) => bar?.offsetTop ?? clientHeight)) - GAP;
+  return {
+    left,
+    top,
+    width: Math.max(LEAST_ROOM, clientWidth - left - GAP),
+    height: Math.max(LEAST_ROOM, bottom - top),
+  };
 }

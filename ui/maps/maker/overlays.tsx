@@ -120,7 +120,7 @@ export function CanvasPins() {
   const sheet = useMapMakerStore(useShallow(({ drawing: { width, height } }) => ({ width, height })));
   const selected = useMapMakerStore((state) => state.selectedPin);
   const { pins } = useShownPins(useMapMakerStore((state) => state.pins));
-  const { popup, hoverOf } = usePinPopup();
+  const { popup, hoverOf } = usePinPopup(pins);
   return (
     <ScreenPlane zoom={zoom}>
       {pins.map((pin) => {

@@ -15,9 +15,8 @@ export function zoomedAt(viewport: Viewport, screen: Point, factor: number): Vie
   return { x: screen[0] - x * zoom, y: screen[1] - y * zoom, zoom };
 }
 
-/** The whole sheet, clear of the bars that float on the canvas. */
-export function fitted(sheet: Size, canvas: Size): Viewport {
-  const room = { left: 63, top: 55, width: canvas.width - 76, height: canvas.height - 110 };
+/** The whole sheet, in the middle of a part of the canvas. */
+export function fitted(sheet: Size, room: Size & { left: number; top: number }): Viewport {
   const zoom = held(Math.min(room.width / sheet.width, room.height / sheet.height));
   return {
     x: Math.round(room.left + (room.width - sheet.width * zoom) / 2),

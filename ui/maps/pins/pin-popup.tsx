@@ -9,8 +9,10 @@ import { linksOf } from "./shown-pins.ts";
 
 export const entryAddress = (id: string): string => `/entries/${encodeURIComponent(id)}`;
 
-export function usePinPopup() {
-  const [open, setOpen] = useState<{ id: string; anchor: Box | null } | null>(null);
+export function usePinPopup(pins: readonly MapPin[]) {
+  const [open, setOpen] = useState<{ pinId: string; id: string; anchor: Box | null } | null>(null);
+  // A pin that is taken away under the pointer does not tell that the pointer has left.
+  if (open && !pins.some((pin) => pin.id === open.pinId)) setOpen(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const stay = () => clearTimeout(timer.current);
   function leave(): void {
@@ -22,11 +24,14 @@ export function usePinPopup() {
     if (id === undefined) return {};
     const show = ({ currentTarget }: SyntheticEvent) => {
       stay();
-      setOpen({ id, anchor: visibleClientRect(currentTarget) });
+      setOpen({ pinId: pin.id, id, anchor: visibleClientRect(currentTarget) });
     };
     return { onPointerEnter: show, onFocus: show, onPointerLeave: leave, onBlur: leave };
   }
-  return { hoverOf, popup: open && <PinPopup {...open} onEnter={stay} onLeave={leave} /> };
+  return {
+    hoverOf,
+    popup: open && <PinPopup id={open.id} anchor={open.anchor} onEnter={stay} onLeave={leave} />,
+  };
 }
 
 function PinPopup({

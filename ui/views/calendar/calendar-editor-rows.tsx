@@ -1,6 +1,7 @@
-import { useRef, type KeyboardEvent, type ReactNode } from "react";
+import { useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 
 import { Button } from "../../widgets/button.tsx";
+import { followMovedRow } from "../../widgets/follow-moved-row.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
@@ -41,10 +42,11 @@ export function EditorRows<Row extends object>(props: EditorRowsProps<Row>) {
     event.preventDefault();
     add(index + 1);
   };
-  const swap = (index: number, other: number) => {
+  const move = (index: number, by: -1 | 1, press: MouseEvent<HTMLButtonElement>) => {
     const next = [...rows];
-    [next[index], next[other]] = [rows[other]!, rows[index]!];
+    [next[index], next[index + by]] = [rows[index + by]!, rows[index]!];
     onChange(next);
+    followMovedRow(press, by);
   };
   return (
     <div ref={list} className="hvk-rows" style={{ ["--columns" as string]: template }}>
@@ -81,14 +83,14 @@ export function EditorRows<Row extends object>(props: EditorRowsProps<Row>) {
               icon="arrow-up"
               label={`Move ${noun} ${index + 1} up`}
               disabled={index === 0}
-              onClick={() => swap(index, index - 1)}
+              onClick={(press) => move(index, -1, press)}
             />
             <IconButton
               small
               icon="arrow-down"
               label={`Move ${noun} ${index + 1} down`}
               disabled={index === rows.length - 1}
-              onClick={() => swap(index, index + 1)}
+              onClick={(press) => move(index, 1, press)}
             />
             <IconButton
               small

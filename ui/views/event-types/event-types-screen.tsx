@@ -5,6 +5,7 @@ import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { useReadAnew } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
+import { followMovedRow } from "../../widgets/follow-moved-row.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -197,14 +198,20 @@ function columnsOf(
             icon="arrow-up"
             label={`Move ${type.name} up`}
             disabled={index === 0}
-            onClick={() => swap(index, index - 1)}
+            onClick={(press) => {
+              swap(index, index - 1);
+              followMovedRow(press, -1);
+            }}
           />
           <IconButton
             small
             icon="arrow-down"
             label={`Move ${type.name} down`}
             disabled={index === types.length - 1}
-            onClick={() => swap(index, index + 1)}
+            onClick={(press) => {
+              swap(index, index + 1);
+              followMovedRow(press, 1);
+            }}
           />
           <IconButton small icon="x" label={`Remove ${type.name}`} onClick={() => void remove(index)} />
         </span>

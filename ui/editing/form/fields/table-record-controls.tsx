@@ -1,4 +1,7 @@
+import type { MouseEvent } from "react";
+
 import { Button } from "../../../widgets/button.tsx";
+import { followMovedRow } from "../../../widgets/follow-moved-row.ts";
 
 export interface TableRecordControlsProps {
   /** The row's position, from 0. */
@@ -13,6 +16,10 @@ export interface TableRecordControlsProps {
 
 export function TableRecordControls({ index, count, fixed, onMove, onClear }: TableRecordControlsProps) {
   const record = `record ${index + 1}`;
+  function move(by: -1 | 1, press: MouseEvent<HTMLButtonElement>): void {
+    onMove(index, by);
+    followMovedRow(press, by);
+  }
   return (
     <div className="hvk-actions editing-record__controls">
       <Button
@@ -20,7 +27,7 @@ export function TableRecordControls({ index, count, fixed, onMove, onClear }: Ta
         size="small"
         aria-label={`Move ${record} up`}
         disabled={index === 0}
-        onClick={() => onMove(index, -1)}
+        onClick={(press) => move(-1, press)}
       >
         ↑
       </Button>
@@ -29,7 +36,7 @@ export function TableRecordControls({ index, count, fixed, onMove, onClear }: Ta
         size="small"
         aria-label={`Move ${record} down`}
         disabled={index === count - 1}
-        onClick={() => onMove(index, 1)}
+        onClick={(press) => move(1, press)}
       >
         ↓
       </Button>
