@@ -84,6 +84,8 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         expect(macos).toMatch(/^-rwxr-xr-x .* Tavro\.app\/Contents\/MacOS\/Tavro$/m);
         expect(macos).toMatch(/^-rwxr-xr-x .*\/app\/node$/m);
         expect(windows + macos).not.toContain("keyring.linux");
+        // Made by a processor of another kind, it would end the core at its start.
+        expect(macos).not.toContain("core.cache");
       },
     );
 

@@ -2,7 +2,8 @@
  * Bundles the core so that it starts quickly:
  *   main.js      what Node is started with: runs the next one, and alone knows the version
  *   core.js      the core, with every package that it imports at the top of a module, as one function
- *   core.cache   what the engine makes of that text; another version of Node refuses it and reads the text instead
+ *   core.cache   what the engine makes of that text; another version of Node refuses it and reads the text instead. Node for
+ *                another kind of processor takes it and crashes, so what is packed for one goes without.
  * The text holds no letter beyond ASCII, so that it need not be decoded, which would take as long as all else it does.
  * A package that is loaded by `import()` stays in node_modules, and costs nothing until it is used.
  */
@@ -12,13 +13,14 @@ import { isBuiltin } from "node:module";
 import { join, resolve } from "node:path";
 import { Script } from "node:vm";
 
-const loaderOf = (version) => `const { readFileSync } = require("node:fs");
+const loaderOf = (version) => `const { existsSync, readFileSync } = require("node:fs");
 const { join } = require("node:path");
 const { pathToFileURL } = require("node:url");
 const { Script } = require("node:vm");
 
 const filename = join(__dirname, "core.js");
-const cachedData = readFileSync(join(__dirname, "core.cache"));
+const cache = join(__dirname, "core.cache");
+const cachedData = existsSync(cache) ? readFileSync(cache) : undefined;
 const core = new Script(readFileSync(filename, "latin1"), { filename, cachedData }).runInThisContext();
 core(require, pathToFileURL(filename).href, (name) => import(name), ${JSON.stringify(version)});
 `;

@@ -200,6 +200,13 @@ test("an entry takes its id and name from the front matter where they are usable
   ]);
 });
 
+test("a file named on a Mac, which keeps accents apart, has the id that people type in their links", async () => {
+  await put(`characters/${"Zoë".normalize("NFD")}.md`, "text");
+  const [entry] = await loadAllEntries(world);
+  expect(entry).toMatchObject({ id: "Zoë", frontmatter: { id: "Zoë", name: "Zoë" } });
+  expect(await loadEntry(world, entry!.relativePath)).toEqual(entry);
+});
+
 test("a copied file is an entry of its own beside its original, although both state one id", async () => {
   for (const name of ["hero", "hero copy", "alone"])
     await put(`characters/${name}.md`, "---\nid: hero\n---\n");

@@ -100,7 +100,8 @@ export function buildParsedEntry(
   text: string,
 ): ParsedEntry {
   const { data, content, parseErrors } = parseMarkdownUncached(text);
-  const id = textOr(data["id"], fileNameId);
+  // A Mac keeps the accents of a file's name apart from their letters. No link that somebody types would find such an id.
+  const id = textOr(data["id"], fileNameId).normalize();
   const name = textOr(asWritten(data["name"]), id);
   return {
     type,

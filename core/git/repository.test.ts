@@ -258,3 +258,16 @@ test("without git, or inside somebody else's repository, a world is simply no re
   });
   await expect(initRepo(world)).rejects.toThrow("Git was not found on this computer.");
 });
+
+test("on a Mac without developer tools there is no git, and nobody is asked at every save to install them", async () => {
+  await initRepo(world);
+  const platform = Object.getOwnPropertyDescriptor(process, "platform")!;
+  Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
+  try {
+    vi.stubEnv("PATH", "/usr/bin");
+    expect(await isRepo(world)).toBe(false);
+  } finally {
+    Object.defineProperty(process, "platform", platform);
+  }
+  expect(await isRepo(world)).toBe(true);
+});

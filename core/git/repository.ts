@@ -18,9 +18,10 @@ const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bu
 /** Windows allows 32,767 characters a command. */
 const LONGEST_PATH_LIST = 30_000;
 
-/** A world-relative path as git writes it. */
+/** A world-relative path as git writes it: on a Mac with accents as part of their letters, however the disk has them. */
 export function toRepoPath(relativePath: string): string {
-  return relativePath.replaceAll(path.sep, "/");
+  const file = relativePath.replaceAll(path.sep, "/");
+  return process.platform === "darwin" ? file.normalize() : file;
 }
 
 /** False for a folder that merely lies inside somebody's repository, and on a computer without git. */

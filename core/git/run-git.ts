@@ -170,13 +170,30 @@ async function startAsItIs(root: string, args: readonly string[], input: string)
   });
 }
 
+/** Where a Mac has the git that its `/usr/bin/git` hands over to. */
+const MAC_DEVELOPER_TOOLS = [
+  "/var/db/xcode_select_link/usr/bin",
+  "/Library/Developer/CommandLineTools/usr/bin",
+  "/Applications/Xcode.app/Contents/Developer/usr/bin",
+];
+
+/**
+ * The folders of the search path. On a Mac without developer tools the git in `/usr/bin` is none: at every call it would
+ * ask the person, in a window of its own, to install them.
+ */
+function foldersOf(searchPath: string): string[] {
+  const folders = searchPath.split(path.delimiter);
+  if (process.platform !== "darwin") return folders;
+  return folders.flatMap((folder) => (folder === "/usr/bin" ? MAC_DEVELOPER_TOOLS : folder));
+}
+
 let found: { searchPath: string; program: string } | null = null;
 
 async function findGit(): Promise<string> {
   const searchPath = process.env["PATH"] ?? "";
   if (found?.searchPath === searchPath) return found.program;
   const name = process.platform === "win32" ? "git.exe" : "git";
-  for (const folder of searchPath.split(path.delimiter)) {
+  for (const folder of foldersOf(searchPath)) {
     // A relative folder would be looked for in the world.
     if (!path.isAbsolute(folder)) continue;
     const program = path.join(folder, name);

@@ -1,14 +1,17 @@
 /** The keys that would show the browser behind the window: its print sheet, find bar, history, a window of its own. */
 
-/** With Ctrl, or Command on a Mac. Those that edit text are not among them, nor those that reload, zoom or close. */
-const LETTERS = new Set("dfghjklnopstu");
+const isMac = navigator.platform.startsWith("Mac");
+/**
+ * With Ctrl, or Command on a Mac, where H hides the program and Y is the history. Those that edit text are not among them,
+ * nor those that reload, zoom or close.
+ */
+const LETTERS = new Set(isMac ? "dfgjklnopstuy," : "dfghjklnopstu");
 /** With Shift as well. */
 const SHIFTED_LETTERS = new Set("abdghmnopt");
 const FUNCTION_KEYS = new Set(["F1", "F3", "F7", "F11"]);
 
 function isBrowserKey(event: KeyboardEvent): boolean {
   if (FUNCTION_KEYS.has(event.key)) return true;
-  const isMac = navigator.platform.startsWith("Mac");
   // On a Mac, Ctrl with a letter moves the caret; on Windows, Ctrl with Alt types the third sign of a key.
   if (!(isMac ? event.metaKey : event.ctrlKey) || event.altKey) return false;
   if (event.shiftKey && event.key === "Delete" && !isMac) return true;

@@ -126,6 +126,7 @@ export async function completeBuild(build, { config, feed }) {
 
 export async function assemble(build, system, folder) {
   await cp(build, folder, { recursive: true });
+  if (!system.keyring.includes(process.arch)) await rm(join(folder, "core/core.cache"));
   await cp(join(await nodeOf(system), "bin", system.node.program), join(folder, system.node.program));
   const keyring = `@napi-rs/keyring-${system.keyring}`;
   const { version, integrity } = locked[`node_modules/${keyring}`];

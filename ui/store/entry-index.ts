@@ -40,7 +40,8 @@ export function findEntryById(
 ): LoadedEntry | undefined {
   const index = entryIndexOf(entries);
   if (type !== undefined) return index.byKey.get(entryKey(type, id));
-  const rows = index.byId.get(id);
+  // An id that was copied from a file's name on a Mac keeps its accents apart.
+  const rows = index.byId.get(id) ?? index.byId.get(id.normalize());
   return rows?.find((row) => row.type !== "asset") ?? rows?.[0];
 }
 

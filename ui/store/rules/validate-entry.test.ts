@@ -47,6 +47,12 @@ test.each([
   expect(findings("place", entry)).toEqual(expected);
 });
 
+test("an id is compared with its file's name by its letters, however a disk stores their accents", () => {
+  const filenameId = "Zoë".normalize("NFD");
+  expect(findings("place", { id: "Zoë" }, { filenameId })).toEqual([]);
+  expect(findings("place", { id: "Zoe" }, { filenameId })).toEqual(["id id-mismatch"]);
+});
+
 test("other names are checked one by one", () => {
   const long = "x".repeat(MAX_ALIAS_LENGTH + 1);
   const messages = (aliases: unknown) => {

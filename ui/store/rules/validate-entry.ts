@@ -96,7 +96,7 @@ function checkIdentity(entry: FrontMatter, filenameId: string | undefined, repor
   if (!isFilledText(id)) {
     const message = "This entry has no file name in its details. Add one so other entries can link to it.";
     report("id", "required-field", message);
-  } else if (filenameId !== undefined && filenameId !== id) {
+  } else if (filenameId !== undefined && filenameId.normalize() !== id.normalize()) {
     const message = `The name this entry gives itself ("${id}") does not match its file name ("${filenameId}"). Rename one so they match.`;
     report("id", "id-mismatch", message);
   }

@@ -11,6 +11,7 @@ import {
 test.each([
   ["[[ann]]", "ann"],
   [" [[ ann | Ann of York ]] ", "ann"],
+  ["[[Zoe\u0308]]", "Zo\u00eb"],
   ["[[]]", null],
   ["[[|Ann]]", null],
   ["see [[ann]]", null],

@@ -24,11 +24,17 @@ export function wikiLink(id: string, display?: string): string {
   return display ? `[[${id}|${display}]]` : `[[${id}]]`;
 }
 
+/** With every accent as part of its letter, as the ids of entries have it: a name that was copied on a Mac keeps them apart. */
+function targetIn(text = ""): string {
+  const id = text.trim();
+  return /^[\0-\x7f]*$/.test(id) ? id : id.normalize();
+}
+
 /** Reads a value that is one link and nothing else, as the link fields of an entry hold it. */
 export function parseWikiLink(value: unknown): WikiLink | null {
   if (typeof value !== "string") return null;
   const found = LINK_ALONE.exec(value);
-  const id = found?.[1]?.trim();
+  const id = targetIn(found?.[1]);
   const display = found?.[2]?.trim();
   if (!id) return null;
   return display ? { id, display } : { id };
@@ -47,7 +53,7 @@ export function extractWikiLinks(text: string): WikiLinkInText[] {
     LINK_HERE.lastIndex = start;
     const found = LINK_HERE.exec(text);
     const end = found ? start + found[0].length : start + 1;
-    const id = found?.[1]?.trim();
+    const id = targetIn(found?.[1]);
     const display = found?.[2]?.trim();
     if (id) links.push(display ? { id, display, start, end } : { id, start, end });
     start = text.indexOf("[[", end);
@@ -109,7 +115,7 @@ export function retargetWikiLinks<Value>(
   function rewriteText(text: string): string {
     if (!text.includes("[[")) return text;
     return text.replace(LINK, (link: string, target: string) => {
-      const toId = newIds.get(target.trim()) ?? null;
+      const toId = newIds.get(targetIn(target)) ?? null;
       if (toId === null) return link;
       rewrites += 1;
       // What follows the target, a shown text above all, is kept letter by letter.

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from "react";
 
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
+import { keysText } from "../../services/shortcuts-keys.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { WizardPage } from "../../widgets/page.tsx";
@@ -64,7 +65,7 @@ export function QuestionStep(props: QuestionStepProps) {
         why={question.hint}
         actions={
           <>
-            <Button type="submit" look="primary" title="Ctrl+Enter" disabled={!answer || isBusy}>
+            <Button type="submit" look="primary" title={keysText("Enter")} disabled={!answer || isBusy}>
               Next
             </Button>
             <Button look="quiet" disabled={isBusy} onClick={pass("skipped")}>
