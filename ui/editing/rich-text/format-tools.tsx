@@ -1,6 +1,7 @@
 import { memo } from "react";
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
+import { keysText } from "../../services/shortcuts-keys.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import type { IconName } from "../../widgets/icon.tsx";
 import { hiddenPassageAround } from "./hidden-passages.ts";
@@ -18,14 +19,14 @@ const TOOLS: readonly Tool[] = [
   {
     icon: "bold",
     label: "Bold",
-    shortcut: "Ctrl B",
+    shortcut: keysText("B"),
     isOn: (editor) => editor.isActive("bold"),
     run: (editor) => editor.chain().focus().toggleBold().run(),
   },
   {
     icon: "italic",
     label: "Italic",
-    shortcut: "Ctrl I",
+    shortcut: keysText("I"),
     isOn: (editor) => editor.isActive("italic"),
     run: (editor) => editor.chain().focus().toggleItalic().run(),
   },
