@@ -1,4 +1,6 @@
-import { existsSync, readFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -6,13 +8,14 @@ import type { Platform, SystemFolder } from "./application-types.ts";
 
 type Env = Readonly<Record<string, string | undefined>>;
 
+/** Their usual names, and those under which a Linux desktop and Windows write down where they are. */
 const PERSONAL = {
-  desktop: ["Desktop", "XDG_DESKTOP_DIR"],
-  documents: ["Documents", "XDG_DOCUMENTS_DIR"],
-  downloads: ["Downloads", "XDG_DOWNLOAD_DIR"],
-  music: ["Music", "XDG_MUSIC_DIR"],
-  pictures: ["Pictures", "XDG_PICTURES_DIR"],
-  videos: ["Videos", "XDG_VIDEOS_DIR"],
+  desktop: ["Desktop", "XDG_DESKTOP_DIR", "Desktop"],
+  documents: ["Documents", "XDG_DOCUMENTS_DIR", "Personal"],
+  downloads: ["Downloads", "XDG_DOWNLOAD_DIR", "{374DE290-123F-4565-9164-39C4925E467B}"],
+  music: ["Music", "XDG_MUSIC_DIR", "My Music"],
+  pictures: ["Pictures", "XDG_PICTURES_DIR", "My Pictures"],
+  videos: ["Videos", "XDG_VIDEOS_DIR", "My Video"],
 } as const;
 
 export function systemFolder(which: SystemFolder, platform: Platform, env: Env): string | undefined {
@@ -20,9 +23,12 @@ export function systemFolder(which: SystemFolder, platform: Platform, env: Env):
   if (which === "home") return home;
   if (which === "temp") return tmpdir();
   if (which === "application-data") return applicationData(platform, home, env);
-  const [usualName, key] = PERSONAL[which];
+  const [usualName, linuxKey, windowsKey] = PERSONAL[which];
   const name = platform === "darwin" && which === "videos" ? "Movies" : usualName;
-  const folder = (platform === "linux" && linuxFolder(key, home, env)) || join(home, name);
+  const chosen =
+    (platform === "linux" && linuxFolder(linuxKey, home, env)) ||
+    (platform === "win32" && windowsFolder(windowsKey));
+  const folder = chosen || join(home, name);
   // A folder set to the home folder itself means that there is none.
   return folder !== home && existsSync(folder) ? folder : undefined;
 }
@@ -41,5 +47,28 @@ function linuxFolder(key: string, home: string, env: Env): string | undefined {
     return line?.replace(/^\$HOME(?=\/|$)/, home).replace(/(.)\/$/, "$1");
   } catch {
     return undefined;
+  }
+}
+
+const SHELL_FOLDERS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
+let shellFolders: string | undefined;
+
+/** A person can move these folders to another disk, and OneDrive moves them into its own folder. */
+function windowsFolder(key: string): string | undefined {
+  shellFolders ??= readShellFolders();
+  const line = shellFolders.split(/\r?\n/).find((text) => text.startsWith(`"${key}"="`));
+  return line?.slice(key.length + 4, -1).replaceAll("\\\\", "\\");
+}
+
+/** By way of a file: what the program prints lacks every letter that old consoles did not have. */
+function readShellFolders(): string {
+  const file = join(tmpdir(), `shell-folders-${randomUUID()}.reg`);
+  try {
+    spawnSync("reg.exe", ["export", SHELL_FOLDERS, file, "/y"], { windowsHide: true, timeout: 5_000 });
+    return readFileSync(file, "utf16le");
+  } catch {
+    return "";
+  } finally {
+    rmSync(file, { force: true });
   }
 }

@@ -207,6 +207,24 @@ test("a file whose name is as long as a disk allows can be saved and removed", a
   expect(await world()).toEqual({});
 });
 
+test("a name that is too long for Windows, which only says that nothing is there, is refused before anything lands", async () => {
+  const { lstatSync } = fs;
+  const name = `${"a".repeat(253)}.md`;
+  const look = vi
+    .spyOn(fs, "lstatSync")
+    .mockImplementation(((path: string, options: object) =>
+      path.endsWith(name) ? undefined : lstatSync(path, options)) as typeof lstatSync);
+  syncBuiltinESMExports();
+  try {
+    const writes = [write("a.md", null, "its link"), write(name, null, "new")];
+    expect(await commitPreparedWrites(root, writes)).toMatchObject({ outcome: "stage-failed" });
+    expect(await world()).toEqual({});
+  } finally {
+    look.mockRestore();
+    syncBuiltinESMExports();
+  }
+});
+
 test("a replaced file keeps its access rights", async () => {
   await put("diary.md", "old");
   await chmod(join(root, "diary.md"), 0o600);

@@ -166,14 +166,20 @@ async function stageOne(root: string, item: WriteToStage, staged: StagedWrite): 
   if (mode !== null && mode !== (await modeOf(temp))) await chmod(temp, mode).catch(() => {});
 }
 
+/** In letters. Many disks take fewer, none takes more. */
+const LONGEST_NAME = 255;
+
 /** The staged file's own name is shortened, so nothing else would notice before the file is published. */
 function refuseTooLongName(full: string, relativePath: string): void {
+  // Of such a name Windows only says that nothing is there.
+  let isTooLong = basename(full).length > LONGEST_NAME;
   try {
     lstatSync(full, { throwIfNoEntry: false });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENAMETOOLONG") throw error;
-    throw new Error(`${relativePath}: this name is too long for a file`, { cause: error });
+    isTooLong = true;
   }
+  if (isTooLong) throw new Error(`${relativePath}: this name is too long for a file`);
 }
 
 /**

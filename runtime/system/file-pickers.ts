@@ -102,8 +102,14 @@ function patterns(extensions: readonly string[]): string {
     .join(" ");
 }
 
-/** Shared by both systems whose pickers are driven by a fixed script: one JSON text in, one JSON list out. */
-function scriptedPickers(run: (request: string) => Promise<ProgramResult>): FilePickers {
+/**
+ * Shared by both systems whose pickers are driven by a fixed script: one JSON text in, one JSON list out. A system whose
+ * window may not open with a name that it refuses says which signs those are.
+ */
+function scriptedPickers(
+  run: (request: string) => Promise<ProgramResult>,
+  refusedInNames?: RegExp,
+): FilePickers {
   async function pick(request: object): Promise<string[]> {
     const result = await run(JSON.stringify(request));
     if (result.kind === "missing" || result.code !== 0) {
@@ -115,8 +121,9 @@ function scriptedPickers(run: (request: string) => Promise<ProgramResult>): File
   return {
     showOpen: (options: OpenDialogOptions) => pick(options),
     showSave: async ({ proposedPath = "", ...options }: SaveDialogOptions) => {
-      const name = basename(proposedPath);
-      const startIn = proposedPath.slice(0, proposedPath.length - name.length);
+      const proposed = basename(proposedPath);
+      const startIn = proposedPath.slice(0, proposedPath.length - proposed.length);
+      const name = refusedInNames ? proposed.replaceAll(refusedInNames, "-") : proposed;
       return (await pick({ ...options, choose: "new-file", name, ...(startIn && { startIn }) }))[0] ?? null;
     },
   };
@@ -180,4 +187,7 @@ if ($box.ShowDialog($front) -eq 'OK') {
 }
 ConvertTo-Json -Compress -InputObject @($chosen)`;
 
-const windowsPickers = scriptedPickers((request) => runPowerShell(WINDOWS_SCRIPT, { PICK_REQUEST: request }));
+const windowsPickers = scriptedPickers(
+  (request) => runPowerShell(WINDOWS_SCRIPT, { PICK_REQUEST: request }),
+  /[<>:"|?*]/g,
+);

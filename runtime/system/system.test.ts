@@ -141,6 +141,17 @@ test.runIf(process.platform === "linux")(
 );
 
 test.runIf(process.platform === "linux")(
+  "Windows is asked to save under a name that it allows, whatever the thing is called",
+  async () => {
+    const asked = join(folder, "asked.json");
+    await standIn("powershell.exe", `printf %s "$PICK_REQUEST" > '${asked}'; echo '["/a.png"]'`);
+    const pickers = createFilePickers("win32");
+    await expect(pickers.showSave({ proposedPath: "Vale: where is Odo?.png" })).resolves.toBe("/a.png");
+    expect(JSON.parse(await readFile(asked, "utf8"))).toMatchObject({ name: "Vale- where is Odo-.png" });
+  },
+);
+
+test.runIf(process.platform === "linux")(
   "a scheme is registered with a command line that keeps odd paths whole",
   async () => {
     const notes = await standIn("xdg-mime", "");
