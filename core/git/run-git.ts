@@ -21,6 +21,8 @@ const SETTINGS = {
   "diff.ignoreSubmodules": "dirty",
   // Else a name like "Ærø.md" comes back as escapes.
   "core.quotePath": "false",
+  // Else git for Windows refuses an entry whose whole path has more than 260 letters.
+  "core.longpaths": "true",
   // A power cut would leave an empty object or index behind, and with that git takes no further version.
   "core.fsync": "all",
   "core.fsyncMethod": "batch",
