@@ -271,7 +271,7 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
       if (!target) return piece.text;
       if (!target.visible) return <HiddenLink />;
       const address = worldAssetUrlFor(target.filePath);
-      return <img className="hvk-entry-body__inline-picture" src={address} alt={piece.text} />;
+      return <img className="hvk-entry-body__inline-picture" src={address} alt={piece.text} loading="lazy" />;
     }
     default:
       return piece satisfies never;
@@ -307,6 +307,7 @@ function WikiLink({ text, reader }: { text: string; reader: Reader }): ReactNode
         src={worldAssetUrlFor(target.filePath)}
         alt={target.altText || (display ?? target.name)}
         title={display ?? (target.assetCaption || undefined)}
+        loading="lazy"
       />
     );
   }

@@ -85,6 +85,7 @@ const STACK_GAP = 20;
 const MOST_IN_A_ROW = 3;
 const TALLEST_STACK = 10;
 const DIVIDER_GAP = 88;
+const { compare: compareNames } = new Intl.Collator(undefined, { numeric: true });
 
 export interface PlacedHierarchy {
   positions: Map<string, TreePosition>;
@@ -110,7 +111,7 @@ export function hierarchicalLayout(
   const positions = new Map<string, TreePosition>();
   const stacked = new Set<string>();
   const byName = (one: string, other: string) =>
-    nameOf(one).localeCompare(nameOf(other), undefined, { numeric: true }) || (one < other ? -1 : 1);
+    compareNames(nameOf(one), nameOf(other)) || (one < other ? -1 : 1);
   const children = childrenByParent(edges.map(({ source, target }) => ({ id: target, parentId: source })));
   const hasParent = new Set(edges.map(({ target }) => target));
   const isConnected = (id: string) => hasParent.has(id) || children.has(id);
