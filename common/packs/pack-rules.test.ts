@@ -133,7 +133,7 @@ describe("the validator", () => {
       "content-source-not-in-library entry:ada:source:lost",
       "manifest-entry-count-stale entry_count",
     ]);
-    expect(extractWikiLinkIds("[[a|]] [[]] [[ ]] [[ b ]]")).toEqual(["b"]);
+    expect(extractWikiLinkIds("[[a|]] [[]] [[ ]] [[ b ]] | [[c\\|C]] |")).toEqual(["b", "c"]);
   });
 });
 

@@ -46,11 +46,15 @@ const picture = (id: string) => ({
 
 test("only a pack that passed every check is prepared, its archive holds it alone, and it installs as it was authored", async () => {
   await using studio = await openCore({
-    "characters/ada.md": packEntry("ada", "She poles the ferry past [[mill]]. [[sketch|A sketch]]\n", {
-      hero_image: "[[portrait]]",
-      designer_notes: "SECRET, see [[plan]]",
-      needs_followup: true,
-    }),
+    "characters/ada.md": packEntry(
+      "ada",
+      "She poles the ferry past [[mill]]. [[sketch|A sketch]], [[sketch\\|in a table]]\n",
+      {
+        hero_image: "[[portrait]]",
+        designer_notes: "SECRET, see [[plan]]",
+        needs_followup: true,
+      },
+    ),
     "places/mill.md": packEntry("mill", "It hums.\n", { world: `pack/${PACK}`, hero_image: "[[lost]]" }),
     // The pack was tried in its own world, so each entry is there twice.
     "places/mill-2.md": packEntry("mill-2", "SECRET", { world: `pack/${PACK}` }),
@@ -156,7 +160,7 @@ test("only a pack that passed every check is prepared, its archive holds it alon
   });
   expect(parseMarkdownUncached(await customer.read("characters/ada.md"))).toMatchObject({
     data: { name: "Ada", hero_image: "[[portrait]]" },
-    content: expect.stringContaining("She poles the ferry past [[mill]]. A sketch"),
+    content: expect.stringContaining("She poles the ferry past [[mill]]. A sketch, in a table"),
   });
 
   await studio.write("images/portrait.png", "another picture");

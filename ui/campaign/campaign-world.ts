@@ -56,8 +56,15 @@ export interface CampaignWorld {
 export const objectUidOf = (row: LoadedEntry): string => textOrEmpty(row.entry["object_uid"]);
 export const entryLabel = ({ entry }: LoadedEntry): string => asText(entry.name) || entry.id;
 
-/** They hold the paths of files, or rows that the class sheet and the family tell in their own way. */
-const NOT_DETAILS = new Set(["hero_image", "file_path", "classes"]);
+const NOT_DETAILS = new Set([
+  // They hold the paths of files, or rows that the class sheet tells in its own way.
+  "hero_image",
+  "file_path",
+  "classes",
+  // What the writer notes for themselves.
+  "designer_notes",
+  "needs_followup",
+]);
 
 /** The keys that say something about the thing itself, and not about its file. */
 export function detailKeys(fields: FrontMatter): string[] {

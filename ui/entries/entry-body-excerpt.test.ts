@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 
+import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { plainExcerpt } from "./entry-body-excerpt.ts";
-import { entryExcerpt } from "./entry-excerpt.ts";
+import { entryExcerpt, maskedExcerpt } from "./entry-excerpt.ts";
 
 test.each([
   ["# The gate", "The gate"],
@@ -46,4 +47,12 @@ test("a screenplay reads without its signs and its hidden lines", () => {
     byteHash: "absent" as const,
   };
   expect(entryExcerpt(row, { entries: [row], threshold: "public" })).toBe("FADE IN: ODO Look.");
+});
+
+test("a link by its address and a picture's words tell no more than the page does", () => {
+  const odo = { type: "character", entry: { id: "odo", spoiler_level: "hidden" }, parseErrors: [] };
+  const entries = [odo as unknown as LoadedEntry];
+  const text = "By [Odo](#/entries/odo). ![Odo did it](images/odo.png)";
+  expect(maskedExcerpt(text, { entries, threshold: "public" })).toBe("By ■ hidden by spoiler filter.");
+  expect(maskedExcerpt(text, { entries, threshold: "all" })).toBe("By Odo. Odo did it");
 });

@@ -1,3 +1,4 @@
+import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
 import { stripSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";
 import { characters } from "./entry-body-characters.ts";
@@ -19,7 +20,8 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
   const { threshold = "all", linkText = ({ id, display }) => display ?? humanizeLabel(id) } = reading;
   const prose = withoutMarks(beginningOf(markdown), threshold, linkText);
   const text = characters(prose)
-    .replace(/!\[([^\]]*)\]\([^)]*\)/g, "$1")
+    // The page judges each picture. Here, the words of a hidden one would tell what it shows.
+    .replace(/!\[([^\]]*)\]\([^)]*\)/g, threshold === "all" ? "$1" : "")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
     .split("\n")
     .map((line) =>
@@ -48,10 +50,8 @@ function withoutMarks(
   threshold: SpoilerThreshold,
   linkText: (link: WikiLink) => string,
 ): string {
-  const shown = stripSpoilerBlocks(markdown.replace(/<!--.*?(?:-->|$)/gs, ""), threshold).replace(
-    /^!?>\s*\[spoiler:\w+\] ?/gm,
-    "",
-  );
+  const open = stripSpoilerBlocks(markdown.replace(/<!--.*?(?:-->|$)/gs, ""), threshold);
+  const shown = pageLinksAsWikiLinks(open.replace(/^!?>\s*\[spoiler:\w+\] ?/gm, ""));
   let text = "";
   let done = 0;
   for (const link of extractWikiLinks(shown)) {

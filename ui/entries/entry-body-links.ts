@@ -1,7 +1,7 @@
 /** Where the links of an entry's text lead, and what its pictures are. */
-import { decodeUriSafely } from "../store/decoded-uri.ts";
+import { decodeUriSafely } from "../../common/decoded-uri.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { spoilerVisible, type SpoilerThreshold } from "../store/rules/spoilers.ts";
+import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { textOrEmpty } from "../store/rules/stored-values.ts";
 
@@ -77,7 +77,7 @@ export function pictureResolver(
       isAsset: row.type === "asset",
       filePath,
       isImage: PICTURE.test(filePath),
-      visible: spoilerVisible(entry["spoiler_level"], threshold),
+      visible: !isEntryHidden(row, threshold),
       name: entry.name || id,
       altText: textOrEmpty(entry["alt_text"]),
       assetCaption: textOrEmpty(entry["caption"]),

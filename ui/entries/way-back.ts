@@ -1,5 +1,5 @@
 /** The way back through the entries that a person came along. */
-import { decodeUriSafely } from "../store/decoded-uri.ts";
+import { decodeUriSafely } from "../../common/decoded-uri.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useRouteTrailStore } from "../store/route-trail.ts";

@@ -1,7 +1,7 @@
 /** The way a person took through a world's entries, so that "Back" leads to the entry they came from. */
 import { create } from "zustand";
 
-import { decodeUriSafely } from "./decoded-uri.ts";
+import { decodeUriSafely } from "../../common/decoded-uri.ts";
 
 /** A screen from which an entry was opened, such as the timeline. */
 export interface TrailOrigin {

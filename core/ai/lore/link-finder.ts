@@ -29,7 +29,8 @@ export function findWikiLinksInString(text: unknown): WikiLink[] {
 
 function readLink(raw: string): WikiLink | null {
   const bar = raw.indexOf("|");
-  const id = raw.slice(2, bar < 0 ? -2 : bar).trim();
+  // In a table the bar is written `\|`, or it would end the cell.
+  const id = (bar < 0 ? raw.slice(2, -2) : raw.slice(2, bar).replace(/\\$/, "")).trim();
   const label = bar < 0 ? null : raw.slice(bar + 1, -2);
   return id === "" || label === "" ? null : { raw, id, display: label?.trim() ?? null };
 }

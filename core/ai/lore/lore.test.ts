@@ -31,6 +31,7 @@ test("a month is known without its accents", () => {
 
 test.each([
   ["[[ north-gate | the North Gate ]]", [["north-gate", "the North Gate"]]],
+  ["| [[north-gate\\|the gate]] |", [["north-gate", "the gate"]]],
   [
     "[[a|b|c]] [[a]]",
     [

@@ -1,5 +1,6 @@
 /** A model may repeat whatever it is given, so under the spoiler filter it is given only what the reader sees. */
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import { replacePageLinks } from "../../../common/page-links.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { entryFieldsForThreshold, filterBySpoiler, stripSpoilerBlocks } from "../../../common/spoilers.ts";
@@ -75,7 +76,7 @@ export function withoutLinks(text: string, ids: ReadonlySet<string>): string {
   const links = findWikiLinksInString(text).filter(({ id }) => ids.has(id.replaceAll(/\s*\n\s*/g, " ")));
   return [...new Set(links.map(({ raw }) => raw))].reduce(
     (rest, link) => rest.replaceAll(link, HIDDEN_ENTRY),
-    text,
+    replacePageLinks(text, (id, _words, link) => (ids.has(id) ? HIDDEN_ENTRY : link)),
   );
 }
 

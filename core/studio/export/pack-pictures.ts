@@ -16,7 +16,8 @@ import { confinedFullPath } from "../../disk/world-file-access.ts";
 import { loadAssetManifest } from "../../formats/asset-manifest.ts";
 import { splitRelativePath } from "../../formats/entry-file-format.ts";
 
-const INLINE_LINK_RE = /\[\[([^\]|\n]+)(?:\|([^\]\n]*))?\]\]/g;
+/** In a table the bar is written `\|`. */
+const INLINE_LINK_RE = /\[\[([^\]|\n]+?)(?:\\?\|([^\]\n]*))?\]\]/g;
 const INLINE_PICTURE_RE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg)$/i;
 
 export function isSafePackImagePath(path: unknown): path is string {

@@ -106,7 +106,7 @@ test("an answer's markup stays text, and neither half a link nor a hidden entry'
 test("under the spoiler filter the model is told no secret, and an earlier answer that drew on one is held back", async () => {
   const mira =
     "---\nname: Mira\nborn: SECRET-YEAR\nallies: [traitor]\nfield_spoilers: { born: hidden }\n---\n" +
-    "A pacer, wed to [[traitor|the Traitor]].\n\n> [spoiler:hidden] SECRET-PASSAGE";
+    "A pacer, wed to [[traitor|the Traitor]] or [the Traitor](#/entries/traitor).\n\n> [spoiler:hidden] SECRET-PASSAGE";
   const torn = "---\nname: [Mira\nspoiler_level: hidden\n---\nSECRET-END of Mira";
   await using tavro = await pageWithAi({
     files: { ...files, "characters/mira.md": mira, "characters/mira-torn.md": torn },
@@ -115,7 +115,8 @@ test("under the spoiler filter the model is told no secret, and an earlier answe
   const showUpTo = (spoilerThreshold: "public" | "all") =>
     act(() => useSettingsStore.getState().updateView({ spoilerThreshold }));
   await tavro.bridge.halvekContextPinEntry("traitor");
-  tavro.broker.script("assistant", answer("SECRET-ANSWER"), answer("She paces."));
+  const missingEntities = [{ name: "Traitor", suggestedType: "character" }];
+  tavro.broker.script("assistant", answer("SECRET-ANSWER"), answer("She paces.", { missingEntities }));
   await ask("Who is Mira?");
   await screen.findByTestId("halvek-drawn-from");
   expect(tavro.broker.calls[0]?.system).toMatch(/The Traitor[^]*SECRET-YEAR[^]*SECRET-PASSAGE/);
@@ -124,10 +125,11 @@ test("under the spoiler filter the model is told no secret, and an earlier answe
   await screen.findByTestId("halvek-message-held-back");
   await ask("Who is Mira, again?");
   await screen.findByTestId("halvek-drawn-from");
-  expect(tavro.broker.calls[1]?.system).toContain("A pacer, wed to Hidden entry.");
+  expect(tavro.broker.calls[1]?.system).toContain("A pacer, wed to Hidden entry or Hidden entry.");
   expect(tavro.broker.calls[1]?.system).not.toMatch(/SECRET|traitor/i);
-  expect(thread().textContent).toContain("She paces.");
-  expect(thread().textContent).not.toMatch(/SECRET|traitor/i);
+  // Whoever asks for a hidden entry by its name is not told that there is one.
+  expect(thread().textContent).toMatch(/She paces\.[^]*“Traitor” has no entry yet\./);
+  expect(thread().textContent).not.toMatch(/SECRET|the traitor/i);
   await showUpTo("all");
   await shows("SECRET-ANSWER");
 });

@@ -6,6 +6,7 @@ import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -27,12 +28,15 @@ function MissingEntityRow({ messageId, entity }: { messageId: string; entity: En
   const { name, suggestedType, resolvedToEntryId } = entity;
   const inFlight = useAssistantStore((state) => state.inFlight);
   const entries = useDoverodizStore((world) => world.entries);
+  const visible = useVisibleEntries();
   const type = useSchemasStore(({ schemas }) => schemaOf(schemas, suggestedType)?.id ?? "character");
   const [isCreating, setCreating] = useState(false);
   const { isBusy, problem, attempt } = useAttempt();
-  const slug = slugify(name);
-  // The person may have made it meanwhile, the usual way.
-  const existing = findEntryById(entries, resolvedToEntryId ?? slug);
+  // The person may have made it meanwhile, the usual way. One that is hidden must not be told by its name.
+  const existing =
+    resolvedToEntryId === undefined
+      ? findEntryById(visible, slugify(name))
+      : findEntryById(entries, resolvedToEntryId);
 
   async function resolveTo(entryId: string): Promise<void> {
     setCreating(false);

@@ -2,14 +2,15 @@
  * What a player receives is never the world with parts hidden. It is a new, smaller document, built for one audience,
  * from which everything that they may not see is absent.
  */
+import { textForAudience, withoutPassages } from "../../../common/campaign/audience-tags.ts";
 import { capabilityFrom, DM, visibilityReaches } from "../../../common/campaign/audiences.ts";
 import type { SharedEntry, SharedMedia, SharedText } from "../../../common/campaign/shared-payload.ts";
+import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { fieldVisible, unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, type WikiLink } from "../../store/rules/wiki-links.ts";
-import { textForAudience, withoutPassages } from "./audience-tags.ts";
 import { isReached, reachOf, type Viewer } from "./object-reach.ts";
 import type { ProjectionRequest } from "./projection-registry.ts";
 import type { Requirement, Source, SourceEntry, SourceMedia, SourceText } from "./share-source.ts";
@@ -22,7 +23,7 @@ export const meets = (requirement: Requirement, viewer: Viewer): boolean =>
 const SPOILER_MARK = /\[\s*spoiler\s*:\s*([^\s\]\\]*)/gi;
 /** What the reading view does not show as words: comments, pictures, and the definitions of links. */
 const UNSPOKEN =
-  /<!--[\s\S]*?(?:-->|(?![\s\S]))|!\[\[[^\]]*\]\]|!\[[^\]]*\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>|^ {0,3}\[[^\]^][^\]]*\]:\s.*$/gim;
+  /<!--[\s\S]*?(?:-->|(?![\s\S]))|!\[\[[^\]]*\]\]|!\[(?:[^\]]*|(?:\\.|\[[^[\]]*\]|[^[\]\\])*)\]\((?:[^()]|\([^()]*\))*\)|<img\b[^>]*>|^ {0,3}\[[^\]^][^\]]*\]:\s.*$/gim;
 /** A link that leads anywhere but to the web names a file or an entry. */
 const LINK_INTO_THE_WORLD = /\[([^[\]]*)\]\((?!https?:\/\/)(?:[^()]|\([^()]*\))*\)/gi;
 
@@ -56,7 +57,8 @@ export function proseForAudience(
   viewer: Viewer,
   reader = viewer,
 ): string {
-  const text = unwrapSpoilerBlocks(passagesFor(markdown, reader)).replaceAll(UNSPOKEN, "");
+  const told = unwrapSpoilerBlocks(passagesFor(markdown, reader)).replaceAll(UNSPOKEN, "");
+  const text = pageLinksAsWikiLinks(told);
   let spoken = "";
   let from = 0;
   for (const link of extractWikiLinks(text)) {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 
+import { audienceTagProblems, textForAudience } from "../../../common/campaign/audience-tags.ts";
 import {
   type Audience,
   audienceKey,
@@ -23,7 +24,6 @@ import { reconcileEntryBindings } from "../store/entry-bindings.ts";
 import { setRecap, startSession } from "../store/sessions.ts";
 import { payloadForAudience } from "./audience-payload.ts";
 import { concealedReferencesIn } from "./audience-preview.ts";
-import { audienceTagProblems, textForAudience } from "./audience-tags.ts";
 import { grantAccess, revokeAccess } from "./grants.ts";
 import { createProjectionRegistry } from "./projection-registry.ts";
 import {
@@ -97,7 +97,7 @@ test("over random campaigns, each player is sent exactly the marked things that 
     const rows = entries.map(({ number: n, rank, tag, innerRank, linked }) => {
       const level = SPOILER_LEVELS[innerRank]!;
       const body = [
-        `~text${n}~ of [[ID${linked}]] ![](images/PATH.png) ![[IDpicture]] <!-- COMMENT\nCOMMENT -->`,
+        `~text${n}~ of [[ID${linked}]] ![Odo \\[1\\].png](images/PATH.png) ![[IDpicture]] <!-- COMMENT\nCOMMENT -->`,
         `> [audience:${audienceKey(tag)}] ~tagged${n}~\n> ~tagged${n}~`,
         `> [spoiler:${level}] ~spoiler${n}~`,
         `> [audience:gm] BROKEN\n> BROKEN`,
@@ -113,6 +113,7 @@ test("over random campaigns, each player is sent exactly the marked things that 
         field_spoilers: { masked: level },
         friends: [`[[ID${linked}]]`, `~name${linked}~`, "[[IDgone]]"],
         nested: { deep: "NESTED" },
+        designer_notes: "NOTES",
         hero_image: "images/PATH.png",
       };
       return row(`ID${n}`, fields, body.join(pick(["\n\n", "\r\n\r\n"])));
@@ -220,12 +221,16 @@ test("a copied file, or another entry under the same uid, inherits no grant", ()
 
 test("a link keeps the writer's own words for a stranger, but never its name; plain words are only warned of", () => {
   const rows = [
-    row("gate", {}, "[[corvin|a hooded figure]], [[corvin|old Corvin]], and corvin."),
+    row(
+      "gate",
+      {},
+      "[[corvin|a hooded figure]], [[corvin|old Corvin]], [Corvin](#/entries/corvin), and corvin.",
+    ),
     row("corvin"),
   ];
   const campaign = grant(withRuth(), PARTY, "uid-gate");
   const payload = sent(campaign, rows, RUTH);
-  expect(payload.entries[0]!.body).toBe("a hooded figure, someone, and corvin.");
+  expect(payload.entries[0]!.body).toBe("a hooded figure, someone, someone, and corvin.");
   const { concealed } = buildShareSource(buildCampaignWorld(rows).inputs, campaign);
   expect(concealedReferencesIn(payload, concealed, "player:ruth")).toEqual([{ label: "CORVIN" }]);
 });

@@ -2,6 +2,7 @@
  * The world's entries made ready for projection: who may see each, which of its fields, and what each item of a list
  * asks of its reader. Beside them, what names each entry, so that a payload can be searched for it.
  */
+import { audienceTagProblems, type TagProblem } from "../../../common/campaign/audience-tags.ts";
 import {
   type Grant,
   playerAudience,
@@ -21,7 +22,6 @@ import { classTableOf } from "../store/class-table.ts";
 import { type DroppedObject, reconcileEntryBindings, sameBinding } from "../store/entry-bindings.ts";
 import { firstFive } from "../words.ts";
 import { audienceChoices } from "./audience-choices.ts";
-import { audienceTagProblems, type TagProblem } from "./audience-tags.ts";
 import { fieldRevealVerdict, type Withheld } from "./field-verdict.ts";
 import { lastAnswer } from "./last-answer.ts";
 import type { NeedleSet } from "./leak-scan.ts";

@@ -1,4 +1,5 @@
 /** A player chose an entry that they may not read. The game master shares it, at one of three levels, or refuses. */
+import { isForTheGameMaster, linesOf, withoutPassages } from "../../../common/campaign/audience-tags.ts";
 import { playerAudience } from "../../../common/campaign/audiences.ts";
 import { counted } from "../../../common/display-words.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
@@ -6,7 +7,6 @@ import { isClassChoice } from "../../store/rules/classes/class-data.ts";
 import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { playerName } from "../audience/audience-choices.ts";
-import { isForTheGameMaster, linesOf, withoutPassages } from "../audience/audience-tags.ts";
 import { passagesFor } from "../audience/entry-projection.ts";
 import { viewerOf } from "../audience/object-reach.ts";
 import { type CampaignWorldFacts, type EntryFacts, entryLabel } from "../campaign-world.ts";

@@ -84,7 +84,8 @@ test("with guests at the table, the Warden reads of a rule only what is written 
   const entry = { id: "toll", name: "The toll" };
   const body =
     "One coin.<!--\nMira cheats.\n-->\n\n> [audience:dm] Odo spies.\n\n> [spoiler:hidden] He knows.";
-  const row = { type: "rule", entry, body, parseErrors: [] } as unknown as LoadedEntry;
+  const noted = { ...entry, designer_notes: "Mira cheats." };
+  const row = { type: "rule", entry: noted, body, parseErrors: [] } as unknown as LoadedEntry;
   const reader = { entries: [row], threshold: "all", hasGuests: true } as const;
   expect(resolveRules(["toll"], reader)).toEqual([{ ...entry, text: "One coin." }]);
 });

@@ -1,13 +1,12 @@
 /** The rules in force, as far as the eyes at the table may see them. What the referee reads, it may repeat. */
-import { EVERYONE, type Roster } from "../../../common/campaign/audiences.ts";
+import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import { isText } from "../../../common/unknown-values.ts";
-import { withoutComments } from "../../documents/without-comments.ts";
+import { textForStrangers } from "../../documents/text-for-strangers.ts";
 import type { ExcerptReader } from "../../entries/entry-excerpt.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
-import { textForAudience } from "../audience/audience-tags.ts";
 
 export interface ResolvedRule {
   id: string;
@@ -20,24 +19,20 @@ export interface RuleReader extends ExcerptReader {
   hasGuests: boolean;
 }
 
-const NOBODY: Roster = { players: [] };
-
 /** Bookkeeping, which says nothing about play. */
 const NOT_A_RULE = /^(?:id|name|entry_type|object_uid|pack_origin|created|updated|images|world)$|spoiler|^_/;
 
 /** A rule that is gone or hidden is left out. */
 export function resolveRules(ids: readonly string[], { hasGuests, ...own }: RuleReader): ResolvedRule[] {
   const reader: ExcerptReader = hasGuests ? { ...own, threshold: "public" } : own;
-  const readable = (text: string) =>
-    hasGuests ? textForAudience(withoutComments(text), EVERYONE, NOBODY, "public").text : text;
+  const readable = (text: string) => (hasGuests ? textForStrangers(text, "public").text : text);
   return [...new Set(ids)].flatMap((id) => {
     const row = findEntryById(reader.entries, id, "rule");
     if (!row || isEntryHidden(row, reader.threshold)) return [];
     const { entry, body } = entryForThreshold(row, reader.threshold);
     const fields = Object.entries(entry).flatMap(([key, value]) => {
-      const words = NOT_A_RULE.test(key)
-        ? ""
-        : plainValues(value).map(readable).filter(Boolean).join(", ").trim();
+      const isLeftOut = NOT_A_RULE.test(key) || (hasGuests && key === "designer_notes");
+      const words = isLeftOut ? "" : plainValues(value).map(readable).filter(Boolean).join(", ").trim();
       return words === "" ? [] : [`${humanizeLabel(key)}: ${words}`];
     });
     return [
@@ -51,7 +46,8 @@ function plainValues(value: unknown): string[] {
   return [value].flat().filter(isPlain).map(String);
 }
 
-function withNames(text: string, { entries, threshold }: ExcerptReader): string {
+function withNames(written: string, { entries, threshold }: ExcerptReader): string {
+  const text = pageLinksAsWikiLinks(written);
   return extractWikiLinks(text).reduceRight((named, { id, display, start, end }) => {
     const target = findEntryById(entries, id);
     const name =

@@ -1,11 +1,11 @@
 /** The right pane while a piece is chosen. */
 import { useState } from "react";
+import { audienceTagProblems } from "../../../common/campaign/audience-tags.ts";
 import { ITEM_KIND_LABELS } from "../../../common/campaign/scenes/projected-scene.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { TextAreaField } from "../../widgets/text-area-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
-import { audienceTagProblems } from "../audience/audience-tags.ts";
 import { MediaField } from "../board/media-field.tsx";
 import { useOpenMapUid } from "../board/open-map.ts";
 import { useCampaignTab } from "../campaign-tabs.ts";

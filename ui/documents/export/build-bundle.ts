@@ -4,6 +4,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { mapStringsDeep } from "../../store/rules/migration-text.ts";
 import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import {
   entryFieldsForThreshold,
@@ -15,7 +16,7 @@ import {
 import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
-import { withoutComments } from "../without-comments.ts";
+import { textForStrangers } from "../text-for-strangers.ts";
 import { linkedIds, withoutLinksTo } from "./hidden-links.ts";
 
 export interface LeftOutEntry {
@@ -115,16 +116,20 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
   if (threshold === "all") return { relativePath: row.relativePath, frontmatter, body };
   // The writer's notes to themselves are for no reader.
   delete frontmatter["designer_notes"];
-  return { relativePath: row.relativePath, frontmatter, body: withoutNotes(row.type, body) };
+  const open = (text: string) => textForStrangers(text, threshold).text;
+  return {
+    relativePath: row.relativePath,
+    frontmatter: mapStringsDeep(frontmatter, open) as FrontMatter,
+    body: row.type === "narrative-planner" ? openPlanner(body, open) : open(body),
+  };
 }
 
 /** In a planner, the lines that say which beat a text belongs to look like comments. */
-function withoutNotes(type: string, body: string): string {
-  if (type !== "narrative-planner") return withoutComments(body);
+function openPlanner(body: string, open: (text: string) => string): string {
   const { opening, texts } = readPlannerBody(body);
   return writePlannerBody({
-    opening: withoutComments(opening),
-    texts: new Map([...texts].map(([beat, text]) => [beat, withoutComments(text)])),
+    opening: open(opening),
+    texts: new Map([...texts].map(([beat, text]) => [beat, open(text)])),
   });
 }
 

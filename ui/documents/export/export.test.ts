@@ -18,7 +18,7 @@ const WORLD = [
       motive: "SECRET",
       designer_notes: "SECRET until the second book",
       field_spoilers: { motive: "hidden", file: "teased" },
-      rooms: [{ note: `Damp\n${HIDDEN} [[plan]]` }],
+      rooms: [{ note: `Damp<!-- SECRET -->\n${HIDDEN} [[plan]]` }],
       depth: "-5",
       trap: "=1+1",
       images: [
@@ -27,7 +27,7 @@ const WORLD = [
       ],
       drawing: "maps/quay.map.svg",
     },
-    `**Wet** stones, [[odo]], [[seal]], [[moll]], [[key]].<!-- SECRET way out -->\n\n${HIDDEN}\n> SECRET too`,
+    `**Wet** stones, [[odo]], [[seal]], [[moll]], [[key]].<!-- SECRET way out -->\n\n${HIDDEN}\n> SECRET too\n\n> [audience:dm] SECRET`,
   ),
   rowOf("odo", { type: "character", name: "SECRET", spoiler_level: "teased" }, "SECRET"),
   rowOf("seal", { type: "asset", name: "Great Seal", file_path: "img/seal.png" }),
@@ -82,7 +82,7 @@ test("nothing that travels names a hidden entry by its id, and links to others s
         { id: "b", label: "Inn", linked_entry: "far", linked_entries: ["far", "the-spy"] },
       ],
     },
-    "Met [[the-spy|Odo]] and [[far]]. See [him](#/entries/the-spy).",
+    "Met [[the-spy|Odo]] and [[far]]. See [Odo](#/entries/the-spy).",
   );
   const { entries, leftOutLinks } = buildExportBundle(
     [open, hidden, rowOf("far", { world: "south" })],
@@ -92,7 +92,7 @@ test("nothing that travels names a hidden entry by its id, and links to others s
   expect(JSON.stringify(entries)).not.toMatch(/the-spy|Odo|Lair/);
   expect(entries[0]).toMatchObject({
     frontmatter: { guests: ["[[far]]"], pins: [{ label: "Inn", linked_entries: ["far"] }] },
-    body: "Met Hidden entry and [[far]]. See [him](#/entries/hidden).",
+    body: "Met Hidden entry and [[far]]. See Hidden entry.",
   });
   expect(leftOutLinks).toBe(1);
 });

@@ -4,13 +4,12 @@
  */
 import type { BundleEntry } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
+import { replacePageLinks } from "../../../common/page-links.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { bareReferencesOf, PAGE_LINK } from "../../editing/rename/references.ts";
+import { bareReferencesOf } from "../../editing/rename/references.ts";
 import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { withLinksAs } from "../link-names.ts";
-
-const HIDDEN_ID = "hidden";
 
 export function linkedIds({ frontmatter, body }: BundleEntry): string[] {
   return [...new Set([...frontmatterLinkIds(frontmatter), ...extractWikiLinks(body).map(({ id }) => id)])];
@@ -21,9 +20,9 @@ export function withoutLinksTo(hiddenIds: ReadonlySet<string>, entry: BundleEntr
 
   const inText = (text: string): string => {
     const links = extractWikiLinks(text).filter(({ id }) => hiddenIds.has(id));
-    return withLinksAs(text, () => HIDDEN_ENTRY, links).replace(
-      PAGE_LINK,
-      (link, before: string, id: string) => (hiddenIds.has(id) ? before + HIDDEN_ID : link),
+    return replacePageLinks(
+      withLinksAs(text, () => HIDDEN_ENTRY, links),
+      (id, _words, link) => (hiddenIds.has(id) ? HIDDEN_ENTRY : link),
     );
   };
   const isHiddenLink = (value: unknown) => hiddenIds.has(wikiLinkTarget(value) ?? "");

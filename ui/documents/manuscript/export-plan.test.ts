@@ -11,7 +11,7 @@ const first = rowOf(
   "[[odo]]\n\n[[odo]], [[odo|he]], [[lost_bell]] and [[the-aunt]].\r\n\r\n\r\n[[map]]\n\nSee [[map]].<!-- mend this -->\n\n> [spoiler:teased] A hint.\n\n> [spoiler:hidden] Odo did it.\n",
 );
 const entries = [
-  rowOf("book", { name: "The Sea" }),
+  rowOf("book", { name: "The Sea" }, "> [audience:dm] Odo did it."),
   first,
   rowOf("second", { name: "The Confession", part_of: "[[book]]", chapter_order: 2, spoiler_level: "hidden" }),
   rowOf("scene", { name: "A Scene", part_of: "[[second]]", format: "screenplay" }, "ODO\nI did it."),

@@ -11,6 +11,7 @@ import { bookOf, chaptersOf, isScreenplay, partsOf } from "../books.ts";
 import type { NameOf } from "../link-names.ts";
 import { scriptToProse } from "../screenplay/script-and-prose.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
+import { textForStrangers } from "../text-for-strangers.ts";
 import { withoutComments } from "../without-comments.ts";
 
 export interface ExportSource {
@@ -66,10 +67,18 @@ export function planExport(
     : [];
   const hiddenChapters = book ? partsOf(book, documents).length - parts.length : 0;
 
+  let hidesSomething = false;
   const cleared = (row: LoadedEntry): LoadedEntry => {
-    const body = unwrapSpoilerBlocks(shownBody(row, threshold));
-    if (!isScreenplay(row)) return { ...row, body: withoutComments(body) };
-    return { ...row, body: book ? scriptToProse(body) : body };
+    const shown = shownBody(row, threshold);
+    hidesSomething ||= hidesPassages(row, threshold);
+    if (isScreenplay(row)) {
+      const script = unwrapSpoilerBlocks(shown);
+      return { ...row, body: book ? scriptToProse(script) : script };
+    }
+    if (threshold === "all") return { ...row, body: unwrapSpoilerBlocks(withoutComments(shown)) };
+    const { text, hidBytes } = textForStrangers(shown, threshold);
+    hidesSomething ||= hidBytes;
+    return { ...row, body: unwrapSpoilerBlocks(text) };
   };
   const head = cleared(book ?? document);
   const chapters = parts.map(cleared);
@@ -92,8 +101,7 @@ export function planExport(
 
   const leftOut: string[] = [];
   if (hiddenChapters > 0) leftOut.push(`${counted(hiddenChapters, "chapter is", "chapters are")} left out.`);
-  if ([book ?? document, ...parts].some((row) => hidesPassages(row, threshold)))
-    leftOut.push("Hidden passages are left out.");
+  if (hidesSomething) leftOut.push("Hidden passages are left out.");
   if (hidden > 0)
     leftOut.push(`Links to ${counted(hidden, "hidden entry", "hidden entries")} read “${HIDDEN_ENTRY}”.`);
   if (missing > 0)

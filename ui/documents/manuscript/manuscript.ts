@@ -1,4 +1,5 @@
 /** What a prose export holds, whatever file it becomes. */
+import { pageLinksAsWikiLinks } from "../../../common/page-links.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { nameOfDocument } from "../books.ts";
@@ -25,7 +26,7 @@ export function resolveExportLinks(
   nameOf: NameOf,
   isPicture: (id: string) => boolean = () => false,
 ): string {
-  return body
+  return pageLinksAsWikiLinks(body)
     .split(/(?:\r?\n){2,}/)
     .flatMap((paragraph) => {
       const links = extractWikiLinks(paragraph);

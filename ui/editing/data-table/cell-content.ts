@@ -1,5 +1,8 @@
 import { asText } from "../../store/rules/stored-values.ts";
+import type { WikiLink } from "../../store/rules/wiki-links.ts";
 import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
+import { humanizeLabel } from "../../widgets/labels.ts";
+import type { LinkTargets } from "../../widgets/link-targets.ts";
 import { shownDateValue } from "../dates/date-text.ts";
 import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
 import type { TableField } from "./table-fields.ts";
@@ -16,8 +19,16 @@ export type CellContent =
 const MOST_SHOWN = 2;
 const EMPTY: CellContent = { kind: "empty" };
 
-export function cellContent(field: TableField, value: unknown): CellContent {
+export function cellContent(
+  field: TableField,
+  value: unknown,
+  targets?: Pick<LinkTargets, "get">,
+): CellContent {
   if (isBlank(value) || (Array.isArray(value) && value.length === 0)) return EMPTY;
+  const linkText = ({ id, display }: WikiLink) => {
+    const target = targets?.get(id);
+    return target?.isHidden ? target.name : (display ?? target?.name ?? humanizeLabel(id));
+  };
   switch (field.type) {
     case "boolean":
       return { kind: "yes-no", yes: value === true };
@@ -39,7 +50,7 @@ export function cellContent(field: TableField, value: unknown): CellContent {
       return { kind: "chips", texts: first, more };
     }
     case "long_text":
-      return { kind: "text", text: plainExcerpt(asText(value)) };
+      return { kind: "text", text: plainExcerpt(asText(value), undefined, { linkText }) };
     case "date":
       return { kind: "text", text: shownDateValue(value) || asText(value) };
     case "text":

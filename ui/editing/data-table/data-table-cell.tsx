@@ -26,7 +26,7 @@ export function DataTableCell({ field, row }: { field: TableField; row: LoadedEn
   const value = ownValue(entryForThreshold(row, useSpoilerThreshold()).entry, field.id);
   const isHidden = value === undefined && cellContent(field, ownValue(row.entry, field.id)).kind !== "empty";
   if (isHidden) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
-  const content = cellContent(field, value);
+  const content = cellContent(field, value, targets);
   const isLink = field.type === "link" || field.type === "link_list";
   const shownChip = (text: string) => (isLink && targets.get(text)?.name) || text;
   switch (content.kind) {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
+import { entryLinkTargets } from "../../entries/link-targets.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { cellContent } from "./cell-content.ts";
 import { linkChoices, withLink, withoutLink } from "./link-choices.ts";
@@ -37,6 +38,15 @@ test.each<[string, TableField, unknown, object]>([
   ["what is no list", field("tags"), { a: 1 }, { texts: ['{"a":1}'] }],
 ])("a cell shows %s", (_what, of, value, shown) => {
   expect(cellContent(of, value)).toMatchObject(shown);
+});
+
+test("a long text names a hidden entry neither by its file name nor in the words of a link", () => {
+  const spy = row("c", "the-spy", { spoiler_level: "hidden" });
+  const text = "Ruled by [[the-spy]], [[the-spy|Odo]].";
+  expect(cellContent(field("long_text"), text, entryLinkTargets([spy], "public"))).toEqual({
+    kind: "text",
+    text: "Ruled by Hidden entry, Hidden entry.",
+  });
 });
 
 const READING = { calendar: GREGORIAN_DEFINITION, nameOf: String, threshold: "public" as const };

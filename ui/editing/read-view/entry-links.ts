@@ -4,13 +4,9 @@ import type { Backlink } from "../../store/backlinks.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { salvageMapPins } from "../../store/rules/map-pins.ts";
-import {
-  entryFieldsForThreshold,
-  spoilerVisible,
-  type SpoilerThreshold,
-} from "../../store/rules/spoilers.ts";
+import { entryFieldsForThreshold, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
-import { entryForThreshold } from "../../store/rules/visible-entries.ts";
+import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
 import { linkedId } from "../form/stored-shapes.ts";
 import { pickExcerpt } from "./pick-excerpt.ts";
@@ -56,7 +52,7 @@ export function linksOf(
         id,
         type: target?.type ?? null,
         name: target?.entry.name || id,
-        hidden: target !== undefined && !spoilerVisible(target.entry["spoiler_level"], threshold),
+        hidden: target !== undefined && isEntryHidden(target, threshold),
       };
     }),
   );
@@ -74,15 +70,16 @@ export function mentionsOf(
     if (inBody || !source) return [];
     const shown = entryFieldsForThreshold(source.entry, threshold);
     if (!frontmatterLinkIds(shown).has(entryId)) return [];
-    const hidden = !spoilerVisible(source.entry["spoiler_level"], threshold);
+    const hidden = isEntryHidden(source, threshold);
     const passage = hidden ? undefined : passageNaming(entryId, shown);
     return { id: sourceId, type: sourceType, name: sourceName || sourceId, hidden, passage };
   });
-  const maps = entries.flatMap(({ type, entry }) => {
+  const maps = entries.flatMap((map) => {
+    const { type, entry } = map;
     if (type !== "map" || entry.id === entryId) return [];
     const isListed = rows.some((row) => row.type === type && row.id === entry.id);
     if (isListed || !pinnedIds(type, entryFieldsForThreshold(entry, threshold)).includes(entryId)) return [];
-    const hidden = !spoilerVisible(entry["spoiler_level"], threshold);
+    const hidden = isEntryHidden(map, threshold);
     return { id: entry.id, type, name: entry.name || entry.id, hidden };
   });
   return inReadingOrder([...rows, ...maps]);

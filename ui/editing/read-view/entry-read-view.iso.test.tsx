@@ -5,6 +5,7 @@ import { afterEach, expect, test } from "vitest";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
+import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import {
@@ -128,6 +129,16 @@ test("keeps everything above the reader's threshold off the page", async () => {
   expect(section("Relationships").textContent).toContain("Hidden entry");
   // That the passage or the field names her would give it away.
   expect(document.body.textContent).not.toContain("Oda");
+
+  // After a slip in the head of a hidden file nobody can tell that it is hidden.
+  const tear = (row: LoadedEntry): LoadedEntry =>
+    row.entry.id === "king"
+      ? { ...row, entry: { id: "king", name: "king", entry_type: "character" }, parseErrors: ["line 2"] }
+      : row;
+  act(() => useDoverodizStore.setState(({ entries }) => ({ entries: entries.map(tear) })));
+  expect(fact("Ruler")).toBe("Hidden entry");
+  expect(document.body.textContent).not.toMatch(secret);
+  expect(document.body.innerHTML).not.toContain("#/entries/king");
 });
 
 test("lists family from the character's own file and each relationship once", async () => {

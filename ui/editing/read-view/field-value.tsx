@@ -3,9 +3,8 @@ import { Fragment, type ReactNode } from "react";
 import type { NumberField, SchemaFieldDef } from "../../../common/schemas.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { spoilerVisible } from "../../store/rules/spoilers.ts";
 import { asText, isFiniteNumber } from "../../store/rules/stored-values.ts";
-import { HIDDEN_BY_FILTER, HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -58,7 +57,7 @@ export interface LinkToEntryProps {
 export function LinkToEntry({ id, label }: LinkToEntryProps) {
   const row = useDoverodizStore((world) => findEntryById(world.entries, id));
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  if (row && !spoilerVisible(row.entry["spoiler_level"], threshold)) return <HiddenEntry />;
+  if (row && isEntryHidden(row, threshold)) return <HiddenEntry />;
   return (
     <a className="hvk-entry-link" href={entryAddress(id)} data-entry-type={row?.type}>
       {label ?? (isFilledText(row?.entry.name) ? row.entry.name : id)}

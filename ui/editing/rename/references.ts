@@ -137,7 +137,7 @@ export function bareReferencesOf(
 }
 
 /** A markdown link to an entry's page, as in `[the gate](#/entries/north-gate)`. */
-export const PAGE_LINK = /(\]\(\s*<?#?\/?entries\/)([^/?#\s()<>]+)(?=[\s)>])/g;
+const PAGE_LINK = /(\]\(\s*<?#?\/?entries\/)([^/?#\s()<>]+)(?=[\s)>])/g;
 
 function rewriteText(
   text: string,

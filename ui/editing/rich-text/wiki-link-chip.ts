@@ -4,9 +4,9 @@ import type { NodeView } from "@tiptap/pm/view";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
+import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { textOrEmpty } from "../../store/rules/stored-values.ts";
-import { HIDDEN_ENTRY } from "../../store/rules/visible-entries.ts";
+import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
@@ -22,7 +22,8 @@ export function linkedEntry(
 ): LinkedEntry {
   const row = findEntryById(entries, slug);
   if (!row) return { kind: "broken" };
-  return spoilerVisible(row.entry["spoiler_level"], threshold) ? { kind: "shown", row } : { kind: "hidden" };
+  if (isEntryHidden(row, threshold)) return { kind: "hidden" };
+  return { kind: "shown", row: entryForThreshold(row, threshold) };
 }
 
 export class WikiLinkChip implements NodeView {

@@ -2,7 +2,7 @@
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import { assetKindOfPath, isImageKind } from "../../../editing/assets/asset-kinds.ts";
-import { decodeUriSafely } from "../../../store/decoded-uri.ts";
+import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import {
   extensionOf,
   isExternalLink,

@@ -2,7 +2,7 @@ import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../../common/yaml.ts";
-import { decodeUriSafely } from "../../../store/decoded-uri.ts";
+import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import {
   collectTags,
   isExternalLink,

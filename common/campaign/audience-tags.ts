@@ -2,15 +2,10 @@
  * A passage for one audience is a quote that opens with a tag: `> [audience:dm]`, `> [audience:player:UID]`, or with a
  * spoiler level after a space, `> [audience:party teased]`. What cannot be read is withheld, never guessed at.
  */
-import {
-  type Audience,
-  audienceFromKey,
-  audienceReaches,
-  type Roster,
-} from "../../../common/campaign/audiences.ts";
-import type { SpoilerThreshold } from "../../../common/settings.ts";
-import { SPOILER_LEVELS, spoilerVisible } from "../../../common/spoiler-levels.ts";
-import { isOneOf } from "../../../common/unknown-values.ts";
+import { type Audience, audienceFromKey, audienceReaches, type Roster } from "./audiences.ts";
+import type { SpoilerThreshold } from "../settings.ts";
+import { SPOILER_LEVELS, spoilerVisible } from "../spoiler-levels.ts";
+import { isOneOf } from "../unknown-values.ts";
 
 export interface TagProblem {
   /** From 1. */

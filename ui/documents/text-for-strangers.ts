@@ -1,0 +1,11 @@
+import { textForAudience } from "../../common/campaign/audience-tags.ts";
+import { EVERYONE } from "../../common/campaign/audiences.ts";
+import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
+import { withoutComments } from "./without-comments.ts";
+
+const NOBODY = { players: [] };
+
+/** For eyes outside the campaign: without the writer's comments, and without what is for the game master or some players. */
+export function textForStrangers(markdown: string, threshold: SpoilerThreshold) {
+  return textForAudience(withoutComments(markdown), EVERYONE, NOBODY, threshold);
+}
