@@ -50,8 +50,11 @@ export type SpoilerPart =
   | { kind: "prose"; markdown: string }
   | { kind: "spoiler"; level: string; markdown: string };
 
-/** In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. */
-const MARKER = /^!?>\s*\[spoiler:(\w+)\] ?/;
+/**
+ * In a screenplay, a passage of one line stands behind a "!", or it would read as a transition. Editors of markdown may put a
+ * backslash before each bracket, and go on showing the passage as hidden.
+ */
+const MARKER = /^!?>\s*\\?\[spoiler:(\w+)\\?\] ?/;
 const QUOTE_PREFIX = /^> ?/;
 
 interface Line {

@@ -51,7 +51,7 @@ function withoutMarks(
   linkText: (link: WikiLink) => string,
 ): string {
   const open = stripSpoilerBlocks(markdown.replace(/<!--.*?(?:-->|$)/gs, ""), threshold);
-  const shown = pageLinksAsWikiLinks(open.replace(/^!?>\s*\[spoiler:\w+\] ?/gm, ""));
+  const shown = pageLinksAsWikiLinks(open.replace(/^!?>\s*\\?\[spoiler:\w+\\?\] ?/gm, ""));
   let text = "";
   let done = 0;
   for (const link of extractWikiLinks(shown)) {

@@ -38,6 +38,7 @@ test("stripping removes exactly the block that does not show", () => {
   expect(stripSpoilerBlocks(PROSE, "teased")).toBe(`The king rules.\n${rest}`);
   expect(stripSpoilerBlocks(PROSE, "revealed")).toBe(PROSE.replaceAll("\r", ""));
   expect(stripSpoilerBlocks("> [spoiler:secret] x\nafter", "all")).toBe("after");
+  expect(stripSpoilerBlocks("> \\[spoiler:hidden\\] x\nafter", "public")).toBe("after");
 });
 
 test("a text splits into prose and blocks without their markup", () => {
