@@ -33,6 +33,14 @@ test("a draft proposes what was changed in it, and undoes nothing that reached t
   const corrected = rowOf({ body: "She sails. She sings badly." });
   expect(proposedStateOf(written, corrected).body).toBe("She rows. She sings badly.");
 
+  const reworded = withText(MIRA, rowOf({ body: "One\nTwo\nThree\nFour" }), "One\nTwo\nThird\nFour");
+  const movedOn = rowOf({ body: "Two\nThree\nFour\nFive" });
+  expect(proposedStateOf(reworded, movedOn).body).toBe("Two\nThird\nFour\nFive");
+  const rewritten = `${"Much is new. ".repeat(200)}\nTwo\nThree\nFour`;
+  expect(proposedStateOf(reworded, rowOf({ body: rewritten })).body).toBe(
+    rewritten.replace("Three", "Third"),
+  );
+
   const tagged = (...tags: string[]) => rowOf({ frontmatter: { tags } });
   const retagged = withField(MIRA, tagged("pilot", "north"), "tags", ["north", "ferry"]);
   expect(proposedStateOf(retagged, tagged("pilot", "crew")).frontmatter).toEqual({ tags: ["ferry", "crew"] });

@@ -33,7 +33,9 @@ export function keepingUntouched(source: string): (written: string) => string {
       seen.set(text, count + 1);
       const kept = spellings.get(text)?.[count];
       const gap = kept && /\n.*\n/s.test(kept.before) ? kept.before : "\n\n";
-      stored += (stored === "" ? "" : gap) + (kept?.text ?? text);
+      // Without the blank line above it, a first line such as "Note: …" would be taken for a title page.
+      const lead = kept && kept === own[0] ? kept.before : "";
+      stored += (stored === "" ? lead : gap) + (kept?.text ?? text);
     }
     return source.includes("\r\n") ? `${stored}\n`.replaceAll("\n", "\r\n") : `${stored}\n`;
   };

@@ -113,6 +113,11 @@ describe("through the editor", () => {
     expect(stored(through(source).replace("Dark.", "Light."))).toBe(
       source.replace("\r\n\r\nDark.", "Light."),
     );
+
+    const note = "\nNote: the tide.\n\nDark.\n";
+    expect(keepingUntouched(note)(through(note).replace("Dark", "Light"))).toBe(
+      note.replace("Dark", "Light"),
+    );
   });
 });
 

@@ -166,6 +166,17 @@ test.each([
   expect(core.file("place", "harbour")).toMatchObject({ frontmatter: { name, depth: 9 }, body });
 });
 
+test("what is written before the person decides is part of the decision", async () => {
+  const controller = edit();
+  controller.patch("name", "Mine");
+  changeOnDisk({ name: "Theirs" }, "Their text.");
+  await controller.readAgain();
+  controller.setBody("My text.");
+  expect(controller.state.getState().conflict?.parts).toEqual(["name", BODY]);
+  controller.resolveConflict("theirs");
+  expect(controller).toMatchObject({ body: "Their text.", draft: { name: "Theirs" } });
+});
+
 test("an entry that another screen saves meanwhile takes the change in at once", async () => {
   const controller = edit("harbour", ["depth"]);
   controller.patch("name", "Old Harbour");

@@ -166,7 +166,13 @@ export function createEntryEditController(
 
   /** A person's own change: whatever the last save said is over. */
   function change(next: EntryEdit): void {
-    show(next, saving ? {} : { save: IDLE });
+    const { conflict } = state.getState();
+    // The draft shows the older version until the person has decided, so this may be over words that they never saw.
+    const parts = conflict ? partsChangedInBoth(next, conflict.newer) : [];
+    show(next, {
+      ...(!saving && { save: IDLE }),
+      ...(conflict && parts.length > 0 && { conflict: { ...conflict, parts } }),
+    });
   }
 
   /** Takes over what was saved elsewhere, and puts the changes made here on top of it. */

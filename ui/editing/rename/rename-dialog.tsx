@@ -5,10 +5,12 @@ import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
+import { schemaOf } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
+import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
@@ -109,6 +111,9 @@ function suggestedName(renamed: LoadedEntry): string {
 /** Beyond these, a number says more than names do. */
 const MOST_NAMES = 6;
 
+const typeNameOf = ({ schemas }: EntryRenamePreview, { type }: LoadedEntry): string =>
+  (schemaOf(schemas, type)?.name ?? humanizeLabel(type)).toLowerCase();
+
 function Consequences({ preview }: { preview: EntryRenamePreview }) {
   const { plan, worldFilesLeftAlone } = preview;
   const { edits } = plan;
@@ -124,8 +129,14 @@ function Consequences({ preview }: { preview: EntryRenamePreview }) {
   const links = edits.reduce((sum, edit) => sum + edit.links, 0);
   const others = otherChanges(preview);
   const left = leftAlone.reduce((sum, item) => sum + item.links, worldFilesLeftAlone);
+  const namesake = findEntryById(preview.entries, plan.toId);
   return (
     <>
+      {namesake && (
+        <SeverityNotice severity="warn">
+          {`The ${typeNameOf(preview, namesake)} “${isEntryHidden(namesake, threshold) ? HIDDEN_ENTRY : namesake.entry.name || namesake.entry.id}” has this file name too. Links cannot tell the two apart, so some would lead to the wrong one, and changing the name back would not mend them.`}
+        </SeverityNotice>
+      )}
       {edits.length === 0 && others === "" && left === 0 && (
         <p className="hvk-note">No link leads to it yet.</p>
       )}

@@ -8,7 +8,7 @@
 import type { Node } from "@tiptap/pm/model";
 import { literalBlock, markdownToEditorHtml, meansTheSame, splitMarkdown } from "./markdown-in.ts";
 import { blocksToMarkdown, blockToMarkdown } from "./markdown-out.ts";
-import { mergeText } from "./merge-text.ts";
+import { mergeIntoSpelling } from "./merge-text.ts";
 
 interface KeptBlock {
   node: Node;
@@ -139,7 +139,7 @@ function changedBlock(
 function changedSource(source: string, plain: string, wanted: string): string {
   if (plain === wanted) return source;
   if (source === plain) return wanted;
-  const merged = mergeText(plain, source, wanted);
+  const merged = mergeIntoSpelling(plain, source, wanted);
   return merged !== null && meansTheSame(merged, wanted) && !showsKeptBack(merged) ? merged : wanted;
 }
 
