@@ -22,11 +22,18 @@ export const TAB_ORDER = Object.keys(CAMPAIGN_TABS) as CampaignTab[];
 export function useCampaignTab(): [CampaignTab, (tab: CampaignTab) => void] {
   const [parameters, setParameters] = useSearchParams();
   const tab = parameters.get("tab");
-  return [isOneOf(TAB_ORDER, tab) ? tab : "scene", (next) => setParameters({ tab: next }, { replace: true })];
+  function goTo(next: CampaignTab): void {
+    closeLeftPane();
+    setParameters({ tab: next }, { replace: true });
+  }
+  return [isOneOf(TAB_ORDER, tab) ? tab : "scene", goTo];
 }
 
 /** In a narrow window the left pane of a tab lies over the work while it is open. */
 export const useLeftPane = create(() => ({ isOpen: false }));
+
+/** What was chosen or made is waiting under it. */
+export const closeLeftPane = (): void => useLeftPane.setState({ isOpen: false });
 
 /** While a Scene is run the sidebar is a drawer, at any width. */
 export function useRunFrame(isRunning: boolean): void {

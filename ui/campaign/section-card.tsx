@@ -3,7 +3,7 @@ import { type ComponentPropsWithRef, type ReactNode, useId } from "react";
 
 import { Icon } from "../widgets/icon.tsx";
 import { type Severity, SeverityNotice } from "../widgets/severity-notice.tsx";
-import { useLeftPane } from "./campaign-tabs.ts";
+import { closeLeftPane, useLeftPane } from "./campaign-tabs.ts";
 
 interface SectionProps extends ComponentPropsWithRef<"section"> {
   title: string;
@@ -72,7 +72,7 @@ interface CueProps {
 export function Cue({ title, note, isCurrent, onChoose }: CueProps) {
   function choose(): void {
     onChoose();
-    useLeftPane.setState({ isOpen: false });
+    closeLeftPane();
   }
   return (
     <button type="button" className="hvk-cue" aria-current={isCurrent || undefined} onClick={choose}>

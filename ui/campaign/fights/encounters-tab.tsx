@@ -6,6 +6,7 @@ import { EmptyState } from "../../widgets/empty-state.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { closeLeftPane } from "../campaign-tabs.ts";
 import { useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { firstPress } from "../first-press.ts";
@@ -43,6 +44,7 @@ export function EncountersTab() {
     const uid = mintUid();
     changeCampaign((current) => addEncounter(current, uid, ""));
     choose(uid);
+    closeLeftPane();
   }
   return (
     <div className="hvk-room">

@@ -8,7 +8,7 @@ import { Chip } from "../../widgets/chip.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu, type MenuLine } from "../../widgets/menu.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
-import { useLeftPane } from "../campaign-tabs.ts";
+import { closeLeftPane } from "../campaign-tabs.ts";
 import { changeCampaign, useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
 import { patched, removeFrom, replaceIn, withOptional } from "../store/lists.ts";
@@ -20,6 +20,7 @@ import { sceneDeckView, type DeckRow } from "./deck-view.ts";
 import { chooseItem, editDeck } from "./use-scene.ts";
 
 function start(scene: CampaignScene): void {
+  closeLeftPane();
   editDeck((deck) => {
     const sectionUid = deck.scenes.find(({ scene_uid }) => scene_uid === deck.selectedSceneUid)?.sectionUid;
     return addScene(deck, withOptional(scene, "sectionUid", sectionUid));
@@ -146,7 +147,7 @@ function SceneCue({
 }) {
   function choose(): void {
     editDeck((deck) => patched(deck, { selectedSceneUid: sceneUid }));
-    useLeftPane.setState({ isOpen: false });
+    closeLeftPane();
   }
   return (
     <button type="button" className="hvk-cue" aria-current={isCurrent || undefined} onClick={choose}>
