@@ -2,6 +2,7 @@
  * The sync of a world with history: all arrivals land as one recorded change, or none does. The world's Bin travels as
  * recorded removals and restores, never as files.
  */
+import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
 import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { existingRecordIdentity } from "../disk/object-uid.ts";
@@ -62,7 +63,7 @@ export async function syncHistoryWorld(setting: SyncSetting, worldUid: string): 
     return {
       ok: false,
       reason: "failed",
-      message: refusalMessage(landing.error, { pushed, conflictCopies }),
+      message: refusalMessage(landing, { pushed, conflictCopies }),
     };
   }
   await settle(run, recorded, landing?.results ?? []);
@@ -236,7 +237,12 @@ async function wouldBounce(
 const CHANGED_OUTSIDE =
   /([^\s():]+)(?:: the bytes on disk are not the bytes its tracked revision describes| is tracked at revision \d+ but is gone from disk| is live on disk, but its tracked revision)/;
 
-function refusalMessage(error: string, done: { pushed: number; conflictCopies: number }): string {
+function refusalMessage(
+  { status, error }: CrossFamilyRefusal,
+  done: { pushed: number; conflictCopies: number },
+): string {
+  // Some files may be in place already, and the sentence says when the others follow.
+  if (status === "interrupted-recoverable") return error;
   const path = CHANGED_OUTSIDE.exec(error)?.[1];
   const sentences = [
     path

@@ -194,17 +194,25 @@ export function deleteSource(dataFolder: string, bin: DeviceBin, id: unknown): P
   });
 }
 
-/** The Bin lets go of the files only once the index is known to take the row. A row that is back already stays as it is. */
+/**
+ * The index lists the row before the Bin lets go of it, so that a write that fails loses nothing. When the Bin refuses, the
+ * row leaves again; when it fails halfway, the row stays, and the next try brings the rest of its files.
+ */
 export async function restoreSourceRow(
   dataFolder: string,
   row: unknown,
   restoreFiles: () => Promise<TrashRestoreAnswer>,
 ): Promise<TrashRestoreAnswer> {
-  let answer: TrashRestoreAnswer = { ok: false, reason: "missing" };
-  await changeAuthorFile(libraryIn(dataFolder), INDEX, async (rows) => {
-    const after = rows.some(({ id }) => id === mappingOrEmpty(row)["id"]) ? rows : checked([...rows, row]);
-    answer = await restoreFiles();
-    return answer.ok ? after : rows;
+  const library = libraryIn(dataFolder);
+  const isRow = ({ id }: SourcePedigreeMeta) => id === mappingOrEmpty(row)["id"];
+  let wasListed = false;
+  await changeAuthorFile(library, INDEX, (rows) => {
+    wasListed = rows.some(isRow);
+    return wasListed ? rows : checked([...rows, row]);
   });
+  const answer = await restoreFiles();
+  if (!answer.ok && !wasListed) {
+    await changeAuthorFile(library, INDEX, (rows) => rows.filter((listed) => !isRow(listed)));
+  }
   return answer;
 }
