@@ -1,4 +1,4 @@
-import { useState, type ComponentPropsWithRef, type ReactNode } from "react";
+import { useState, type ComponentPropsWithRef } from "react";
 import { classNames } from "./class-names.ts";
 import { entryTypeIcon } from "./entry-types.ts";
 import { Icon } from "./icon.tsx";
@@ -15,7 +15,7 @@ export interface EntryCardProps extends Pick<
   /** The address of its picture. The initial stands there when there is none, or when it does not load. */
   picture?: string | null | undefined;
   /** A few words at the right of the type: dates, a state. */
-  note?: ReactNode;
+  note?: string | undefined;
   href: string;
   /** Once some cards are being chosen, a press ticks a card instead of opening it. */
   selection?: { checked: boolean; onChange: (checked: boolean) => void } | undefined;
@@ -41,19 +41,18 @@ export function EntryCard(props: EntryCardProps) {
       <span className="hvk-card__body">
         <span className="hvk-card__kind">
           <Icon name={entryTypeIcon(type)} />
-          <span>{typeLabel}</span>
-          {note && <span>{note}</span>}
-        </span>
+          <span>{typeLabel}</span> {note && <span>{note}</span>}
+        </span>{" "}
         <span className="hvk-card__text">
-          <b>{name}</b>
-          {excerpt}
+          <b>{name}</b> {excerpt}
         </span>
       </span>
     </>
   );
   if (!selection) {
-    // A screen reader finds nothing inside a card that is out of view, and lists its link all the same.
-    const words = [name, typeLabel, typeof note === "string" && note, excerpt].filter(Boolean).join(", ");
+    // A screen reader finds nothing inside a card that is out of view, and lists its link all the same. The words
+    // keep their order, so that whoever opens it by voice can say what they read.
+    const words = [typeLabel, note, name, excerpt].filter(Boolean).join(", ");
     return (
       <a {...dress} href={href} tabIndex={tabIndex} aria-label={words}>
         {content}
@@ -90,11 +89,7 @@ function CardFace({ picture, name }: { picture: string | null | undefined; name:
       />
     );
   }
-  return (
-    <span className="hvk-card__face" aria-hidden>
-      {initialOf(name)}
-    </span>
-  );
+  return <span className="hvk-card__face" data-initial={initialOf(name)} aria-hidden />;
 }
 
 /** "The Chalk Office" is filed under C. */

@@ -1,8 +1,8 @@
 /** Starts the bridge program, with nothing of our environment but what any program needs. */
 import { spawn } from "node:child_process";
 
+import { ignoreFailure } from "../../../common/listeners.ts";
 import type { Environment } from "../../base/public-config.ts";
-import { ignoreFailure } from "../listeners.ts";
 
 const DISCORD_LAUNCH_URL_FOR_BRIDGE = "halvek://discord/launch";
 const LAST_WORDS_MS = 250;

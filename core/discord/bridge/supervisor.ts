@@ -2,7 +2,7 @@
  * The life of the bridge program: the handshake, restarts after a crash within a limit, and the two ways to stop.
  * A restart is a new process. It holds nothing of the old one's sign-in, call or devices, and no command is repeated.
  */
-import { createListeners, ignoreFailure } from "../listeners.ts";
+import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
 import { type Log, logAs } from "../log.ts";
 import { BridgeConnection } from "./bridge-connection.ts";
 import type { BridgeChild } from "./bridge-process.ts";

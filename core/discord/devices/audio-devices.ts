@@ -14,12 +14,12 @@ import {
   SYSTEM_DEFAULT,
 } from "../../../common/discord/audio-devices.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import type { BridgeEvent } from "../bridge/protocol.ts";
 import { isAudioDeviceId, readAudioDeviceList, readSetDeviceResult } from "../bridge/readers.ts";
 import { discordErrorCode } from "../bridge/request-error.ts";
 import type { ChoiceStore } from "../choice-file.ts";
 import type { DiscordService } from "../link/discord-service.ts";
-import { createListeners } from "../listeners.ts";
 import { logAs } from "../log.ts";
 import { type AudioDevicePreferences, findRemembered } from "./device-preferences.ts";
 

@@ -4,7 +4,7 @@
  */
 import type { AccountLinkProblem } from "../../../common/discord/link.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
-import { ignoreFailure } from "../listeners.ts";
+import { ignoreFailure } from "../../../common/listeners.ts";
 import {
   type DiscordLinkState,
   isPassingFailure,

@@ -1,10 +1,10 @@
 /** The one Discord link of the process, and the only way to the bridge program. Building it starts nothing. */
 import type { DiscordEnableVoiceResult, DiscordStatusSnapshot } from "../../../common/discord/link.ts";
+import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
 import type { BridgeAudioChunk, BridgeCommand, BridgeEvent, BridgeResult } from "../bridge/protocol.ts";
 import type { HelloResult } from "../bridge/readers.ts";
 import { BridgeRequestError } from "../bridge/request-error.ts";
 import { type DiscordBridgeSupervisor, notRunning } from "../bridge/supervisor.ts";
-import { createListeners, ignoreFailure } from "../listeners.ts";
 import { type AccountLink, type AccountLinkRoutes, createAccountLink } from "./account-link.ts";
 import type { DiscordAudioLink } from "./bridge-link.ts";
 import { restoreFromDisk } from "./grant-restore.ts";

@@ -1,10 +1,10 @@
 /** Asks the person, in Discord, for a new grant. */
 import type { DiscordLinkError, DiscordUser } from "../../../common/discord/link.ts";
+import { ignoreFailure } from "../../../common/listeners.ts";
 import type { DiscordTokens, ScopeSet } from "../bridge/protocol.ts";
 import { readAuthorizeResult, readAuthResult } from "../bridge/readers.ts";
 import { type BridgeRequestCode, discordErrorCode } from "../bridge/request-error.ts";
 import type { DiscordBridgeSupervisor } from "../bridge/supervisor.ts";
-import { ignoreFailure } from "../listeners.ts";
 import type { LinkState, Superseded } from "./link-state.ts";
 import { failureOf } from "./token-exchange.ts";
 

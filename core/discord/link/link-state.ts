@@ -13,6 +13,7 @@ import {
   isLinked,
 } from "../../../common/discord/link.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import {
   BRIDGE_MISSING_MESSAGE,
   type BridgeConfiguration,
@@ -21,7 +22,6 @@ import {
 import type { DiscordTokens, ScopeSet } from "../bridge/protocol.ts";
 import type { HelloResult } from "../bridge/readers.ts";
 import type { DiscordBridgeSupervisor, SupervisorFailure } from "../bridge/supervisor.ts";
-import { createListeners } from "../listeners.ts";
 import { type Log, logAs } from "../log.ts";
 import { voiceAccessFor } from "./scopes.ts";
 import type { DiscordAuthOutcome, TokenExchange } from "./token-exchange.ts";

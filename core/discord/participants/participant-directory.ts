@@ -7,7 +7,7 @@
  */
 import { isSnowflake } from "../../../common/discord/ids.ts";
 import type { ProductContext } from "../../../common/discord/voice.ts";
-import { createListeners, ignoreFailure } from "../listeners.ts";
+import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
 import { mappedLabel, safeDiscordName, unmappedLabel } from "./names.ts";
 import { type Attribution, createSpeakerBook, type SpeakerBook } from "./speaker-book.ts";
 

@@ -1,7 +1,7 @@
 /** A Join can start Tavro, so it may arrive before any screen exists. It waits here until the window takes it. */
 import type { JoinIntent } from "../../../common/discord/joins.ts";
+import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
 import type { DiscordBridgeLink } from "../link/bridge-link.ts";
-import { createListeners, ignoreFailure } from "../listeners.ts";
 import { type Log, logAs } from "../log.ts";
 import { parseJoinPointer } from "./join-pointer.ts";
 

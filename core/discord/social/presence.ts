@@ -1,12 +1,12 @@
 /** Keeps the activity on the person's Discord profile in line with the link and with their choice to show it. */
 import type { DiscordPreferences } from "../../../common/discord/friends.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
+import { ignoreFailure } from "../../../common/listeners.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import type { BridgeCommand } from "../bridge/protocol.ts";
 import { discordErrorCode } from "../bridge/request-error.ts";
 import { type ChoiceStore, createChoiceFile } from "../choice-file.ts";
 import type { DiscordBridgeLink } from "../link/bridge-link.ts";
-import { ignoreFailure } from "../listeners.ts";
 import { type Log, logAs } from "../log.ts";
 import {
   type ActivityIntent,

@@ -5,7 +5,7 @@
  * tried once, and only for a lobby in use: the newcomer's own join syncs as well.
  */
 import type { DiscordVoiceProduct, ProductContext } from "../../../common/discord/voice.ts";
-import { createListeners, ignoreFailure } from "../listeners.ts";
+import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
 import type { Log } from "../log.ts";
 import type { ServerLobbyAnswer, ServerLobbySyncState } from "./server-lobby-client.ts";
 import type { ServerLobbySource } from "./voice-seams.ts";

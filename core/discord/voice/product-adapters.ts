@@ -3,10 +3,10 @@
  * has succeeded. Neither lets the manager close a lobby: a host who opens another world has not ended the room.
  */
 import type { ProductContext } from "../../../common/discord/voice.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import type { LiveCampaignSession } from "../../campaign/hosted/continuity-guard.ts";
 import type { MembershipEvent } from "../../collab/membership/membership-events.ts";
 import type { SessionActivation } from "../../collab/session/session-authority.ts";
-import { createListeners } from "../listeners.ts";
 import type { ServerLobbySyncHook } from "./lobby-sync-hook.ts";
 import type { ServerLobbySource, VoiceProductAdapter } from "./voice-seams.ts";
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { createListeners } from "../../../common/listeners.ts";
 import type { SessionActivation } from "../../collab/session/session-authority.ts";
-import { createListeners } from "../listeners.ts";
 import { createSteadyActivation } from "./steady-activation.ts";
 
 beforeEach(() => void vi.useFakeTimers());

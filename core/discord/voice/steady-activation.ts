@@ -5,9 +5,9 @@
  * until it has asked the service again. That must not end a meeting. So the last activation is answered meanwhile, and
  * one that comes back the same keeps its generation. This grants nothing: the services check every request themselves.
  */
+import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
 import type { EnsuredActivation } from "../../collab/session/authority-startup.ts";
 import type { SessionActivation } from "../../collab/session/session-authority.ts";
-import { createListeners, ignoreFailure } from "../listeners.ts";
 
 const PATIENCE_MS = 12_000;
 

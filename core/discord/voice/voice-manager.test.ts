@@ -3,9 +3,9 @@ import { inspect } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { DiscordStatusSnapshot } from "../../../common/discord/link.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import type { BridgeCommand, BridgeEvent, BridgeEventBody } from "../bridge/protocol.ts";
 import { type BridgeRequestCode, BridgeRequestError } from "../bridge/request-error.ts";
-import { createListeners } from "../listeners.ts";
 import { VoiceManager } from "./voice-manager.ts";
 import type { LobbyCredential, VoiceContext, VoiceProductAdapter } from "./voice-seams.ts";
 

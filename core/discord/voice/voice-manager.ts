@@ -14,9 +14,9 @@ import type {
   VoiceRole,
   VoiceState,
 } from "../../../common/discord/voice.ts";
+import { createListeners } from "../../../common/listeners.ts";
 import type { BridgeEvent } from "../bridge/protocol.ts";
 import type { DiscordBridgeLink } from "../link/bridge-link.ts";
-import { createListeners } from "../listeners.ts";
 import { type Log, logAs } from "../log.ts";
 import { leaveCall } from "./leave-call.ts";
 import { LobbyCredentials } from "./lobby-credentials.ts";

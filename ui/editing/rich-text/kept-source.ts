@@ -144,8 +144,8 @@ function changedSource(source: string, plain: string, wanted: string): string {
 }
 
 /**
- * Markdown lets a quote go on without its ">", and its mark have escaped brackets. What it keeps from readers is cut out
- * by those signs alone.
+ * Markdown lets a quote go on without its ">", but what a marked one keeps from readers is cut out by that sign. A mark
+ * with escaped brackets is written plainly again, for an older Tavro would show the passage.
  */
 function showsKeptBack(source: string): boolean {
   let isMarked = false;

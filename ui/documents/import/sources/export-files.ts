@@ -1,8 +1,8 @@
 /** Finds the file that a link in an export means, and keeps count of the pictures that were asked for. */
+import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import { assetKindOfPath, isImageKind } from "../../../editing/assets/asset-kinds.ts";
-import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import {
   extensionOf,
   isExternalLink,

@@ -1,7 +1,7 @@
+import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { groupBy } from "../../../../common/groups.ts";
 import { parseCsvText } from "../../../editing/file-offers/csv-table.ts";
-import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import {
   extensionOf,
   isExternalLink,

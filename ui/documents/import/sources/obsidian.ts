@@ -1,8 +1,8 @@
+import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../../common/yaml.ts";
-import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import {
   collectTags,
   isExternalLink,
