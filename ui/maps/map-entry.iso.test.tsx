@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 
 import { turnHistoryOn } from "../../test/history-on.ts";
 import { pageOnCore, type PageOnCore, type PageOptions } from "../../test/page-on-core.ts";
+import { createEntryEditController } from "../editing/form/edit-controller.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { createMemoryDraftDatabase } from "../store/draft-database.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
@@ -16,9 +17,12 @@ import {
   setDraftDatabase,
 } from "../store/kept-drafts.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
+import { useDoverodizStore } from "../store/world-store.ts";
 import { newDrawing } from "./drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "./files/drawing-file.ts";
 import { withBackingPicture } from "./files/import-picture.ts";
+import { sessionOf } from "./maker/map-session.ts";
+import { addPin, pinsOf } from "./pins/pin-edits.ts";
 
 const DRAWING = "images/maps/isle.map.svg";
 const GOOD = serialiseMapDrawing(newDrawing());
@@ -156,4 +160,35 @@ test("another backing picture keeps the caption, and not the identity of the old
     { path: "c.png", caption: "Isle", spoiler_level: "teased" },
     "b",
   ]);
+});
+
+test("Undo takes back a pin after it was saved, but none that came from elsewhere since", async () => {
+  const pin = "  - id: far-tower\n    position: { x: 0.5, y: 0.5 }\n";
+  await using tavro = await pageOnCore({
+    files: { "maps/isle.md": mapFile(`pins:\n${pin}`), [DRAWING]: GOOD },
+    route: "/browser",
+  });
+  const { getState } = useDoverodizStore;
+  const row = getState().getEntryById("isle", "map")!;
+  const controller = createEntryEditController(row, {
+    openEntry() {},
+    moveToBin: () => Promise.resolve(false),
+    leave() {},
+  });
+  controller.connect();
+  const { editor } = await sessionOf(controller);
+  const pins = () => pinsOf(editor.get().pins).length;
+  editor.commit({ pins: addPin(editor.get().pins, { x: 0.123, y: 0.2 }).pins });
+  expect(await act(() => controller.handleSave())).toBe(true);
+  await act(() => getState().reload());
+  editor.undo();
+  expect(pins()).toBe(1);
+  editor.redo();
+
+  const saved = await tavro.read("maps/isle.md");
+  await tavro.write("maps/isle.md", saved.replace("pins:\n", `pins:\n${pin.replace("far", "new")}`));
+  await act(() => getState().reload());
+  expect(pins()).toBe(3);
+  editor.undo();
+  expect(pins()).toBe(3);
 });

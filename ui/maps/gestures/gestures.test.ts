@@ -6,6 +6,7 @@ import { changeItems, changeLayer } from "../drawing/drawing-edits.ts";
 import { newDrawing, type LabelItem, type Point } from "../drawing/drawing.ts";
 import { outOfTime, timeExtent } from "../drawing/map-time.ts";
 import { createMapEditor } from "../maker/map-editor.ts";
+import { actionOfKey } from "../maker/map-keys.ts";
 import { curveLabel, deleteSelection, duplicateSelection } from "../maker/selection-edits.ts";
 import type { ToolId } from "../maker/tools.ts";
 import { finishPenDraft } from "./pen.ts";
@@ -49,6 +50,26 @@ test.each<[ToolId, string]>([
   expect(work()).toEqual(before);
   editor.redo();
   expect(work()).toEqual(after);
+});
+
+test("after a save each press of Undo takes something back, also a painted layer that was deleted", () => {
+  const { editor, draw, items } = mapMaker();
+  const { drawing } = editor.get();
+  const [ground] = drawing.layers;
+  draw("stamp", "9,9");
+  draw("brush", "9,9>30,30 50,50>60,60");
+  editor.letGoOfSavedStrokes(editor.get());
+  editor.undo();
+  expect(items()).toEqual([]);
+
+  editor.commit({ drawing: { ...drawing, layers: [ground!, { ...ground!, id: "moor" }] } });
+  editor.set({ activeLayer: "moor" });
+  draw("brush", "9,9>30,30");
+  editor.commit({ drawing });
+  editor.letGoOfSavedStrokes(editor.get());
+  expect(editor.get().strokes).toEqual([]);
+  editor.undo();
+  expect(editor.get().strokes).toMatchObject([{ layer: "moor" }]);
 });
 
 test.each([
@@ -109,6 +130,26 @@ test("the pen adds, moves and removes the points of a selected line", () => {
       ],
     },
   ]);
+});
+
+test.each([
+  ["v", 1],
+  ["Escape", 0],
+])("a line that the pen is still at, then the key %s: %i lines", (key, count) => {
+  const { editor, items } = mapMaker();
+  editor.setTool("line");
+  editor.set({
+    penDraft: {
+      mode: "line",
+      layer: "layer-1",
+      points: [
+        [0, 0],
+        [50, 0],
+      ],
+    },
+  });
+  actionOfKey(editor, { key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false })?.();
+  expect(items()).toHaveLength(count);
 });
 
 test("a curved label takes its curve along when it is copied and deleted", () => {

@@ -10,6 +10,7 @@ import {
 import { distance } from "../drawing/geometry.ts";
 import { pathFromWorldPoints, regionFromWorldPoints, scaledStyle } from "../drawing/new-items.ts";
 import type { MapEditor, PenDraft } from "../maker/map-editor.ts";
+import type { ToolId } from "../maker/tools.ts";
 import { REACH, type Gesture, type Pointer } from "./gesture.ts";
 
 /** Screen pixels between the points of a line that is drawn freehand. */
@@ -71,4 +72,10 @@ export function finishPenDraft(editor: MapEditor, { close }: { close: boolean })
         });
   editor.commit({ drawing: addItem(drawing, layer, item) });
   editor.setSelection([item.id]);
+}
+
+/** Only Esc lets go of the line that a pen is at; another tool finishes it. */
+export function chooseTool(editor: MapEditor, tool: ToolId): void {
+  finishPenDraft(editor, { close: false });
+  editor.setTool(tool);
 }

@@ -8,6 +8,7 @@ import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { Range } from "../../widgets/range.tsx";
 import { outOfTime, timeExtent } from "../drawing/map-time.ts";
+import { chooseTool } from "../gestures/pen.ts";
 import { useShownPins } from "../pins/shown-pins.ts";
 import { useMapEditor, useMapMakerStore } from "./session-context.ts";
 import { TOOL_GROUPS } from "./tools.ts";
@@ -30,7 +31,7 @@ export function MapToolsBar() {
               look="quiet"
               label={`${label} (${key})`}
               pressed={id === tool}
-              onClick={() => editor.setTool(id)}
+              onClick={() => chooseTool(editor, id)}
             />
           ))}
         </Fragment>

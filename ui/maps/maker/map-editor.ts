@@ -67,7 +67,10 @@ export interface MapMakerState extends MapWork {
 const MOST_STEPS = 200;
 const workOf = ({ drawing, pins, strokes }: MapWork): MapWork => ({ drawing, pins, strokes });
 const isSame = (a: MapWork, b: MapWork) =>
-  a.drawing === b.drawing && a.pins === b.pins && a.strokes === b.strokes;
+  a.drawing === b.drawing &&
+  a.pins === b.pins &&
+  a.strokes.length === b.strokes.length &&
+  a.strokes.every((stroke, place) => stroke === b.strokes[place]);
 
 export type MapEditor = ReturnType<typeof createMapEditor>;
 
@@ -119,6 +122,22 @@ export function createMapEditor(drawing: MapDrawing, pins?: unknown) {
     set({ ...work, ...history });
   }
 
+  /** Changes the present and the whole history alike, for what undo must not take back. */
+  function rewrite(change: (work: MapWork) => Partial<MapWork>): void {
+    // The step of a running gesture may be among those that go.
+    endGesture();
+    const changed = (work: MapWork) => ({ ...workOf(work), ...change(work) });
+    const present = changed(get());
+    // A step of which nothing is left would cost a press that does nothing.
+    const past = get().past.map(changed);
+    const future = get().future.map(changed);
+    set({
+      ...present,
+      past: past.filter((work, place) => !isSame(work, past[place + 1] ?? present)),
+      future: future.filter((work, place) => !isSame(work, future[place - 1] ?? present)),
+    });
+  }
+
   return {
     store,
     get,
@@ -149,10 +168,15 @@ export function createMapEditor(drawing: MapDrawing, pins?: unknown) {
       goTo(work, { past: [], future: [] });
       set({ penDraft: null });
     },
-    /** Changes the present and the whole history alike, for what undo must not take back. */
-    rewrite(change: (work: MapWork) => Partial<MapWork>): void {
-      const changed = (work: MapWork) => ({ ...workOf(work), ...change(work) });
-      set({ ...changed(get()), past: get().past.map(changed), future: get().future.map(changed) });
+    rewrite,
+    /** Paint that is in its file cannot be undone any more. That of a deleted layer is in none, and comes back with it. */
+    letGoOfSavedStrokes(saved: MapWork): void {
+      const hasLayer = ({ drawing: { layers } }: MapWork, { layer }: PaintStroke) =>
+        layers.some(({ id }) => id === layer);
+      const written = new Set(saved.strokes.filter((stroke) => hasLayer(saved, stroke)));
+      rewrite((work) => ({
+        strokes: work.strokes.filter((stroke) => !written.has(stroke) && hasLayer(work, stroke)),
+      }));
     },
     setSelection: (selection: readonly string[]): void => set({ selection, selectedPin: null }),
     selectPin: (selectedPin: string): void => set({ selectedPin, selection: [] }),

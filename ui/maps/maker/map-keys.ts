@@ -1,6 +1,6 @@
 /** The map maker's own keys. */
 import type { Point } from "../drawing/drawing.ts";
-import { finishPenDraft } from "../gestures/pen.ts";
+import { chooseTool, finishPenDraft } from "../gestures/pen.ts";
 import type { MapEditor } from "./map-editor.ts";
 import { deleteSelection, duplicateSelection, nudgeSelection } from "./selection-edits.ts";
 import { TOOL_GROUPS } from "./tools.ts";
@@ -38,5 +38,5 @@ export function actionOfKey(
   if (arrow && (selection.length > 0 || selectedPin !== null))
     return () => nudgeSelection(editor, [arrow[0] * step, arrow[1] * step]);
   const tool = TOOL_GROUPS.flat().find((one) => one.key === letter);
-  return tool ? () => editor.setTool(tool.id) : null;
+  return tool ? () => chooseTool(editor, tool.id) : null;
 }

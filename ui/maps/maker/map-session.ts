@@ -6,14 +6,14 @@
  * 4. The render for cards, whose failure stops nothing.
  * 5. The entry, with its pins and the drawing's path, which the edit controller saves.
  */
+import { dequal } from "dequal";
 import { createStore } from "zustand/vanilla";
 
 import { isMapDrawingPath, keptDrawingPathFor, mapRenderPathFor } from "../../../common/maps/map-paths.ts";
 import { sha256Hex } from "../../../common/sha256.ts";
-import { isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { isMapping, messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { createLayerPaints } from "../files/layer-paint.ts";
 import { blankDrawingFor, drawingText, freeDrawingPath, mapWriter, openDrawing } from "../files/map-files.ts";
 import { heldSize, renderMapPng } from "../files/map-picture.ts";
@@ -98,7 +98,11 @@ async function openSession(controller: EntryEditController) {
         onDisk = { ...onDisk, text: "" };
       }
       editor.startOver({ drawing: saved, strokes: [], ...unpackUnsaved(unsaved), pins });
-    } else if (pins !== present) editor.rewrite((work) => (work.pins === present ? { pins } : {}));
+    } else if (pins !== present) {
+      // Undo must not take away what others put there; after a save the same pins come back as another object.
+      const isSame = dequal(pins, present);
+      editor.rewrite((work) => (!isSame || work.pins === present ? { pins } : {}));
+    }
   }
 
   /** A map without a drawing is as large as its picture. */
@@ -166,11 +170,7 @@ async function openSession(controller: EntryEditController) {
     saved = work.drawing;
     settle();
     carry(() => {
-      // Paint that is in its file cannot be undone any more.
-      if (work.strokes.length > 0)
-        editor.rewrite(({ strokes }) => ({
-          strokes: strokes.filter((stroke) => !work.strokes.includes(stroke)),
-        }));
+      if (work.strokes.length > 0) editor.letGoOfSavedStrokes(work);
       controller.patch("drawing", path);
     });
     await saveMapRender(path, { ...work, strokes: [] });
