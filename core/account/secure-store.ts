@@ -9,7 +9,8 @@ import { dirname, join } from "node:path";
 import { codeOrMessage, isFilledText, isMapping } from "../../common/unknown-values.ts";
 import type { SecureStrings } from "../../runtime/system-types.ts";
 import { testSwitchOn } from "../base/development-switches.ts";
-import { type HeldStateFile, isNotFound, withStateFile } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { type HeldStateFile, withStateFile } from "../base/state-files.ts";
 
 export const SESSION_FILENAME = "halvek-account-session.json";
 export const SESSION_STORAGE_KEY = "halvek-account-auth";

@@ -7,9 +7,9 @@ import { appendFile, mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 import type { AppLogRecent } from "../../common/settings.ts";
+import { isNotFound } from "./file-presence.ts";
 import { scrubLogText } from "./log-scrub.ts";
 import { withoutNames } from "./log-without-names.ts";
-import { isNotFound } from "./state-files.ts";
 import { inSourcePlaces } from "./source-places.ts";
 
 export const APP_LOG_FILE = "halvek.log";

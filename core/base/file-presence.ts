@@ -1,7 +1,17 @@
-/** Three ways to ask whether something stands at a path. They differ in what an answer means that the disk cannot give. */
+/**
+ * Whether something stands at a path: what a failed step says about it, and three ways to ask. These differ in what an
+ * answer means that the disk cannot give.
+ */
 import { access, lstat } from "node:fs/promises";
 
-import { isNothingThere } from "./state-files.ts";
+export function isNotFound(error: unknown): boolean {
+  return error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOENT";
+}
+
+/** As `isNotFound`, and also when a file stands in the place of a folder on the way: nothing can lie below it. */
+export function isNothingThere(error: unknown): boolean {
+  return isNotFound(error) || (error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOTDIR");
+}
 
 /** Anything that stands there counts, a link to nothing included. Throws when the disk cannot tell. */
 export async function isSomethingAt(path: string): Promise<boolean> {

@@ -1,6 +1,6 @@
 /** Reads what may not be there yet. Only a missing file or folder counts as that: every other failure is thrown. */
 import { readdir, readFile } from "node:fs/promises";
-import { isNotFound } from "./state-files.ts";
+import { isNotFound } from "./file-presence.ts";
 
 export async function readTextIfPresent(file: string): Promise<string | null> {
   try {

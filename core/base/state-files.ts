@@ -8,9 +8,10 @@
  * Work on one file waits in one queue, so the last call is what stays.
  */
 import { randomUUID } from "node:crypto";
-import { access, link, open, readFile, rm } from "node:fs/promises";
+import { link, open, readFile, rm } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { canReach, isNotFound } from "./file-presence.ts";
 import { renamePatiently } from "./patient-rename.ts";
 
 export interface StateFileWriteOptions {
@@ -111,15 +112,6 @@ export function keepUnreadableAside(path: string, now?: Date): Promise<string | 
   return withStateFile(path, (file) => file.keepUnreadableAside(now));
 }
 
-export function isNotFound(error: unknown): boolean {
-  return error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOENT";
-}
-
-/** As `isNotFound`, and also when a file stands in the place of a folder on the way: nothing can lie below it. */
-export function isNothingThere(error: unknown): boolean {
-  return isNotFound(error) || (error instanceof Error && (error as NodeJS.ErrnoException).code === "ENOTDIR");
-}
-
 const queues = createKeyedQueue();
 
 async function replaceFile(
@@ -158,7 +150,7 @@ async function linkAside(path: string, now = new Date()): Promise<string | null>
   const stamp = now.toISOString().replaceAll(/[-:.]/g, "");
   for (let attempt = 1; ; attempt++) {
     const aside = `${path}.unreadable-${stamp}${attempt === 1 ? "" : `-${attempt}`}`;
-    if (await exists(aside)) continue;
+    if (await canReach(aside)) continue;
     try {
       // A second name leaves the file in place until the new one replaces it, so at no moment is there none.
       await link(path, aside);
@@ -169,11 +161,4 @@ async function linkAside(path: string, now = new Date()): Promise<string | null>
     }
     return aside;
   }
-}
-
-async function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }

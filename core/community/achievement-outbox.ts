@@ -12,7 +12,8 @@ import {
   type AchievementEventType,
 } from "../../common/community/achievement-actions.ts";
 import { matching, memberOf, oneOf, record } from "../../common/readers.ts";
-import { isNotFound, withStateFile } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { withStateFile } from "../base/state-files.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 
 export const ACHIEVEMENT_OUTBOX_FILENAME = "halvek-achievement-outbox.json";

@@ -1,7 +1,7 @@
 import { codeOrMessage } from "../../common/unknown-values.ts";
 import { createHash, hash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { isNothingThere } from "../base/state-files.ts";
+import { isNothingThere } from "../base/file-presence.ts";
 import { readIfSmall } from "../base/quick-work.ts";
 
 export type FileContentHash =

@@ -20,8 +20,8 @@ import { basename, dirname } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { codeOrMessage, messageOf } from "../../common/unknown-values.ts";
+import { isNothingThere } from "../base/file-presence.ts";
 import { signalIdentityFilesWritten } from "./identity-write-signal.ts";
-import { isNothingThere } from "../base/state-files.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { CREATE_CLAIMED_CODE, keepRivalVersion, publishExclusively } from "./landing.ts";

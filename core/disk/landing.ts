@@ -37,8 +37,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 
 import { ABSENT, type ByteToken } from "../../common/persistence.ts";
 import { diskProblemOf } from "../base/disk-problem.ts";
-import { isSomethingAt } from "../base/file-presence.ts";
-import { isNothingThere } from "../base/state-files.ts";
+import { isNothingThere, isSomethingAt } from "../base/file-presence.ts";
 import { entryByteHash } from "./byte-token.ts";
 import { hashFileContent } from "./file-content-hash.ts";
 import { tellLandingObserver } from "./landing-observer.ts";

@@ -7,7 +7,7 @@ import { lstat, readFile, readdir, stat } from "node:fs/promises";
 import path from "node:path";
 
 import { messageOf } from "../../common/unknown-values.ts";
-import { isNotFound, isNothingThere } from "../base/state-files.ts";
+import { isNotFound, isNothingThere } from "../base/file-presence.ts";
 
 // These names belong to the journal, the revision state and the history folder. The fence repeats them, as
 // it must work, and refuse, without loading any of those modules.

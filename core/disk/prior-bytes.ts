@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { isNotFound } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 
 /**

@@ -20,12 +20,11 @@ import {
 import path from "node:path";
 import { withSystemWriteSlot } from "./system-write-quiesce.ts";
 import { systemWriteAllowed } from "./system-writers.ts";
-import { canReach } from "../base/file-presence.ts";
+import { canReach, isNotFound, isNothingThere } from "../base/file-presence.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
 import { renamePatiently } from "../base/patient-rename.ts";
 import { hasGitSegment, isInBin, linkLeadingOut } from "./real-place.ts";
 import { readIfSmall } from "../base/quick-work.ts";
-import { isNothingThere } from "../base/state-files.ts";
 
 export class PathEscapeError extends Error {
   constructor(relativePath: string) {
@@ -317,8 +316,4 @@ async function writtenThroughLinks(destination: string): Promise<{ target: strin
     if (isNotFound(error)) return { target: destination };
     throw error;
   }
-}
-
-function isNotFound(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException | null)?.code === "ENOENT";
 }

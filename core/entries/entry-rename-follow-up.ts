@@ -18,8 +18,8 @@ import { drawingBlock, splitDrawingFile } from "../../common/maps/drawing-block.
 import { isMapDrawingPath, MAPS_FOLDER } from "../../common/maps/map-paths.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { WORLD_BUILDER_SESSIONS_DIR } from "../../common/world-builder/session-files.ts";
-import { canReach } from "../base/file-presence.ts";
-import { isNotFound, withStateFile, writeFileAtomically } from "../base/state-files.ts";
+import { canReach, isNotFound } from "../base/file-presence.ts";
+import { withStateFile, writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
 import { resolveInsideRoot } from "../disk/world-file-access.ts";

@@ -5,7 +5,7 @@ import { realpath } from "node:fs/promises";
 import path from "node:path";
 
 import { codeOrMessage } from "../../common/unknown-values.ts";
-import { isNotFound } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { isSameOrInside } from "../base/folder-relations.ts";
 
 export const EXPORT_DESTINATION_REFUSAL = {

@@ -4,7 +4,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { OneFileObjectKind } from "../../common/one-file.ts";
-import { isNotFound } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { oneFileObjectPath } from "./one-file-address.ts";
 import { readAllTombstones } from "./tombstone-store.ts";
 

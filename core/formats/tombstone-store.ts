@@ -5,10 +5,10 @@ import { setImmediate as othersHadTheirTurn } from "node:timers/promises";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import { codeOrMessage } from "../../common/unknown-values.ts";
+import { isNothingThere } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { confinedFullPath, readEntryFile, readEntryFiles } from "../disk/world-file-access.ts";
 import { isValidObjectUid } from "../disk/object-uid.ts";
-import { isNothingThere } from "../base/state-files.ts";
 import {
   parseTombstone,
   RESERVING_STATES,

@@ -4,7 +4,8 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 
-import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { prepareFileInWorld } from "../disk/world-file-access.ts";
 

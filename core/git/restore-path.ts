@@ -1,8 +1,8 @@
 import { lstat } from "node:fs/promises";
 import path from "node:path";
 
+import { isNotFound } from "../base/file-presence.ts";
 import { LinkEscapeError, resolveInsideRoot } from "../disk/world-file-access.ts";
-import { isNotFound } from "../base/state-files.ts";
 
 /** Folders whose files keep the history itself. */
 const KEEPERS_OF_HISTORY = new Set([".git", ".halvek"]);

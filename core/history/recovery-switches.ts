@@ -8,11 +8,11 @@ import { codeOrMessage } from "../../common/unknown-values.ts";
 import { lstat, rename } from "node:fs/promises";
 import path from "node:path";
 
+import { isNotFound } from "../base/file-presence.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { restorePathProblem } from "../git/restore-path.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { readLineageActivation } from "../disk/lineage-fence.ts";
 import type { SystemWriterId } from "../disk/system-writers.ts";
 

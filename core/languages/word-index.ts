@@ -4,8 +4,8 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { VOCABULARY_ID_RE, type VocabularyIndexEntry } from "../../common/languages/vocabulary.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { giveWay, readIfSmall } from "../base/quick-work.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { resolveInsideRoot } from "../disk/world-file-access.ts";
 import {
   beginCachedListing,

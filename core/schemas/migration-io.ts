@@ -5,8 +5,9 @@ import { constants } from "node:fs";
 import { access, mkdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
+import { isNothingThere } from "../base/file-presence.ts";
 import { decodeUtf8Strictly } from "../base/utf8-text.ts";
-import { isNothingThere, writeFileAtomically } from "../base/state-files.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 
 export interface MigrationIo {
   readonly dryRun: boolean;

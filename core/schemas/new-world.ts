@@ -11,8 +11,8 @@ import type {
   NewWorldFolderState,
 } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { HALVEK_DIR_NAME_MIRROR } from "../disk/lineage-fence.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME } from "../formats/pick-list-format.ts";
 import { isSameFolder } from "../base/folder-relations.ts";
 import { SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";

@@ -6,8 +6,9 @@ import path from "node:path";
 
 import type { SchemaPresetSummary } from "../../common/schema-presets.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { readTextIfPresent } from "../base/files-if-present.ts";
-import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import {
   isPresetName,
   parsePreset,

@@ -12,11 +12,12 @@ import path from "node:path";
 
 import type { Schema, TemplateApplyRefusalReason, TemplateApplyResult } from "../../common/schemas.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { withSystemWriteSlot } from "../disk/system-write-quiesce.ts";
 import { systemWriteAllowed } from "../disk/system-writers.ts";
 import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
-import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import { ENUM_LISTS_FOLDER_NAME, prepareEnumListBytes } from "../formats/pick-list-format.ts";
 import { MIGRATION_MARKER_FILENAME, SCHEMAS_FOLDER_NAME } from "../formats/entry-types/built-in-schemas.ts";
 import {

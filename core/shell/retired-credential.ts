@@ -1,7 +1,6 @@
 import { unlink } from "node:fs/promises";
 import { join } from "node:path";
-
-import { isNotFound } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
 
 export const LEGACY_BROKER_AUTH_FILENAME = "halvek-broker-auth.json";
 

@@ -22,9 +22,10 @@ import type {
 } from "../../common/settings.ts";
 import type { CustomTheme } from "../../common/themes.ts";
 import { isFiniteNumber } from "../../common/unknown-values.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { coerceAccessibility, migrateLegacyThemeRecord, newInstallAccessibility } from "./accessibility.ts";
 import { SETTINGS_FILE } from "../base/data-folder.ts";
-import { isNotFound, withStateFile } from "../base/state-files.ts";
+import { withStateFile } from "../base/state-files.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
 import { coerceCustomThemes } from "./themes.ts";
 

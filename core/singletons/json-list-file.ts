@@ -7,10 +7,10 @@ import path from "node:path";
 
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import type { ReadAuthority, ReadTokenFamily } from "./read-tokens.ts";
 import type { CanonicalHashDomain } from "../formats/canonical-hash.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { preserveUnknownContentJson } from "../formats/preserve-unknown-content.ts";
 import type { ArrayAnchor } from "../formats/preserve-unknown-content.ts";
 import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";

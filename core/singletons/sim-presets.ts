@@ -15,8 +15,8 @@ import type {
   VariableValues,
 } from "../../common/world-settings.ts";
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { SIM_PRESET_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
 import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";

@@ -16,8 +16,8 @@ import {
   type Variable,
 } from "../../common/world-settings.ts";
 import { hasText, isMapping, isOneOf } from "../../common/unknown-values.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { VARIABLES_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
 import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";

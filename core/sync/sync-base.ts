@@ -12,7 +12,8 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { isMapping, isText } from "../../common/unknown-values.ts";
-import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import type { FileHashes } from "./sync-plan.ts";
 
 /**

@@ -3,9 +3,8 @@ import { isUtf8 } from "node:buffer";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 
-import { isSomethingAt } from "../base/file-presence.ts";
+import { isNotFound, isSomethingAt } from "../base/file-presence.ts";
 import { readIfSmall } from "../base/quick-work.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { firstLinkOnTheWay, hasGitSegment } from "../disk/real-place.ts";
 import { confinedFullPath } from "../disk/world-file-access.ts";

@@ -11,7 +11,8 @@ import {
   type SessionSaveAnswer,
 } from "../../common/world-builder/session-files.ts";
 import { load } from "../../common/yaml.ts";
-import { isNotFound, writeFileAtomically } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { writeFileAtomically } from "../base/state-files.ts";
 import { entryByteHash, isContentToken } from "../disk/byte-token.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../disk/world-file-access.ts";
 

@@ -9,7 +9,7 @@
 import { readdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
-import { isNothingThere } from "../base/state-files.ts";
+import { isNothingThere } from "../base/file-presence.ts";
 import {
   entryFileExists,
   readEntryFileBytes,

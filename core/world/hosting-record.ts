@@ -9,7 +9,7 @@ import path from "node:path";
 
 import type { HostingRecord, HostingRecordLoad } from "../../common/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { isNotFound } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import {
   isPositiveInteger,
   readWorldFile,

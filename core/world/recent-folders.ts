@@ -5,9 +5,10 @@ import { mkdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 
 import type { FolderMetadata, RecentFolder } from "../../common/world.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { FOLDER_TO_TYPE, splitRelativePath } from "../formats/entry-file-format.ts";
 import { listMarkdownFiles } from "../disk/markdown-files.ts";
-import { isNotFound, withStateFile } from "../base/state-files.ts";
+import { withStateFile } from "../base/state-files.ts";
 
 export const RECENT_FOLDERS_FILENAME = "halvek-recent-folders.json";
 export const MAX_RECENT = 12;

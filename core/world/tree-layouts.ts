@@ -15,7 +15,8 @@ import {
   type TreePosition,
 } from "../../common/tree-layouts.ts";
 import { isMapping, isText } from "../../common/unknown-values.ts";
-import { type HeldStateFile, isNotFound, withStateFile } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { type HeldStateFile, withStateFile } from "../base/state-files.ts";
 
 export const LAYOUT_DIRNAME = "halvek-tree-layout";
 

@@ -5,7 +5,8 @@ import { mkdir, readFile } from "node:fs/promises";
 import path from "node:path";
 
 import type { WorldLocation } from "../../common/world.ts";
-import { isNotFound, withStateFile } from "../base/state-files.ts";
+import { isNotFound } from "../base/file-presence.ts";
+import { withStateFile } from "../base/state-files.ts";
 
 export const WORLD_LOCATIONS_FILENAME = "halvek-world-locations.json";
 

@@ -2,11 +2,12 @@
 import type { FrontMatter } from "../../common/entries.ts";
 import type { Schema } from "../../common/schemas.ts";
 import type { EnumList } from "../../common/one-file.ts";
+import { textOrEmpty } from "../../common/unknown-values.ts";
 import { useEnumListsStore } from "../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { type ClassContext, classContextOf } from "../store/rules/classes/class-data.ts";
 import { UNHIDEABLE_FIELDS } from "../store/rules/spoilers.ts";
-import { asText, textOrEmpty } from "../store/rules/stored-values.ts";
+import { asText } from "../store/rules/stored-values.ts";
 import { useSchemasStore } from "../store/schemas-store.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";

@@ -1,6 +1,6 @@
 /** A book is a document that others name in `part_of`. */
+import { isFiniteNumber } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { isFiniteNumber } from "../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 
 const byName = new Intl.Collator(undefined, { numeric: true });

@@ -3,11 +3,11 @@ import { act, fireEvent, screen, waitFor, within } from "@testing-library/react"
 import { afterEach, expect, test } from "vitest";
 
 import { DEFAULT_NAMING, DEFAULT_VIEW } from "../../common/settings.ts";
+import { recordsIn } from "../../common/unknown-values.ts";
 import { dump } from "../../common/yaml.ts";
 import { pageOnCore } from "../../test/page-on-core.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
-import { recordsIn } from "../store/rules/stored-values.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 

@@ -3,12 +3,12 @@ import type { ReactNode } from "react";
 
 import { readLanguageEntry } from "../../common/languages/language-entry.ts";
 import { firstFree } from "../../common/new-ids.ts";
-import { isMapping, ownValue } from "../../common/unknown-values.ts";
+import { isMapping, listOrNone, ownValue, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { KeptValue } from "../editing/form/fields/kept-value.tsx";
 import { isBlank, textOf } from "../editing/form/stored-shapes.ts";
 import { promptDialog } from "../services/dialogs.tsx";
 import { slugify } from "../store/entry-paths.ts";
-import { listOrNone, recordsIn, textOrEmpty, wordsIn } from "../store/rules/stored-values.ts";
+import { wordsIn } from "../store/rules/stored-values.ts";
 import { Button } from "../widgets/button.tsx";
 import { ChipListField } from "../widgets/chip-list-field.tsx";
 import { IconButton } from "../widgets/icon-button.tsx";

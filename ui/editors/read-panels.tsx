@@ -1,6 +1,7 @@
 import { lazy, Suspense, type ReactNode } from "react";
 
 import type { FrontMatter } from "../../common/entries.ts";
+import { recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { useCalendarMath } from "../editing/dates/use-calendar-math.ts";
 import { linkedId, textOf } from "../editing/form/stored-shapes.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
@@ -8,7 +9,6 @@ import { useEntryWords } from "../graphs/editor/entry-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { readFactionTenures, type FactionTenure } from "../store/rules/faction-timeline.ts";
-import { recordsIn, textOrEmpty } from "../store/rules/stored-values.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";

@@ -1,7 +1,7 @@
 /** Changes of many asset entries at once, each saved as one version. */
 import { counted } from "../../common/display-words.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { alertDialog } from "../services/dialogs.tsx";
 

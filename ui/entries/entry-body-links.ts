@@ -1,9 +1,9 @@
 /** Where the links of an entry's text lead, and what its pictures are. */
 import { decodeUriSafely } from "../../common/decoded-uri.ts";
+import { textOrEmpty } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
-import { textOrEmpty } from "../store/rules/stored-values.ts";
 
 export type LinkAddress =
   | { kind: "entry"; id: string }

@@ -1,7 +1,7 @@
 /** What the fields of every screen can link to, as far as the reader chose to see the world. */
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { foldForSearch } from "../store/rules/naming/naming.ts";
+import { foldForSearch } from "../store/rules/folded-text.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { HIDDEN_ENTRY, isEntryHidden, visibleEntries } from "../store/rules/visible-entries.ts";
 import { linkTargetsOf, type LinkTargets } from "../widgets/link-targets.ts";

@@ -1,7 +1,7 @@
+import { recordsIn } from "../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { filterBySpoiler, type SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { recordsIn } from "../store/rules/stored-values.ts";
 import { entryForThreshold, isEntryHidden, visibleEntries } from "../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from "react";
 
 import { draftNameProblem, type FileHistoryVersion, type NamedDraft } from "../../common/git.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { alertDialog, promptDialog } from "../services/dialogs.tsx";
 import { useGitStore } from "../store/git-store.ts";
@@ -10,7 +11,6 @@ import { hiddenEntryFinder } from "../store/rules/names-hidden-entry.ts";
 import { shownEntryName } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { keepAllInHistory } from "../store/world-commits.ts";
-import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { bringBack, commitsAreDone } from "./bring-back.ts";
 import type { HistoricalEntry } from "./entry-comparison.ts";

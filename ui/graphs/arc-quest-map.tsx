@@ -2,9 +2,9 @@ import { Handle, Position, type Edge, type Node, type NodeProps } from "@xyflow/
 import { useMemo } from "react";
 import { useNavigate } from "react-router";
 
+import { recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { linkedId } from "../editing/form/stored-shapes.ts";
 import { entryRoute } from "../store/entry-route.ts";
-import { recordsIn, textOrEmpty } from "../store/rules/stored-values.ts";
 import { GraphCanvas } from "./canvas/graph-canvas.tsx";
 import { layeredLayout } from "./canvas/layered-layout.ts";
 import { useEntryWords } from "./editor/entry-words.ts";

@@ -4,8 +4,8 @@ import type {
   FactionMigrationPreflight,
   FactionMigrationRunResult,
 } from "../../common/history/faction-migration.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { messageOf } from "../store/world-data.ts";
 import { resetWithWorld } from "../store/world-reset.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { watchMigration } from "./migration-progress.ts";

@@ -1,6 +1,6 @@
 /** The two steps of giving a world's objects their identities. What they find is kept in the world's identity store. */
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { messageOf } from "../store/world-data.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { watchMigration } from "./migration-progress.ts";

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 
 import type { WorldActivityRead } from "../../common/history/history.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { activityCsvNotice, type ActivityCsvNotice } from "./activity-rows.ts";
 

@@ -1,11 +1,11 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { RouterProvider } from "react-router/dom";
 
+import { messageOf } from "../../common/unknown-values.ts";
 import { isAccountAddress } from "../account/account-routes.ts";
 import { useAccountBoot } from "../account/use-account-boot.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { CoveredMicrophone } from "../capture/capture-indicator.tsx";
-import { messageOf } from "../store/world-data.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { runAgreementGate } from "./agreement.ts";

@@ -2,7 +2,7 @@
 import { act, fireEvent, screen, within } from "@testing-library/react";
 import { expect, test } from "vitest";
 
-import { pageOnCore } from "../../test/page-on-core.ts";
+import { pageOnCore, press } from "../../test/page-on-core.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { freeEntryId } from "../store/entry-index.ts";
@@ -58,6 +58,19 @@ test("a finding that needs the calendar is there when the world opens, before an
   });
   const issues = await screen.findByTestId("canon-issues");
   await expect.poll(() => issues.textContent).toContain("“Ghost” begins after the faction's recorded");
+});
+
+test("a world that lost its types and its template record does not pass for an empty one", async () => {
+  await using tavro = await pageOnCore({
+    files: { "characters/ann.md": file("name: Ann"), "_config/game-system.yaml": "template: [" },
+  });
+  const settings = await screen.findByRole("link", { name: "Settings › World" });
+  await tavro.go(settings.getAttribute("href")!.slice(1));
+  await press("Choose the template again");
+  fireEvent.click(await screen.findByRole("radio", { name: /^Default/ }));
+  fireEvent.click(await screen.findByTestId("game-system-review"));
+  fireEvent.click(await screen.findByTestId("game-system-confirm"));
+  await expect.poll(() => world().getEntryById("ann")?.entry.name).toBe("Ann");
 });
 
 const SHIP = `id: ship

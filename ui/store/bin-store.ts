@@ -3,12 +3,13 @@ import { create } from "zustand";
 
 import { counted } from "../../common/display-words.ts";
 import type { TrashEmptyAnswer, TrashItem, TrashItemKind, TrashPurgeAnswer } from "../../common/bin.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useBinToastStore } from "./bin-toast-store.ts";
 import { markOpenWorld } from "./open-world.ts";
 import { useSettingsStore } from "./settings-store.ts";
 import { commitWorldPaths } from "./world-commits.ts";
-import { messageOf, type LoadStatus } from "./world-data.ts";
+import { type LoadStatus } from "./world-data.ts";
 
 interface BinState {
   status: LoadStatus;

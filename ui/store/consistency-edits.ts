@@ -2,11 +2,11 @@
  * The changes that an edited entry asks of others, so that a link between two entries is told by both: they are saved
  * in the same intent, as consequences of the person's own edit.
  */
+import { listOrNone } from "../../common/unknown-values.ts";
 import { entryKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
 import { CONNECTION_TYPES, resolveConnectionType } from "./rules/connection-types.ts";
 import { linkTargets } from "./rules/cross-checks.ts";
 import { renamedObjectives, withObjectiveOfOther } from "./rules/graphs/objective-key.ts";
-import { listOrNone } from "./rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./rules/wiki-links.ts";
 
 export interface ConsistencyEdit {

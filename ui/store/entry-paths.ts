@@ -1,4 +1,4 @@
-import { withPlainLetters } from "./rules/naming/naming.ts";
+import { withPlainLetters } from "./rules/folded-text.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 
 /** The file name that an entry's name gives: small letters, digits and hyphens; empty when nothing is left. */

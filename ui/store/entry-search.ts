@@ -1,5 +1,5 @@
 import type { LoadedEntry } from "./loaded-entry.ts";
-import { foldForSearch } from "./rules/naming/naming.ts";
+import { foldForSearch } from "./rules/folded-text.ts";
 import type { SpoilerThreshold } from "./rules/spoilers.ts";
 import { entryForThreshold } from "./rules/visible-entries.ts";
 

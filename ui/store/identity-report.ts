@@ -5,8 +5,8 @@
 import { create } from "zustand";
 
 import type { IdentityAsk, IdentityResolutionReport } from "../../common/identity.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { messageOf } from "./world-data.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 export type { IdentityAsk };

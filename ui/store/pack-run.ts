@@ -2,11 +2,10 @@
 import type { FrontMatter } from "../../common/entries.ts";
 import type { ReviewQueueEntry, RunLogInput, RunStatus } from "../../common/studio/drafting.ts";
 import type { PackEntryRef } from "../../common/studio/registry.ts";
-import { isFilledText, isText } from "../../common/unknown-values.ts";
+import { isFilledText, isText, listOrNone } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { fileIdOf, type LoadedEntry } from "./loaded-entry.ts";
 import { changePacksInTurn, readPackContext } from "./pack-entries.ts";
-import { listOrNone } from "./rules/stored-values.ts";
 import { useDoverodizStore } from "./world-store.ts";
 
 export interface PlannedEntry {

@@ -1,8 +1,9 @@
 import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { currentDraftWorld } from "./edit-drafts.ts";
 import { commitSavedFiles } from "./world-commits.ts";
-import { createWorldData, messageOf } from "./world-data.ts";
+import { createWorldData } from "./world-data.ts";
 
 interface FilterSetsActions {
   /** A set with an empty id is new. Throws when it could not be saved, as does `deleteSet`. */

@@ -1,8 +1,9 @@
 import { create } from "zustand";
 
 import type { PresetExported, PresetImported, SchemaPresetSummary } from "../../common/schema-presets.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { messageOf, type LoadStatus } from "./world-data.ts";
+import { type LoadStatus } from "./world-data.ts";
 
 interface SchemaPresetsState {
   status: LoadStatus;

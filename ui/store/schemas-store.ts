@@ -1,8 +1,9 @@
 import type { ByteToken } from "../../common/persistence.ts";
 import type { Schema } from "../../common/schemas.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { chooseTypeIcons } from "../widgets/entry-types.ts";
-import { createWorldData, messageOf } from "./world-data.ts";
+import { createWorldData } from "./world-data.ts";
 
 export interface SchemasData {
   /** The world's entry types, in the order in which they are shown. */

@@ -15,7 +15,7 @@ import {
 import type { FrontMatter, ParsedEntry } from "../../common/entries.ts";
 import { ABSENT } from "../../common/persistence.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../common/spoiler-levels.ts";
-import { ownValue } from "../../common/unknown-values.ts";
+import { listOrNone, ownValue } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { takeCalendarBack } from "./calendars-store.ts";
 import { notifyCampaignFilesChanged } from "./campaign-files-signal.ts";
@@ -41,7 +41,6 @@ import { refreshMarkerIfRead, refreshPacksIfRead } from "./pack-registry-store.t
 import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { classContextOf } from "./rules/classes/class-data.ts";
 import { charactersHoldingClass, detachClass } from "./rules/classes/classes.ts";
-import { listOrNone } from "./rules/stored-values.ts";
 import { useSchemaPresetsStore } from "./schema-presets-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useSettingsStore } from "./settings-store.ts";

@@ -4,9 +4,6 @@ import { create, type StoreApi, type UseBoundStore } from "zustand";
 import { messageOf } from "../../common/unknown-values.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
-/** Whoever shows a failed read needs its words too. */
-export { messageOf };
-
 export type LoadStatus = "idle" | "loading" | "ready" | "error";
 
 /** What every store has that mirrors a part of the open world through the bridge. */

@@ -5,11 +5,11 @@ import type {
   EntryIdentityPreflight,
   IdentityCollision,
 } from "../../common/identity.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import type { WorldIdentityResolution, WorldManifest, WorldManifestProblem } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { currentDraftWorld } from "./edit-drafts.ts";
 import { commitSavedFiles } from "./world-commits.ts";
-import { messageOf } from "./world-data.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 /** One load of one world: opening the same folder again is another one. */

@@ -3,6 +3,7 @@
  * counts: each takes a higher generation, and every other stops at its next step without touching the state.
  */
 import type { ParsedEntry } from "../../common/entries.ts";
+import { messageOf } from "../../common/unknown-values.ts";
 import type { WorldRecoveryOutcome } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useCalendarsStore } from "./calendars-store.ts";
@@ -16,7 +17,6 @@ import { useRelationshipEdgesStore } from "./relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
-import { messageOf } from "./world-data.ts";
 import { useWorldManifestStore } from "./world-identity-store.ts";
 import { WORLD_README } from "./world-readme.ts";
 import { currentReferenceData, prepareRows, worldStateOf } from "./world-report.ts";

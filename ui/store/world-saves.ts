@@ -13,11 +13,11 @@ import {
   type PersistenceRefusal,
   type UserDerivation,
 } from "../../common/persistence.ts";
+import { listOrNone, recordsIn } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
-import { listOrNone, recordsIn } from "./rules/stored-values.ts";
 import { tellSaveNotice } from "./save-notice.ts";
 import { commitWorldPaths } from "./world-commits.ts";
 import { deriveWorldState } from "./world-report.ts";

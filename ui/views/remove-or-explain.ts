@@ -1,5 +1,5 @@
+import { messageOf } from "../../common/unknown-values.ts";
 import { alertDialog } from "../services/dialogs.tsx";
-import { messageOf } from "../store/world-data.ts";
 
 /** Removes one thing of a list, or tells the person why it is still there. `remove` answers false when it had changed. */
 export async function removeOrExplain(

@@ -1,5 +1,5 @@
 /** Which questions may be asked of a subject now, and which comes next. */
-import { isFiniteNumber, textsIn, isEmptyValue } from "../store/rules/stored-values.ts";
+import { textsIn, isEmptyValue } from "../store/rules/stored-values.ts";
 import {
   DEPTHS,
   type QuestionCategory,
@@ -8,7 +8,7 @@ import {
   type QuestionLibrary,
   type WorldBuilderQuestion,
 } from "../../common/world-builder/question.ts";
-import { ownValue } from "../../common/unknown-values.ts";
+import { isFiniteNumber, ownValue } from "../../common/unknown-values.ts";
 import {
   emptyThread,
   entrySubject,

@@ -4,7 +4,7 @@ import { NO_USAGE } from "../../../common/ai/ai-call.ts";
 import { describeBrokerFailure } from "../../../common/ai/ai-failures.ts";
 import type { ScanResult } from "../../../common/ai/review-scans.ts";
 import { splitFrontMatter } from "../../../common/front-matter.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { UNREADABLE_TWICE } from "./scan-procedure.ts";
 

@@ -15,7 +15,7 @@ import type {
   TranscriptSummary,
 } from "../../../common/capture/transcript.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { HALVEK_DIR_NAME } from "../../history/journal/change-journal.ts";
 import { SESSION_CAPTURES_DIR_NAME } from "../../world/bin/campaign-paths.ts";

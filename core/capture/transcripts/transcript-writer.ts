@@ -7,7 +7,7 @@ import { type FileHandle, lstat, mkdir, open } from "node:fs/promises";
 import { dirname } from "node:path";
 
 import { messageOf } from "../../../common/unknown-values.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { syncDirectory } from "../../disk/recovery-records.ts";
 import {
   serialise,

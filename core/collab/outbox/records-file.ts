@@ -4,7 +4,8 @@ import { mkdir, readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 import { isMapping, messageOf } from "../../../common/unknown-values.ts";
-import { type HeldStateFile, isNothingThere } from "../../base/state-files.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
+import { type HeldStateFile } from "../../base/state-files.ts";
 
 const FORMAT_VERSION = 1;
 

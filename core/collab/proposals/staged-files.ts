@@ -13,12 +13,8 @@ import {
 } from "../../../common/collab/proposal-files.ts";
 import { isLowerCaseUuid, isSha256Hex, type ProposalBinary } from "../../../common/collab/proposals.ts";
 import { isMapping, isText, messageOf } from "../../../common/unknown-values.ts";
-import {
-  type HeldStateFile,
-  isNotFound,
-  withStateFile,
-  writeFileAtomically,
-} from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
+import { type HeldStateFile, withStateFile, writeFileAtomically } from "../../base/state-files.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
 import { type AccountFilter, isOfWorld, type Removal } from "../../world/removal/collaboration-records.ts";
 import type { SessionScope } from "../session/session-authority.ts";

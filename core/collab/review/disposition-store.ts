@@ -13,7 +13,8 @@ import {
 } from "../../../common/collab/change-review.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { codeOrMessage, messageOf } from "../../../common/unknown-values.ts";
-import { isNotFound, withStateFile } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
+import { withStateFile } from "../../base/state-files.ts";
 import { HALVEK_DIR_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { isValidWorldUid } from "../../world/world-manifest.ts";

@@ -23,7 +23,8 @@ import {
   messageOf,
   isTextList,
 } from "../../../common/unknown-values.ts";
-import { isNothingThere, withStateFile } from "../../base/state-files.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
+import { withStateFile } from "../../base/state-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
 

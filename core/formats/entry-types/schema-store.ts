@@ -7,6 +7,7 @@ import path from "node:path";
 
 import { firstFree } from "../../../common/new-ids.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import {
   existingRecordIdentity,
@@ -14,7 +15,6 @@ import {
   resolveObjectUidForWrite,
   withoutIdentity,
 } from "../../disk/object-uid.ts";
-import { isNotFound } from "../../base/state-files.ts";
 import { presentObjects } from "../one-file-folder.ts";
 import { preserveUnknownContent, SCHEMA_ANCHORS } from "../preserve-unknown-content.ts";
 import { BUNDLED_SCHEMAS, SCHEMAS_FOLDER_NAME } from "./built-in-schemas.ts";

@@ -5,8 +5,8 @@ import { lstat, mkdir, open, readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 
 import { isFilledText, isMapping, messageOf } from "../../../common/unknown-values.ts";
+import { isNotFound, isNothingThere } from "../../base/file-presence.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
-import { isNotFound, isNothingThere } from "../../base/state-files.ts";
 import {
   LINEAGE_ACTIVATION_RECORD,
   LINEAGE_EVIDENCE_FILES,

@@ -12,7 +12,7 @@ import type {
   RequirementCheck,
 } from "../../../common/history/history.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { CALENDAR_MIGRATION_MARKER_PATH, CALENDARS_DIRNAME } from "../../formats/calendar-names.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import {

@@ -13,7 +13,8 @@ import { join, resolve } from "node:path";
 
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
-import { isNotFound, keepUnreadableAside, writeFileAtomically } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
+import { keepUnreadableAside, writeFileAtomically } from "../../base/state-files.ts";
 import { publishExclusively } from "../../disk/landing.ts";
 import { HALVEK_DIR_NAME_MIRROR, JOURNAL_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { syncDirectory, writeFlushed } from "../../disk/recovery-records.ts";

@@ -10,8 +10,8 @@ import { join } from "node:path";
 
 import { isOneOf } from "../../../common/unknown-values.ts";
 import { createKeyedQueue } from "../../../common/keyed-queue.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
-import { isNotFound } from "../../base/state-files.ts";
 import { parseEditedJson } from "../../base/utf8-text.ts";
 import { REVISION_STATE_FILE_NAME_MIRROR } from "../../disk/lineage-fence.ts";
 import { syncDirectory, writeFlushed } from "../../disk/recovery-records.ts";

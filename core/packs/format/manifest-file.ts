@@ -10,7 +10,8 @@ import {
 } from "../../../common/packs/manifest.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
-import { isNotFound, writeFileAtomically } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
+import { writeFileAtomically } from "../../base/state-files.ts";
 
 export const MANIFEST_CONFIG_DIRNAME = "_config";
 export const MANIFEST_FILE_NAME = "pack-manifest.yaml";

@@ -8,10 +8,9 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 
 import { messageOf } from "../../../common/unknown-values.ts";
-import { isSomethingAt } from "../../base/file-presence.ts";
+import { isNothingThere, isSomethingAt } from "../../base/file-presence.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import { writeFlushed } from "../../disk/recovery-records.ts";
 import { confinedFullPath, prepareFileInWorld } from "../../disk/world-file-access.ts";
 import { isSafeRelativePath } from "../format/pack-zip.ts";

@@ -14,7 +14,7 @@ import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 import { isMapping, messageOf } from "../../../common/unknown-values.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 
 export const CHUNK_BYTES = 8_388_608;
 export const CHUNK_TIMEOUT_MS = 90_000;

@@ -35,6 +35,7 @@ import { stripImageRefAssetUids } from "../../formats/asset-manifest.ts";
 import { loadAllEntries, serializeMarkdown } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { serialiseRelationshipEdgeYaml } from "../../formats/relationship-edge-format.ts";
+import { ARCHIVE_MANIFEST_NAME } from "../../packs/format/archive.ts";
 import { serialisePackManifest } from "../../packs/format/manifest-file.ts";
 import { writePackZip } from "../../packs/format/pack-zip.ts";
 import { collectPackSupport } from "../../packs/format/support-collecting.ts";
@@ -59,8 +60,6 @@ import {
   refOf,
   warnOfUnsafePath,
 } from "./pack-pictures.ts";
-
-export const ARCHIVE_MANIFEST = "manifest.yaml";
 
 export interface PackExportOptions {
   root: string;
@@ -167,7 +166,7 @@ export async function runPackExport(options: PackExportOptions): Promise<ExportR
   };
   const edges = await collectEdges(root, entries);
   const files = new Map<string, string | Uint8Array>([
-    [ARCHIVE_MANIFEST, serialisePackManifest(stamped)],
+    [ARCHIVE_MANIFEST_NAME, serialisePackManifest(stamped)],
     ...entries.map(entryFile),
     ...images,
     ...edges.files,

@@ -27,6 +27,7 @@ import { yamlCompat } from "../../../common/yaml.ts";
 import { renamePatiently } from "../../base/patient-rename.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
+import { ARCHIVE_MANIFEST_NAME } from "../../packs/format/archive.ts";
 import { openPackZip } from "../../packs/format/pack-zip.ts";
 import {
   AUTHOR_PACK_QUESTIONS_RELPATH,
@@ -37,7 +38,7 @@ import { readWriting } from "../files/writing-file.ts";
 import { preparedArchivePath } from "../prepared-archive.ts";
 import { authorBase, type AuthorScope } from "../registry/author-base.ts";
 import { readPack } from "../registry/pack-operations.ts";
-import { ARCHIVE_MANIFEST, runPackExport, titleOf } from "./pack-export.ts";
+import { runPackExport, titleOf } from "./pack-export.ts";
 
 export const NOT_A_PACK = "This is not a pack Tavro can check.";
 
@@ -249,7 +250,7 @@ async function readBack(root: string, bytes: Buffer): Promise<ReadArchive> {
         frontmatter: parseMarkdownUncached(await zip.text(name)).data,
       });
   }
-  const manifest = mappingOrEmpty(yamlCompat.load(await zip.text(ARCHIVE_MANIFEST)));
+  const manifest = mappingOrEmpty(yamlCompat.load(await zip.text(ARCHIVE_MANIFEST_NAME)));
   const questions = zip.names.includes(WORLD_BUILDER_QUESTIONS_PATH)
     ? await zip.text(WORLD_BUILDER_QUESTIONS_PATH)
     : null;

@@ -11,7 +11,8 @@ import { posix } from "node:path";
 
 import { isMapping, messageOf, shown } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
-import { isNothingThere, withStateFile } from "../../base/state-files.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
+import { withStateFile } from "../../base/state-files.ts";
 import { prepareFileInWorld, resolveInsideRoot } from "../../disk/world-file-access.ts";
 import { pruneUndefined } from "../../formats/entry-file-format.ts";
 

@@ -11,8 +11,8 @@ import { dirname } from "node:path";
 
 import type { DeviceTrashKind, TrashItem, TrashRestoreAnswer } from "../../../common/bin.ts";
 import { PathEscapeError, resolveInsideRoot } from "../../disk/world-file-access.ts";
-import { isSomethingAt } from "../../base/file-presence.ts";
-import { isNotFound, writeFileAtomically } from "../../base/state-files.ts";
+import { isNotFound, isSomethingAt } from "../../base/file-presence.ts";
+import { writeFileAtomically } from "../../base/state-files.ts";
 import {
   isItemId,
   isPlainItemPath,

@@ -5,9 +5,9 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
+import { isNothingThere } from "../../base/file-presence.ts";
 import { ACTIVE_CALENDAR_CONFIG_FILENAME, CALENDARS_DIRNAME } from "../../formats/calendar-names.ts";
 import { readActiveCalendarChoice } from "../../singletons/active-calendar.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { oneFileObjectPath } from "../../formats/one-file-address.ts";

@@ -4,8 +4,8 @@
  */
 import type { ByteToken } from "../../../common/persistence.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import type { BinRefusal } from "./bin-planning.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";

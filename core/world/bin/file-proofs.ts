@@ -8,9 +8,9 @@ import { join } from "node:path";
 
 import type { ByteToken, PersistenceStatus } from "../../../common/persistence.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
 import { hashFileContent } from "../../disk/file-content-hash.ts";
 import { confinedFullPath } from "../../disk/world-file-access.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 
 export interface FileProof {
   /** World-relative, with `/`. */

@@ -7,6 +7,7 @@ import { join } from "node:path";
 
 import type { ByteToken } from "../../../common/persistence.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
 import { hashFileContent } from "../../disk/file-content-hash.ts";
@@ -14,7 +15,6 @@ import type { PreparedWrite } from "../../disk/persistence-types.ts";
 import { identityFamilyOf } from "../occupancy/identity-families.ts";
 import type { OccupancyTarget } from "../occupancy/identity-occupancy.ts";
 import { identityIn } from "../occupancy/identity-scan.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import { type FileLifecyclePlan, type FileLifecyclePlanning, occupiedNow } from "./bin-files.ts";
 import {
   type BinContext,

@@ -4,9 +4,9 @@ import { join } from "node:path";
 
 import { SESSIONS_DIRNAME } from "../../../common/campaign/proving-ground/session.ts";
 import { isMapDrawingPath, MAPS_FOLDER } from "../../../common/maps/map-paths.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
 import { inPortions } from "../../base/in-portions.ts";
 import { giveWay } from "../../base/quick-work.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import { readEntryFile, readEntryFiles } from "../../disk/world-file-access.ts";
 import { WORLD_DIRNAME } from "../../formats/world-identity-file.ts";
 

@@ -11,12 +11,12 @@ import type { WorldTrashKind } from "../../../common/cross-family.ts";
 import { addTo } from "../../../common/groups.ts";
 import type { OneFileObjectKind } from "../../../common/one-file.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { identityOf } from "./entry-bin-plan.ts";
 import { type FolderMap, splitRelativePath } from "../../formats/entry-file-format.ts";
 import { listMarkdownFiles } from "../../disk/markdown-files.ts";
 import { isValidObjectUid } from "../../disk/object-uid.ts";
-import { isNotFound } from "../../base/state-files.ts";
 import { folderBroughtBack } from "./bin-entry-types.ts";
 import { foldersBroughtBack, listInterimItemIds, readInterimManifest } from "./interim-bin.ts";
 import {

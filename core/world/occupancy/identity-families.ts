@@ -7,9 +7,9 @@ import { join, relative, sep } from "node:path";
 
 import type { MigrationObjectKind, ScanProblem } from "../../../common/identity.ts";
 import { codeOrMessage } from "../../../common/unknown-values.ts";
+import { isNotFound } from "../../base/file-presence.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { IGNORED_DIRECTORY_NAMES, listMarkdownFiles } from "../../disk/markdown-files.ts";
-import { isNotFound } from "../../base/state-files.ts";
 import { byCodeUnits } from "../../../common/text-order.ts";
 
 export interface IdentityFamily {

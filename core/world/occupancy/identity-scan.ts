@@ -14,12 +14,12 @@ import {
   type ScanProblem,
 } from "../../../common/identity.ts";
 import { codeOrMessage, isMapping, messageOf, ownValue } from "../../../common/unknown-values.ts";
+import { isNothingThere } from "../../base/file-presence.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
 import { type FolderMap } from "../../formats/entry-file-format.ts";
 import { parseMarkdownUncached } from "../../../common/markdown-text.ts";
 import { splitFrontMatter } from "../../../common/front-matter.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../../disk/world-file-access.ts";
-import { isNothingThere } from "../../base/state-files.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { identityFamilyOf, type IdentityFile, listIdentityFiles } from "./identity-families.ts";
 import { isValidObjectUid, OBJECT_UID_FIELD } from "../../disk/object-uid.ts";

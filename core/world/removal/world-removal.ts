@@ -30,8 +30,7 @@ import {
   markWorldRootDeleted,
   withWorldTransaction,
 } from "../../disk/world-transaction.ts";
-import { mayBeSomethingAt } from "../../base/file-presence.ts";
-import { isNotFound } from "../../base/state-files.ts";
+import { isNotFound, mayBeSomethingAt } from "../../base/file-presence.ts";
 import type { WorldDeletionContext } from "./deletion-context.ts";
 import {
   cleanUpDeletedWorldLocalState,

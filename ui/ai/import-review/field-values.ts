@@ -2,9 +2,9 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { canFillField, coerceCsvCell, isForEntriesOf } from "../../editing/file-offers/csv-to-stubs.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { asText } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { optionsOf, type PickListResolver } from "../extraction/candidate-types.ts";
 import { uniqueBy, valueKey } from "../extraction/name-keys.ts";
 import type { Matchable } from "./entity-matcher.ts";

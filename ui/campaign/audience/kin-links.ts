@@ -2,8 +2,8 @@
 import type { KinLink } from "../../../common/campaign/shared-payload.ts";
 import type { KinRelation } from "../../../common/campaign/table-words.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
+import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
-import { recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { kinCategoryOf } from "../../views/trees/kin.ts";
 import type { Viewer } from "./object-reach.ts";

@@ -1,7 +1,7 @@
 import { useId, useState } from "react";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { readNumber } from "../../widgets/typed-number.ts";
 
 interface NumberBoxProps {
   label: string;

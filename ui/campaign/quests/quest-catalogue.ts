@@ -1,8 +1,9 @@
 /** The world's quests as a campaign reads them each time. The campaign itself keeps only uids, status and ticks. */
 import { counted } from "../../../common/display-words.ts";
+import { recordsIn } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryIdOf } from "../../store/rules/classes/class-data.ts";
-import { asText, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { entryLabel, objectUidOf } from "../campaign-world.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { firstFive } from "../words.ts";

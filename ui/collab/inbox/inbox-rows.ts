@@ -5,7 +5,7 @@ import {
   pairKey,
   type ReviewableChangeSet,
 } from "../../../common/collab/change-review.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { type EntrySaveOutcome, fieldsOfTheirs } from "./entry-decisions.ts";
 import type { InboxState } from "./inbox-store.ts";
 import { type Decision, isObjectRuled, undecidedFields } from "./review-session.ts";

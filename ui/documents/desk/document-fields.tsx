@@ -1,8 +1,9 @@
 import { useMemo } from "react";
 
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { detailsRoute } from "../../store/entry-route.ts";
-import { asText, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

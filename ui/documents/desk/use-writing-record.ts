@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { promptDialog } from "../../services/dialogs.tsx";
 import { useDoverodizStore } from "../../store/world-store.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { countWords, wordsOfDocument } from "../word-count.ts";
 import {
   changeWritingRecord,

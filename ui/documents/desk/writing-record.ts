@@ -1,6 +1,5 @@
 /** How many words were written on which day, on this computer. */
-import { isMapping } from "../../../common/unknown-values.ts";
-import { isFiniteNumber } from "../../store/rules/stored-values.ts";
+import { isFiniteNumber, isMapping } from "../../../common/unknown-values.ts";
 import { recall, remember, type DeskStorage } from "../remembered.ts";
 
 export interface WritingRecord {

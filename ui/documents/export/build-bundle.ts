@@ -2,7 +2,7 @@
 import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { mapStringsDeep } from "../../store/rules/migration-text.ts";
 import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
@@ -13,7 +13,7 @@ import {
   spoilerVisible,
   type SpoilerThreshold,
 } from "../../store/rules/spoilers.ts";
-import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";

@@ -3,11 +3,11 @@ import { Lexer, type Token, type Tokens } from "marked";
 import Papa from "papaparse";
 
 import type { BundleEntry, BundleFile } from "../../../common/documents/export-bundle.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import { characters } from "../../entries/entry-body-characters.ts";
 import { mapStringsDeep } from "../../store/rules/migration-text.ts";
 import { unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
-import { asText, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { linkWords, NO_NAMES, withLinksAs, type NameOf } from "../link-names.ts";
 import { picturePathsOf, type Bundle } from "./build-bundle.ts";
 import { linkedIds } from "./hidden-links.ts";

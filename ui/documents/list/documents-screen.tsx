@@ -2,11 +2,11 @@ import { useMemo, useState, type CSSProperties } from "react";
 import { useNavigate } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { whileHoldingLetters } from "../../editing/rich-text/typed-ahead.ts";
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 import { deskRoute } from "../../store/entry-route.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";

@@ -1,10 +1,10 @@
 /** Decides what an export of a document holds, and what it leaves out for being above the chosen spoiler level. */
 import { counted } from "../../../common/display-words.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { assetKindOf, isImageKind } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { unwrapSpoilerBlocks, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { bookOf, chaptersOf, isScreenplay, partsOf } from "../books.ts";

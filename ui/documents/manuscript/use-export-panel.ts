@@ -1,9 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 
 import type { ManuscriptFormat, ManuscriptSaveOutcome } from "../../../common/documents/manuscripts.ts";
-import { isOneOf } from "../../../common/unknown-values.ts";
+import { isOneOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { isScreenplay } from "../books.ts";
 import { pageSizeOf } from "../page-sizes.ts";
 import { recall, remember } from "../remembered.ts";

@@ -1,5 +1,6 @@
 import { memo, useEffect, useImperativeHandle, useState, type Ref } from "react";
 
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { useEditController, useIsReadOnly } from "../../editing/form/use-edit-controller.ts";
 import { addPicturesToImages, type PictureList } from "../../editing/rich-text/add-pictures.ts";
 import { StubCreateDialog } from "../../editing/rich-text/stub-create-dialog.tsx";
@@ -7,7 +8,6 @@ import { WikiLinkEditor, type WikiLinkEditorHandle } from "../../editing/rich-te
 import type { WikiLinkAttributes } from "../../editing/rich-text/wiki-link-node.ts";
 import type { WritingCheck } from "../../editing/rich-text/writing-check-decorations.ts";
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { isScreenplay } from "../books.ts";
 
 export function picturesOf(controller: EntryEditController): PictureList {

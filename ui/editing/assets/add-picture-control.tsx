@@ -1,10 +1,9 @@
 import { useState } from "react";
+import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";

@@ -1,11 +1,10 @@
 /** The files of a world that a picker offers. */
 import type { AssetRecord } from "../../../common/assets.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { slashedPath } from "./asset-entries.ts";
 import {

@@ -1,7 +1,7 @@
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { fileExtension, fileNameOf } from "./asset-kinds.ts";
 

@@ -4,7 +4,7 @@ import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import { addTagsToSelectedAssets } from "../../entries/asset-changes.ts";
 import { moveAssetsToBin } from "../../entries/move-to-bin.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { entryForThreshold, visibleEntries } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

@@ -1,7 +1,7 @@
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { bringInFiles, onlyPictures, reasonIn, tell } from "./file-drop.ts";

@@ -1,8 +1,8 @@
 /** Files of the computer that are dropped on the page. */
 import { useState, type DragEvent } from "react";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { importWorldAsset, type ImportedAsset } from "./asset-import.ts";
 import { assetKindOfPath, fileNameOf, isImageKind } from "./asset-kinds.ts";
 

@@ -3,10 +3,9 @@ import { dequal } from "dequal";
 
 import { counted } from "../../../common/display-words.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { shownDateValue } from "../dates/date-text.ts";
 

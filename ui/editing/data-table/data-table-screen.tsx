@@ -2,12 +2,13 @@ import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 
 import type { Schema } from "../../../common/schemas.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { useLoaded } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

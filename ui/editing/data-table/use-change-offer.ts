@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
-import { messageOf } from "../../store/world-data.ts";
 import { takeBack, type CellChange } from "./cell-saves.ts";
 
 const OFFERED_MS = 6000;

@@ -1,10 +1,10 @@
 import { useCallback, useMemo, useRef, useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";

@@ -5,7 +5,7 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { isValidCalendarDate, type CalendarDate } from "../../store/rules/calendar.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { dateText, roundedDateText } from "./date-text.ts";
 
 interface TypedParts {

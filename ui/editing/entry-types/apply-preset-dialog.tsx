@@ -6,10 +6,10 @@ import type {
   PresetApplyPlan,
   PresetApplyPreview,
 } from "../../../common/schema-presets.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";

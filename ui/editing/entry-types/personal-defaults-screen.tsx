@@ -2,10 +2,10 @@ import { useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 
 import type { PersonalDefaultRecord } from "../../../common/schemas.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useBinStore } from "../../store/bin-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";

@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import { decodedText } from "../../../common/decoded-text.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { EnumList } from "../../../common/one-file.ts";
-import { messageOf } from "../../store/world-data.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";

@@ -1,8 +1,8 @@
+import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { enumListUsages } from "../../store/rules/classes/classes.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** Asks only where something still offers the list's values: the Bin gives it back. Answers whether it is gone. */

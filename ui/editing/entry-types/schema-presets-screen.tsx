@@ -2,10 +2,11 @@ import { useEffect, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import type { PresetImported, SchemaPresetSummary } from "../../../common/schema-presets.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

@@ -2,13 +2,13 @@ import { dequal } from "dequal";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 
 import type { Schema, SchemaFieldType, SchemaStatGrid } from "../../../common/schemas.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { expectedTokenFor } from "../../store/edit-drafts.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entriesWithClassData } from "../../store/rules/classes/classes.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { commitSavedFiles } from "../../store/world-commits.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { classesRemoval } from "./classes-removal.ts";

@@ -1,7 +1,7 @@
 /** Which column of a spreadsheet fills which field. */
 import type { Schema } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { canFillField } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 

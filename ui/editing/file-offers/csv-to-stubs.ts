@@ -4,7 +4,7 @@ import { freeStubId, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { optionLabel } from "../../widgets/labels.ts";
-import { readNumber } from "../form/fields/number-field.tsx";
+import { readNumber } from "../../widgets/typed-number.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 export interface ColumnMapping {

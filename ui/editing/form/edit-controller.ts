@@ -6,13 +6,13 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { copiedFields, type EntryRecord, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
-import { messageOf } from "../../store/world-data.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import {

@@ -1,5 +1,5 @@
 import type { Schema } from "../../../common/schemas.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { HistoryButton } from "../../entries/history-button.tsx";
 import { useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";

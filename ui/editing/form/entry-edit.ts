@@ -5,10 +5,9 @@
 import { dequal } from "dequal";
 
 import type { FrontMatter } from "../../../common/entries.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import type { RecoveryDraft } from "../../store/kept-drafts.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 
 export interface EntryEdit {
   /** As loaded or last saved. Its `byteHash` is what the next save presents. */

@@ -2,8 +2,7 @@
 import { useMemo, useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
+import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";

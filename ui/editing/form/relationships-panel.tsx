@@ -1,12 +1,11 @@
 import { useCallback, useMemo } from "react";
 
 import type { RelationshipEdge } from "../../../common/relationships.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";

@@ -5,8 +5,8 @@ import type { NumberField as NumberFieldDef, SchemaFieldDef } from "../../../com
 import { ownValue } from "../../../common/unknown-values.ts";
 import { Field, fieldAttributes } from "../../widgets/field.tsx";
 import { CollapsibleSection } from "../../widgets/section.tsx";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { scrollPastNumber } from "../../widgets/typing-target.ts";
-import { readNumber } from "./fields/number-field.tsx";
 import { FieldSlot, type PatchKey } from "./field-slot.tsx";
 import type { StatBlock } from "./field-layout.ts";
 import type { InheritedStats } from "./inherited-stats.ts";

@@ -1,9 +1,9 @@
 import { Fragment, type ReactNode } from "react";
 
 import type { NumberField, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, isFiniteNumber } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { asText, isFiniteNumber } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";

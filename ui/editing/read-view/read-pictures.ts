@@ -1,11 +1,10 @@
 /** The pictures of an entry's page that do not stand in its text. */
 import { resolveImageRefPath, type AssetRecord, type ImageRef } from "../../../common/assets.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isFilledText, isMapping, ownValue } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { fieldVisible, spoilerVisible, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { assetKindOfPath, isImageKind } from "../assets/asset-kinds.ts";
 

@@ -1,9 +1,8 @@
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionLabel, connectionVisual } from "../../store/rules/connection-types.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { groupEntryEdges } from "../form/edge-groups.ts";
 

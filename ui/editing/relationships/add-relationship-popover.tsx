@@ -1,9 +1,10 @@
 import { useMemo, useState, type FormEvent } from "react";
 
 import type { RelationshipType } from "../../../common/relationships.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
-import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Popover } from "../../widgets/popover.tsx";

@@ -1,10 +1,10 @@
 import { dequal } from "dequal";
 import { useEffect, useRef, useState, type FormEvent } from "react";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { EdgePairPlan } from "../../store/edge-pairs.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

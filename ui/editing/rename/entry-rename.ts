@@ -7,16 +7,15 @@ import type { OneFileListing } from "../../../common/one-file.ts";
 import type { PersistenceStatus } from "../../../common/persistence.ts";
 import type { RelationshipEdge } from "../../../common/relationships.ts";
 import type { Schema } from "../../../common/schemas.ts";
+import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { refreshPacksIfRead } from "../../store/pack-registry-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import type { ForeignMember, SaveRefusal } from "../../store/world-state.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import {

@@ -1,9 +1,8 @@
 import { rankOf } from "../../../common/spoiler-levels.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** An entry's `images`, as its form edits them. */

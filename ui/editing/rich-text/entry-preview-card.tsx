@@ -1,4 +1,5 @@
-import { textOrEmpty, wordsIn } from "../../store/rules/stored-values.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { classNames } from "../../widgets/class-names.ts";

@@ -2,7 +2,7 @@
 import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { fuzzyPattern, lettersOf, wrongShare, type FuzzyPattern } from "./fuzzy-match.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";

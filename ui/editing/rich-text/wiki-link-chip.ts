@@ -2,10 +2,10 @@
 import type { Node } from "@tiptap/pm/model";
 import type { NodeView } from "@tiptap/pm/view";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

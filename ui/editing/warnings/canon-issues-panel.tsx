@@ -1,13 +1,13 @@
 import { Fragment, useEffect, useRef, useState, type ReactNode } from "react";
 
 import { counted } from "../../../common/display-words.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { joinUnreadableDates } from "../../store/rules/calendar.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";

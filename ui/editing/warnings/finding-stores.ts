@@ -9,6 +9,7 @@ import type {
   NewIgnore,
   RuleContradictionFinding,
 } from "../../../common/review-findings.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import {
   fetchSingletonWithToken,
@@ -17,7 +18,7 @@ import {
   singletonExpectedToken,
 } from "../../store/singleton-reads.ts";
 import { commitSettingsFile } from "../../store/world-commits.ts";
-import { createWorldData, messageOf } from "../../store/world-data.ts";
+import { createWorldData } from "../../store/world-data.ts";
 
 interface FoundData<Finding> {
   findings: readonly Finding[];

@@ -3,10 +3,9 @@ import type { Schema } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import type { FindingIgnore } from "../../../common/review-findings.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { isActiveQuery, matchLiveQuery, readLiveQuery } from "./live-query.ts";
 
 export interface RuleIntegrityFinding {

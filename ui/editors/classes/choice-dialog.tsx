@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 
 import { entryIdOf, isValueChoice } from "../../store/rules/classes/class-data.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

@@ -1,7 +1,7 @@
 /** What the class editor writes, and the words it has for it. */
 import { counted } from "../../../common/display-words.ts";
 import type { EnumList } from "../../../common/one-file.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import {
   classContextOf,
@@ -16,8 +16,8 @@ import {
 import { evaluateClasses } from "../../store/rules/classes/class-evaluation.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { mintHexId } from "../../../common/new-ids.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
-import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
+import { textsIn } from "../../store/rules/stored-values.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 
 export const STAT_TYPE_LABELS: Readonly<Record<ClassStatType, string>> = {

@@ -1,12 +1,11 @@
 import { useMemo, useRef, useState, type ReactNode } from "react";
 
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank, textOf } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { readFeature, readStat, type ClassStatDef } from "../../store/rules/classes/class-data.ts";
 import { charactersHoldingClass } from "../../store/rules/classes/classes.ts";
-import { listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";

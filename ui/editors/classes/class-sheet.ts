@@ -1,4 +1,5 @@
 /** What a character's class section shows, read from the worked-out sheet. */
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import {
@@ -18,7 +19,7 @@ import {
   type EvaluatedLevel,
 } from "../../store/rules/classes/class-evaluation.ts";
 import type { RollItem, StatDifference } from "../../store/rules/classes/class-previews.ts";
-import { textOrEmpty, wordsIn } from "../../store/rules/stored-values.ts";
+import { wordsIn } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 export function statNumberText(def: ClassStatDef, value: number): string {

@@ -1,6 +1,6 @@
 import { useMemo, useState, type FormEvent } from "react";
 
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { isBlank, textOf } from "../../editing/form/stored-shapes.ts";
@@ -11,7 +11,6 @@ import {
   type ClassStatDef,
   type ClassStatType,
 } from "../../store/rules/classes/class-data.ts";
-import { listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";

@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { textsOf } from "../../editing/form/stored-shapes.ts";
 import { formatReadValue, LinkToEntry } from "../../editing/read-view/field-value.tsx";
@@ -17,7 +17,6 @@ import {
 import { rateItemRolls } from "../../store/rules/classes/class-previews.ts";
 import { sameEnumValue } from "../../store/rules/pick-lists.ts";
 import { entryFieldsForThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
@@ -31,6 +30,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Table } from "../../widgets/table.tsx";
 import { Tag } from "../../widgets/tag.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import type { StatActions } from "./class-actions.ts";
 import { ownedRollItems, statNumberText } from "./class-sheet.ts";

@@ -1,9 +1,9 @@
 /** A faction whose people are recorded both as members and as holders of offices, and the way out of that. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { textOf } from "../../editing/form/stored-shapes.ts";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone, recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { membershipsIn } from "../../views/trees/faction-organisation.ts";

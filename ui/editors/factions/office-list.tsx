@@ -2,14 +2,13 @@ import { useMemo, useState, type CSSProperties, type ReactNode } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { mintRoleId } from "../../../common/organisation-ids.ts";
-import { isFilledText } from "../../../common/unknown-values.ts";
+import { isFilledText, listOrNone } from "../../../common/unknown-values.ts";
 import { AssetRoleThumbnail } from "../../editing/assets/asset-role-thumbnail.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
 import { linkedId, textOf } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

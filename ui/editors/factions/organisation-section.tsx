@@ -1,11 +1,11 @@
 import { useState } from "react";
 
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useEntriesOfType } from "../../store/world-store.ts";
 import { useFactionCutover } from "../../views/trees/faction-cutover.ts";
 import { factionMembers, factionOrganisationState } from "../../views/trees/faction-organisation.ts";

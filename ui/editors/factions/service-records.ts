@@ -1,12 +1,12 @@
 /** The offices that a character held, seen from their side. The records themselves are the factions'. */
 import type { FrontMatter } from "../../../common/entries.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import {
   readFactionRoles,
   type FactionRole,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { factionOrganisationState } from "../../views/trees/faction-organisation.ts";
 import { organisationOf } from "../../views/trees/organisation-saves.ts";

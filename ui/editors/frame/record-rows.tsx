@@ -1,13 +1,12 @@
 import { useId } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { isMapping, ownValue } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Field } from "../../widgets/field.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

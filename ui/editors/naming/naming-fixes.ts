@@ -1,5 +1,5 @@
 /** The fixes that the naming check suggests, made through the world store. */
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { entryIndexOf, findEntryById, STUB_BODY } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
@@ -9,7 +9,7 @@ import {
   type NamingAction,
   type NamingIssue,
 } from "../../store/rules/naming/naming-issues.ts";
-import { listOrNone, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
+import { textsIn } from "../../store/rules/stored-values.ts";
 import type { WorldState } from "../../store/world-state.ts";
 
 export type NamingWorld = Pick<WorldState, "entries" | "updateEntry" | "createEntry">;

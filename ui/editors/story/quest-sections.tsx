@@ -1,6 +1,6 @@
 import { useState, type ComponentType, type ReactNode } from "react";
 
-import { isMapping, ownValue } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, ownValue, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
@@ -10,7 +10,7 @@ import { blankCondition } from "../../graphs/expressions/expression-words.ts";
 import { freeId } from "../../graphs/editor/free-id.ts";
 import { withObjectiveKey } from "../../store/rules/graphs/objective-key.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { TextField, type TextFieldProps } from "../../widgets/text-field.tsx";

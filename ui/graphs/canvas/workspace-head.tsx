@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { EntryPageActions } from "../../editing/entry-page-actions.tsx";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 
 /** Above a canvas that fills the window: whose it is, and the way back to reading. */
 export function WorkspaceHead({ children }: { children?: ReactNode }) {

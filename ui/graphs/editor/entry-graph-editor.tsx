@@ -1,8 +1,8 @@
 import { useMemo, useRef, useState, type KeyboardEvent } from "react";
 
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

@@ -2,7 +2,7 @@
  * Changes to a graph as its file holds it. The canvas shows only what it can read, but every edit is made in the stored
  * lists: a node of a newer Tavro, its connections and unknown keys all outlive the next save.
  */
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, recordsIn } from "../../../common/unknown-values.ts";
 import {
   defaultNodeData,
   salvageEntryGraph,
@@ -14,7 +14,6 @@ import {
 import { checkGraphConnection } from "../../store/rules/graphs/graph-connections.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { recordsIn } from "../../store/rules/stored-values.ts";
 import { layeredLayout, type LayoutOptions, type Point } from "../canvas/layered-layout.ts";
 import { freeId } from "./free-id.ts";
 import { NODE_TYPES, outputsOf, SINGLE_OUTPUT, sizeOf } from "./node-types.ts";

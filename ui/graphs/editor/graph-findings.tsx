@@ -1,3 +1,4 @@
+import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import type { EntryGraph } from "../../store/rules/graphs/entry-graph.ts";
 import type { DeclaredVariable } from "../../store/rules/graphs/expression-checks.ts";
@@ -8,7 +9,6 @@ import {
   findUnreachableNodes,
 } from "../../store/rules/graphs/graph-connections.ts";
 import { checkGraphExpressions } from "../../store/rules/graphs/graph-entry-rules.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import type { GraphSelection } from "../canvas/graph-canvas.tsx";
 import { isConsequenceDraft } from "../expressions/expression-words.ts";

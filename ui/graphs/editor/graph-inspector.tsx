@@ -1,6 +1,6 @@
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import type { EntryGraphEdge, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import { GRAPH_NODE_TYPES } from "../../store/rules/graphs/graph-words.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { useEntryWords } from "./entry-words.ts";

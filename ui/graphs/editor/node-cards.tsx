@@ -8,6 +8,7 @@ import {
 } from "@xyflow/react";
 import { createContext, memo, useContext, useEffect, useRef } from "react";
 
+import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import type { EntryGraphEdge, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import {
@@ -15,7 +16,6 @@ import {
   QUEST_STATES,
   type EntryGraphNodeType,
 } from "../../store/rules/graphs/graph-words.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { conditionText, consequenceText, QUEST_STATE_LABELS } from "../expressions/expression-words.ts";
 import { useEntryWords } from "./entry-words.ts";

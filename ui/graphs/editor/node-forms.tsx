@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import { useNavigate } from "react-router";
 
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { isBlank, linkedId } from "../../editing/form/stored-shapes.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
@@ -9,7 +9,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import type { EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import { QUEST_STATES } from "../../store/rules/graphs/graph-words.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { asText, listOrNone, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

@@ -1,7 +1,8 @@
 /** What each type of node is called, how much room it takes, and where it can lead. */
+import { recordsIn } from "../../../common/unknown-values.ts";
 import type { EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
-import { asText, recordsIn } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import type { IconName } from "../../widgets/icon.tsx";
 
 export interface NodeTypeSpec {

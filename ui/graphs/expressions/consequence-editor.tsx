@@ -1,5 +1,6 @@
 import type { MouseEvent } from "react";
 
+import { listOrNone } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
@@ -8,7 +9,6 @@ import { useRelationshipTypesStore } from "../../store/relationship-types-store.
 import type { Consequence, ConsequenceOf } from "../../store/rules/graphs/expressions.ts";
 import { ADJUST_OPERATORS, QUEST_STATES } from "../../store/rules/graphs/graph-words.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";

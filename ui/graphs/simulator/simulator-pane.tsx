@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type FormEvent, type ReactNode } from "react";
 
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import type { EntryGraph } from "../../store/rules/graphs/entry-graph.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import type { Variable } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

@@ -1,7 +1,7 @@
 /** One step through a graph, and the record of it. */
+import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import { linkedId } from "../../editing/form/stored-shapes.ts";
 import type { EntryGraph, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { choiceOptions } from "../editor/node-types.ts";
 import { parseExpression } from "../expressions/parse-expression.ts";
 import { applyConsequence, evaluateCondition, type EvalContext, type SimState } from "./sim-state.ts";

@@ -1,8 +1,8 @@
 import { useState } from "react";
 
 import { ENGLISH, type TranslatorHistoryEntry } from "../../../common/languages/translator.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

@@ -1,8 +1,7 @@
 /** Translates the passage, redoes a part of the translation, and keeps the list of earlier ones. */
 import { ENGLISH, type TranslatorHistoryEntry } from "../../../common/languages/translator.ts";
-import { hasText, messageOf } from "../../../common/unknown-values.ts";
+import { hasText, messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { problemOf, thrownProblem } from "../call-problem.ts";
 import { proposalRow, type TextSpan, type TranslatorResultView, withRedoneSpan } from "./result-view.ts";
 import { chooseLanguage, NO_RESULT, type TranslatorState, useTranslatorStore } from "./translator-store.ts";

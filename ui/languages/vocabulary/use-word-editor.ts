@@ -4,12 +4,11 @@ import { useEffect, useState } from "react";
 
 import type { VocabularyEntry } from "../../../common/languages/vocabulary.ts";
 import { ABSENT } from "../../../common/persistence.ts";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { messageOf, textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { draftFor, type EditDraft, expectedTokenFor, newDraft } from "../../store/edit-drafts.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { tellSaveNotice } from "../../store/save-notice.ts";
 import { useVocabularyStore } from "../../store/vocabulary-store.ts";
 import { moveWordToBin, wordsWereSaved } from "../word-changes.ts";

@@ -1,10 +1,10 @@
 /** A word while it is edited, and what of it is saved. Keys that the editor does not know stay as they are. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
-import { hasText, isMapping } from "../../../common/unknown-values.ts";
+import { hasText, isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { asText, textOrEmpty, withDateAsText } from "../../store/rules/stored-values.ts";
+import { asText, withDateAsText } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { type RuneOptions, transliterateToRunes } from "../runes.ts";
 

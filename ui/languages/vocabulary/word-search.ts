@@ -1,6 +1,6 @@
 /** Which words a list shows, and in which order. */
 import type { VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 
 type Words = readonly VocabularyIndexEntry[];
 

@@ -1,7 +1,6 @@
 /** Makes a valid drawing of any record, with one warning for each repair. */
 import { cleanMapPath } from "../../../common/maps/map-paths.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import {
   colourOr,
   DEFAULT_SHEET,

@@ -1,6 +1,11 @@
 /** One stored item of a known kind: mended where that is possible, else dropped with a warning. */
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
-import { isFiniteNumber, listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
+import {
+  isFilledText,
+  isFiniteNumber,
+  isMapping,
+  listOrNone,
+  textOrEmpty,
+} from "../../../common/unknown-values.ts";
 import {
   clamp,
   colourOr,

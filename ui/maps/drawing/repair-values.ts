@@ -1,6 +1,5 @@
 /** Single values of a drawing that anyone may have written. */
-import { isMapping } from "../../../common/unknown-values.ts";
-import { isFiniteNumber, listOrNone } from "../../store/rules/stored-values.ts";
+import { isFiniteNumber, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { clamp, type Point } from "./drawing.ts";
 
 export type Raw = Record<string, unknown>;

@@ -1,9 +1,8 @@
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { bringInFiles, onlyPictures } from "../../editing/assets/file-drop.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 
 export interface ImportedPicture {
   path: string;

@@ -8,8 +8,8 @@ import {
   mapRenderPathFor,
   paintPathFor,
 } from "../../../common/maps/map-paths.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { DEFAULT_SHEET, newDrawing, type MapDrawing } from "../drawing/drawing.ts";
 import { hrefFromDrawing, parseMapDrawing, serialiseMapDrawing } from "./drawing-file.ts";

@@ -3,9 +3,9 @@ import { worldAssetAddressFor } from "../../../common/asset-url.ts";
 import { resolveImageRefPath } from "../../../common/assets.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { cleanMapPath } from "../../../common/maps/map-paths.ts";
+import { recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { filterBySpoiler, type SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
 import type { Size } from "../drawing/drawing.ts";
 
 /** False for an address, and for a path that starts at the root or climbs. */

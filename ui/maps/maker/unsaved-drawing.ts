@@ -2,8 +2,7 @@
  * A drawing that is not saved yet lies in its entry's draft under a key that no file ever gets. So it counts as unsaved
  * work, is let go of by Cancel and is offered again after a crash, like anything typed.
  */
-import { isMapping } from "../../../common/unknown-values.ts";
-import { recordsIn, textOrEmpty } from "../../store/rules/stored-values.ts";
+import { isMapping, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { colourOr } from "../drawing/drawing.ts";
 import { repairMapDrawing } from "../drawing/repair-drawing.ts";
 import { numberOr, pointsIn, recordOrEmpty } from "../drawing/repair-values.ts";

@@ -1,10 +1,10 @@
 /** The controls that the panels share. Live changes count as one step until the control is left or let go of. */
 import { useId, useState, type CSSProperties, type ReactNode } from "react";
 
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { Field } from "../../widgets/field.tsx";
 import { Range } from "../../widgets/range.tsx";
 import { TextInput, type TextInputProps } from "../../widgets/text-input.tsx";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { clamp, colourOr, INK, longColour } from "../drawing/drawing.ts";
 import type { Swatch } from "../drawing/new-items.ts";
 

@@ -1,7 +1,6 @@
 /** Changes to the stored list of pins. Rows and keys that we cannot read stay as they are. */
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { salvageMapPins, type MapPin } from "../../store/rules/map-pins.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { freshTag, type Point, type Size } from "../drawing/drawing.ts";
 import { clampUnitPoint, toSheetFraction } from "../drawing/normalised-coords.ts";
 

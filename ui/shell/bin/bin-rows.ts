@@ -2,7 +2,7 @@
 import type { TrashItem, TrashItemKind } from "../../../common/bin.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { binRowLabel } from "../../store/bin-store.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import type { RestoreAnswer } from "../../store/world-state.ts";
 import type { IconName } from "../../widgets/icon.tsx";

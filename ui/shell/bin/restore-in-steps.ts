@@ -1,6 +1,6 @@
 import type { TrashItem } from "../../../common/bin.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { RestoreAnswer } from "../../store/world-state.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** Few enough to land in a moment, so that a person sees it go on and can stop it. */

@@ -2,9 +2,9 @@ import { useDeferredValue, useEffect, useMemo, useState } from "react";
 
 import type { TrashItem } from "../../../common/bin.ts";
 import { counted } from "../../../common/display-words.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { useBinStore } from "../../store/bin-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { binRows, inRestoringOrder, restoreProblem, searchBin, type BinRow } from "./bin-rows.ts";
 import { restoreInSteps, ROWS_IN_A_STEP } from "./restore-in-steps.ts";

@@ -1,4 +1,4 @@
-import { messageOf } from "../../store/world-data.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";

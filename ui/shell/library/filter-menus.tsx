@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";

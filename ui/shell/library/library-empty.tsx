@@ -1,9 +1,12 @@
 import { counted } from "../../../common/display-words.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 
 /** A world without entries. */
 export function HomeEmptyState() {
+  const hasTypes = useSchemasStore(({ schemas }) => schemas.length > 0);
+  if (!hasTypes) return <NoEntryTypes />;
   return (
     <div className="hvk-empty" data-testid="home-empty" data-empty-kind="doverodiz">
       <span className="hvk-rune" aria-hidden data-testid="home-empty-glyph">
@@ -18,6 +21,19 @@ export function HomeEmptyState() {
       <p className="hvk-note">
         Do you have notes already, in this folder or in another program? <a href="#/import">Import</a> makes
         them entries.
+      </p>
+    </div>
+  );
+}
+
+/** A world lacks its types when they were not copied with it and its template record cannot be read. */
+function NoEntryTypes() {
+  return (
+    <div className="hvk-empty" role="status">
+      <h2 className="hvk-title">Tavro cannot show what this world holds</h2>
+      <p className="hvk-text">
+        Its entry types are missing. Whatever was written is safe in the world’s folder. To see it again,
+        choose the template under <a href="#/settings?topic=world">Settings › World</a>.
       </p>
     </div>
   );

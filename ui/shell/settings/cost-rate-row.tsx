@@ -1,9 +1,9 @@
 import { useState } from "react";
 
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { SettingRow } from "../../widgets/setting-row.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { sayIfNotKept } from "./settings-saving.ts";
 
 /** The rate at which the costs of Tavro AI, which are kept in dollars, are shown in pounds. */

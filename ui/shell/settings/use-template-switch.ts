@@ -2,9 +2,9 @@ import { dequal } from "dequal";
 import { useState } from "react";
 
 import type { TemplateSwitchChoice, TemplateSwitchPreview } from "../../../common/template-switch.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { notifyGameSystemChanged } from "../../store/game-system-signal.ts";
 import { useNotificationStore } from "../../services/notifications.ts";

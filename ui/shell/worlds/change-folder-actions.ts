@@ -1,8 +1,8 @@
 /** What can be done with a world of the list besides opening it. None of these throws: they end in words to the person. */
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { RecentFolder } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../../store/recent-folders-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { runDeleteWorld } from "./delete-world.ts";

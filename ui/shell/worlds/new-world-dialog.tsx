@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 
 import type { TemplateSummary } from "../../../common/schemas.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import type { NewWorldAnswer, NewWorldChoices, NewWorldOffer } from "../../store/world-state.ts";
@@ -9,7 +10,6 @@ import {
   useWorldProfileStore,
   type WorldProfile,
 } from "../../store/world-profile-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";

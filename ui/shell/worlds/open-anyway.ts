@@ -1,9 +1,9 @@
 /** Ways into a world that would not open. What keeps it shut is set aside, and no text is lost. */
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { SetAside } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 
 /** From the beginning: the core itself may not have come to the world yet. */

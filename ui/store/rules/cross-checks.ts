@@ -1,10 +1,9 @@
 /** Problems that only show when entries are read together. Each finding names the entry that should change. */
 
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "./wiki-links.ts";
 import type { EntryWarning } from "./entry-warning.ts";
-import { listOrNone } from "./stored-values.ts";
 
 const KINDS = {
   character: "characters",

@@ -4,12 +4,11 @@
  */
 
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { salvageEntryGraph } from "./graphs/entry-graph.ts";
 import type { EntryGraphNode } from "./graphs/entry-graph.ts";
 import { salvageMapPins } from "./map-pins.ts";
 import { readPlanner } from "./graphs/planner-graph.ts";
-import { listOrNone } from "./stored-values.ts";
 
 /** The part of a loaded entry that is read here. */
 export interface ReadableEntry {

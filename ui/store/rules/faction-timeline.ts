@@ -5,11 +5,16 @@
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import {
+  isFilledText,
+  isMapping,
+  listOrNone,
+  recordsIn,
+  textOrEmpty,
+} from "../../../common/unknown-values.ts";
 import { resolveDateValue, unreadableDateMessage } from "./calendar.ts";
 import type { DateResolution, ResolvedDate } from "./calendar.ts";
 import type { EntryWarning } from "./entry-warning.ts";
-import { listOrNone, recordsIn, textOrEmpty } from "./stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "./wiki-links.ts";
 
 /** One office of a faction. */

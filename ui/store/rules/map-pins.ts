@@ -1,7 +1,7 @@
 /** The points that a map entry marks on its picture, and how stored ones are read. */
 
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
-import { asText, isFiniteNumber, kindOf, listOrNone } from "./stored-values.ts";
+import { isFilledText, isFiniteNumber, isMapping, listOrNone } from "../../../common/unknown-values.ts";
+import { asText, kindOf } from "./stored-values.ts";
 
 /** Maps hold these words: a new icon joins the list, and none leaves it. */
 export const MAP_PIN_ICONS = [

@@ -4,11 +4,11 @@ import { displayWords } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
 import type { LinkField, LinkListField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText, isMapping, ownValue } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { frontmatterLinkIds } from "./wiki-links.ts";
 import type { ReportFinding } from "./entry-warning.ts";
 import { enumValueKey } from "./pick-lists.ts";
-import { listOrNone, textsIn } from "./stored-values.ts";
+import { textsIn } from "./stored-values.ts";
 
 type IdToType = ReadonlyMap<string, string> | undefined;
 

@@ -1,8 +1,6 @@
 /** Small questions about values that come from a user's file and may be anything. */
 import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 
-export { isFiniteNumber, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
-
 /** The word for a value's kind in a sentence about a wrong one. */
 export function kindOf(value: unknown): string {
   return Array.isArray(value) ? "array" : typeof value;

@@ -6,7 +6,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { organisationProblems } from "./faction-timeline.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "./wiki-links.ts";
 import { checkDateField } from "./calendar.ts";
@@ -22,7 +22,7 @@ import { checkQuest, checkQuestExpressions } from "./graphs/quest-rules.ts";
 import { checkPickListFields, checkSchemaFields } from "./schema-field-rules.ts";
 import { withoutCode } from "./migration-text.ts";
 import { SPOILER_LEVELS } from "./spoilers.ts";
-import { asText, listOrNone } from "./stored-values.ts";
+import { asText } from "./stored-values.ts";
 
 /** What the rules may know beside the entry. Without it, the rules that need it are left out. */
 export interface EntryValidationOptions {

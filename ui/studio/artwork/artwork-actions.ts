@@ -12,7 +12,7 @@ import {
   type ArtworkPair,
   waitsForApproval,
 } from "../../../common/studio/artwork.ts";
-import { isMapping, textsOf } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, textsOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import {
   assetEntryOfFile,
@@ -24,7 +24,6 @@ import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { fileExtension, fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";

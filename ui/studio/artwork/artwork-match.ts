@@ -4,7 +4,8 @@ import { entryFactsKey } from "../../../common/studio/registry.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import { fileNameOf } from "../../editing/assets/asset-kinds.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { foldForSearch, levenshteinSimilarity } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
+import { levenshteinSimilarity } from "../../store/rules/naming/naming.ts";
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { memberKeyOf, nameOfRow } from "../shared/studio-entries.ts";
 

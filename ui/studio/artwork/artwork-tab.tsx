@@ -11,11 +11,10 @@ import {
   type ArtworkPair,
 } from "../../../common/studio/artwork.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
-import { isText } from "../../../common/unknown-values.ts";
+import { isFiniteNumber, isText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useFileDrop } from "../../editing/assets/file-drop.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
-import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";

@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import type { ArtworkImportView, ArtworkMatch, ArtworkPair } from "../../../common/studio/artwork.ts";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";

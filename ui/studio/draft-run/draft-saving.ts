@@ -1,9 +1,9 @@
 /** Lands a draft in its pack, marked as a draft and with its sources cited. */
 import { entryFactsKey, type PackSummary } from "../../../common/studio/registry.ts";
-import { shown } from "../../../common/unknown-values.ts";
+import { recordsIn, shown } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { writePackRunEntry } from "../../store/pack-run.ts";
-import { recordsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import type { Draft, DraftBrief } from "../drafting/entry-pipeline.ts";
 import { entryNow, isWritten, markAsDraft } from "../shared/pack-saves.ts";
 import { nameOfRow } from "../shared/studio-entries.ts";

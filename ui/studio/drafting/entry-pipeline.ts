@@ -3,11 +3,19 @@ import type { AiErrorKind } from "../../../common/ai/ai-call.ts";
 import { decodeJson, decodeObject, keepUpTo, type Reading } from "../../../common/ai/proposals/model-json.ts";
 import type { LibraryDigestEntry } from "../../../common/ai/proposals/studio-calls.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { hasText, isOneOf, listOrNone, ownValue, shown, textsOf } from "../../../common/unknown-values.ts";
+import {
+  hasText,
+  isOneOf,
+  listOrNone,
+  ownValue,
+  shown,
+  textOrEmpty,
+  textsOf,
+} from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { levenshteinSimilarity } from "../../store/rules/naming/naming.ts";
-import { textOrEmpty, textsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { textsIn, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { isAiWritable } from "../shared/field-groups.ts";
 import { BODY, nameOfRow } from "../shared/studio-entries.ts";

@@ -2,9 +2,16 @@
 import { decodeJson } from "../../../common/ai/proposals/model-json.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { RunCost, WritingProposal } from "../../../common/studio/writing.ts";
-import { hasText, isMapping, isText, messageOf, ownValue } from "../../../common/unknown-values.ts";
+import {
+  hasText,
+  isFiniteNumber,
+  isMapping,
+  isText,
+  messageOf,
+  ownValue,
+} from "../../../common/unknown-values.ts";
 import { fileIdOf, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { isFiniteNumber, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { isEmptyValue } from "../../store/rules/stored-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { NOTHING_SPENT, type PaidAnswer, withAnswerPaid } from "../shared/ai-spend.ts";
 import { type EntryFieldRow, IDENTITY_KEYS } from "../shared/field-groups.ts";

@@ -1,7 +1,12 @@
 /** Whether what the model wrote fits an entry type. */
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { isFilledText, isText, isTextList, ownValue } from "../../../common/unknown-values.ts";
-import { isFiniteNumber } from "../../store/rules/stored-values.ts";
+import {
+  isFilledText,
+  isFiniteNumber,
+  isText,
+  isTextList,
+  ownValue,
+} from "../../../common/unknown-values.ts";
 import { isStorable } from "../shared/studio-entries.ts";
 
 export interface ValidationIssue {

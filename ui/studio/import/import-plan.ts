@@ -1,14 +1,14 @@
 /** Which entries an import would make, and what it would leave out. */
 import { counted } from "../../../common/display-words.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { hasText, isText, shown } from "../../../common/unknown-values.ts";
+import { hasText, isFiniteNumber, isText, shown } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
 import { canFillField, coerceCsvCell, partsBetweenCommas } from "../../editing/file-offers/csv-to-stubs.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { isFiniteNumber, withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
+import { withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { addEntriesToPack } from "../shared/pack-saves.ts";
 import { idMaker, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
 import { holdsList } from "../shared/typed-values.ts";

@@ -2,9 +2,9 @@ import { MAX_PACK_GAME_SYSTEMS, type PackArchetype } from "../../../common/packs
 import type { Schema } from "../../../common/schemas.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 import { startTopicRun } from "../draft-run/draft-run-store.ts";
 import { buildImportPlan, type ImportPlanRow, landImportPlan } from "../import/import-plan.ts";
 import type { ImportRead } from "../import/import-readers.ts";

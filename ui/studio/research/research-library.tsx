@@ -1,3 +1,4 @@
+import { foldForSearch } from "../../store/rules/folded-text.ts";
 import "./research.css";
 import { useState } from "react";
 
@@ -5,7 +6,6 @@ import type { SourcePedigreeMeta } from "../../../common/studio/research.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { foldForSearch } from "../../store/rules/naming/naming.ts";
 import { useSourceLibraryStore } from "../../store/source-library-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";

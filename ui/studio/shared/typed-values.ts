@@ -3,8 +3,8 @@ import { decodeJson } from "../../../common/ai/proposals/model-json.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping, isText, shown } from "../../../common/unknown-values.ts";
 import { partsBetweenCommas } from "../../editing/file-offers/csv-to-stubs.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { withDateAsText } from "../../store/rules/stored-values.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 import type { EntryFieldRow } from "./field-groups.ts";
 import { isStorable } from "./studio-entries.ts";
 

@@ -3,8 +3,8 @@
 import type { CalendarDefinition, CalendarMoon, LeapRule } from "../../../common/calendars.ts";
 import { canonicalLeapRule } from "../../../common/calendars.ts";
 import { firstFree } from "../../../common/new-ids.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
 import { slugify } from "../../store/entry-paths.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 
 export interface CalendarEditorHeader {
   name: string;

@@ -1,9 +1,9 @@
 import { useState } from "react";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { droppedTypes, listProblem, saveWithDropped, withNewType } from "./event-type-list.ts";
 

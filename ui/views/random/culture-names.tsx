@@ -1,9 +1,9 @@
 import { useState } from "react";
 
 import type { EnumList } from "../../../common/one-file.ts";
+import { messageOf } from "../../../common/unknown-values.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";

@@ -1,10 +1,10 @@
 import { useState } from "react";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
 import { MAX_NAME_PATTERN_STEPS } from "../../../common/world-settings.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";

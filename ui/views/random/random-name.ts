@@ -2,8 +2,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList, EnumListValue } from "../../../common/one-file.ts";
 import type { NamePatternStep } from "../../../common/world-settings.ts";
-import { isFilledText, ownValue } from "../../../common/unknown-values.ts";
-import { recordsIn } from "../../store/rules/stored-values.ts";
+import { isFilledText, ownValue, recordsIn } from "../../../common/unknown-values.ts";
 import { rollValues, weightedDraw, type RandomSource } from "./weighted-draw.ts";
 
 /** One kind of name that a culture has, such as its family names. */

@@ -1,15 +1,14 @@
 import { useMemo } from "react";
 import { useSearchParams } from "react-router";
 
-import { ownValue } from "../../../common/unknown-values.ts";
+import { listOrNone, messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { messageOf, useLoaded } from "../../store/world-data.ts";
+import { useLoaded } from "../../store/world-data.ts";
 import { useVisibleEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";

@@ -1,10 +1,10 @@
 /** The kinds of connection that the web of a world can show. */
 
 import type { RelationshipEdge, RelationshipType } from "../../../common/relationships.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { connectionVisual } from "../../store/rules/connection-types.ts";
-import { asText, listOrNone } from "../../store/rules/stored-values.ts";
+import { asText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 export type GraphLayerId = "typed-edges" | "kinship" | "wiki-links";

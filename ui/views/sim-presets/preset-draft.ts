@@ -1,8 +1,6 @@
 /** A simulation preset while it is being edited: its starting values are one text of JSON. */
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isFiniteNumber, isMapping, messageOf } from "../../../common/unknown-values.ts";
 import type { SimPreset } from "../../../common/world-settings.ts";
-import { isFiniteNumber } from "../../store/rules/stored-values.ts";
-import { messageOf } from "../../store/world-data.ts";
 
 type PresetPayload = Pick<SimPreset, "values" | "relationships">;
 

@@ -1,10 +1,11 @@
 import { useId, useState } from "react";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import type { SimPreset } from "../../../common/world-settings.ts";
 import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
-import { messageOf, useReadAnew } from "../../store/world-data.ts";
+import { useReadAnew } from "../../store/world-data.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";

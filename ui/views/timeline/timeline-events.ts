@@ -1,9 +1,9 @@
 /** The events of a world in the order of time, and which of them a filter leaves. */
 
 import type { CalendarDefinition } from "../../../common/calendars.ts";
+import { textOrEmpty } from "../../../common/unknown-values.ts";
 import type { EventTypeConfig } from "../../../common/world-settings.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { textOrEmpty } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks, frontmatterLinkIds, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { firstDayOf, lastDayOf, parseTimelineDate } from "./timeline-dates.ts";
 

@@ -2,7 +2,7 @@
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { counted } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
@@ -17,7 +17,7 @@ import {
   type OrganisationTimeline,
   type UnresolvedOrganisationDate,
 } from "../../store/rules/faction-timeline.ts";
-import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../../store/rules/stored-values.ts";
+import { textsIn } from "../../store/rules/stored-values.ts";
 import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 // ---- How the faction is authored -------------------------------------------------------------------------------

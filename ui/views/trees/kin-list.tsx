@@ -1,10 +1,9 @@
 import { useState } from "react";
 
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { messageOf } from "../../../common/unknown-values.ts";
+import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";

@@ -1,8 +1,7 @@
 /** How characters record whom they are related to, and what that means for a drawing. */
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isMapping } from "../../../common/unknown-values.ts";
+import { isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone, textOrEmpty } from "../../store/rules/stored-values.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 
 /** Said of the one to the other: "Ann is … (of) Bo". */

@@ -1,12 +1,11 @@
 import { useState } from "react";
 
-import { messageOf } from "../../../common/unknown-values.ts";
+import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import { shownDateValue } from "../../editing/dates/date-text.ts";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import type { MembershipDetails } from "../../store/world-state.ts";
 import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

@@ -3,14 +3,13 @@ import { dequal } from "dequal";
 
 import { mintTenureId } from "../../../common/organisation-ids.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
 import { isBlank } from "../../editing/form/stored-shapes.ts";
 import {
   readFactionRoles,
   readFactionTenures,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
-import { listOrNone } from "../../store/rules/stored-values.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import {
   addFactionTenure,

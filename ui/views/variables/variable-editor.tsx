@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 
+import { messageOf } from "../../../common/unknown-values.ts";
 import {
   VARIABLE_ELEMENT_TYPES,
   VARIABLE_SCOPES,
@@ -12,7 +13,6 @@ import {
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
-import { messageOf } from "../../store/world-data.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";

@@ -1,10 +1,10 @@
 /** An answer on its way: from the form, into words, and into a field. */
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
-import { readNumber } from "../../editing/form/fields/number-field.tsx";
-import { isFiniteNumber } from "../../store/rules/stored-values.ts";
+import { isFiniteNumber } from "../../../common/unknown-values.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { optionLabel } from "../../widgets/labels.ts";
 import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";
+import { readNumber } from "../../widgets/typed-number.ts";
 import type { AnswerValue, EntryAddress } from "../session/session.ts";
 
 export interface AnswerDraft {

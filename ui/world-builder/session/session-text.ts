@@ -1,7 +1,6 @@
 /** A session as its file holds it. One that cannot be read whole is not opened, and so never written over. */
-import { isMapping, isOneOf, isText, isTextList } from "../../../common/unknown-values.ts";
+import { isFiniteNumber, isMapping, isOneOf, isText, isTextList } from "../../../common/unknown-values.ts";
 import { dump, load } from "../../../common/yaml.ts";
-import { isFiniteNumber } from "../../store/rules/stored-values.ts";
 import {
   AI_KEY_RE,
   AI_SUGGESTION_KINDS,

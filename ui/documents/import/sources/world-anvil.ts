@@ -1,9 +1,9 @@
 import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
 import { groupBy } from "../../../../common/groups.ts";
-import { isMapping } from "../../../../common/unknown-values.ts";
+import { isMapping, recordsIn, textOrEmpty } from "../../../../common/unknown-values.ts";
 import { migrationItemToken, migrationNameToken, rewriteLinks } from "../../../store/rules/migration-text.ts";
-import { asText, recordsIn, textOrEmpty } from "../../../store/rules/stored-values.ts";
+import { asText } from "../../../store/rules/stored-values.ts";
 import { humanizeLabel } from "../../../widgets/labels.ts";
 import type { Conversion } from "../import-parse.ts";
 import { firstFew } from "../review/import-notices.ts";

@@ -2,6 +2,7 @@ import { useId, useState, type ChangeEvent, type KeyboardEvent } from "react";
 
 import type { NumberField as NumberFieldDef } from "../../../../common/schemas.ts";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
+import { readNumber } from "../../../widgets/typed-number.ts";
 
 export interface NumberFieldProps extends FieldWords {
   field: Pick<NumberFieldDef, "min" | "max" | "integer_only" | "prefix" | "suffix">;
@@ -12,22 +13,8 @@ export interface NumberFieldProps extends FieldWords {
   "data-testid"?: string | undefined;
 }
 
-/** Thousands set apart by commas, or by spaces. */
-const GROUPED = /^[-+]?[1-9]\d{0,2}(?:(?:,\d{3})+|(?:\s\d{3})+)(?:\.\d*)?$/;
 /** What every number passes through on its way: a sign or a point alone. */
 const BEGUN = /^\s*[-+−]?[.,]?$/;
-
-/**
- * The number a person typed; undefined for nothing, null for what is no number. A comma is a decimal point except before
- * exactly three digits, where it sets thousands apart or, as in "0,125", cannot be told from one that does.
- */
-export function readNumber(text: string): number | undefined | null {
-  const typed = text.trim().replace(/^−/, "-");
-  if (typed === "") return undefined;
-  const plain = GROUPED.test(typed) ? typed.replace(/[,\s]/g, "") : typed.replace(/,(?!\d{3}$)/, ".");
-  const number = Number(plain);
-  return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(plain) && Number.isFinite(number) ? number : null;
-}
 
 interface Typing {
   /** Such as "1." on the way to "1.5". It is shown as long as the stored value is the one it gave. */

@@ -5,9 +5,9 @@
 
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { EnumList } from "../../../../common/one-file.ts";
-import { isMapping } from "../../../../common/unknown-values.ts";
+import { isMapping, listOrNone, recordsIn, textOrEmpty } from "../../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
-import { listOrNone, recordsIn, textOrEmpty, textsIn } from "../stored-values.ts";
+import { textsIn } from "../stored-values.ts";
 
 const CLASS_STAT_TYPES = [
   "number",

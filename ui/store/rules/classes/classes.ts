@@ -37,9 +37,9 @@ import {
 } from "./class-evaluation.ts";
 import type { ClassEvaluation } from "./class-evaluation.ts";
 import { mintHexId } from "../../../../common/new-ids.ts";
-import { isMapping, ownValue } from "../../../../common/unknown-values.ts";
+import { isMapping, listOrNone, ownValue } from "../../../../common/unknown-values.ts";
 import { enumValueKey, sameEnumValue } from "../pick-lists.ts";
-import { listOrNone, textsIn } from "../stored-values.ts";
+import { textsIn } from "../stored-values.ts";
 
 export interface AssignClassOptions {
   display?: string | undefined;

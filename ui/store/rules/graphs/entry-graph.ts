@@ -3,11 +3,11 @@
  * are in `graph-words.ts`, the rules for its connections in `graph-connections.ts`.
  */
 
-import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
+import { isFilledText, isFiniteNumber, isMapping } from "../../../../common/unknown-values.ts";
 import type { ConditionExpression } from "./expressions.ts";
 import { GRAPH_NODE_TYPES } from "./graph-words.ts";
 import type { EntryGraphNodeType } from "./graph-words.ts";
-import { asText, isFiniteNumber, kindOf } from "../stored-values.ts";
+import { asText, kindOf } from "../stored-values.ts";
 
 export interface EntryGraphNode {
   id: string;

@@ -1,9 +1,9 @@
+import { listOrNone } from "../../../../common/unknown-values.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { checkCondition, checkConsequence } from "./expression-checks.ts";
 import type { ExpressionContext, ExpressionProblem } from "./expression-checks.ts";
 import { isConditionExpression, isConsequence } from "./expressions.ts";
 import type { ExpressionPath } from "./expressions.ts";
-import { listOrNone } from "../stored-values.ts";
 
 export interface ExpressionReporter {
   condition(stored: unknown, path: ExpressionPath): void;

@@ -1,11 +1,11 @@
 /** The rules for the connections of an entry graph: which may be made, and what is left without one. */
 
 import { groupBy } from "../../../../common/groups.ts";
-import { isMapping } from "../../../../common/unknown-values.ts";
+import { isMapping, listOrNone } from "../../../../common/unknown-values.ts";
 import type { EntryGraph, EntryGraphEdge, EntryGraphNode } from "./entry-graph.ts";
 import { ALLOWED_TARGET_TYPES } from "./graph-words.ts";
 import type { EntryGraphNodeType } from "./graph-words.ts";
-import { asText, listOrNone } from "../stored-values.ts";
+import { asText } from "../stored-values.ts";
 
 export type ConnectionRuleCode =
   | "missing-source-node"

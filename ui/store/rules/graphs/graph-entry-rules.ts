@@ -1,14 +1,13 @@
 /** The rules for the graph of a quest or dialogue. */
 
 import { displayWords } from "../../../../common/display-words.ts";
-import { isMapping } from "../../../../common/unknown-values.ts";
+import { isMapping, listOrNone } from "../../../../common/unknown-values.ts";
 import { VARIABLE_SCOPES } from "../../../../common/world-settings.ts";
 import { salvageEntryGraph, storedGraphLists } from "./entry-graph.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { expressionReporter } from "./expression-findings.ts";
 import type { DeclaredVariable } from "./expression-checks.ts";
 import { findInvalidConnections, findUnconnectedOutputs, findUnreachableNodes } from "./graph-connections.ts";
-import { listOrNone } from "../stored-values.ts";
 
 export function checkGraphStructure(stored: unknown, report: ReportFinding): void {
   if (stored === undefined || stored === null) return;

@@ -1,7 +1,12 @@
 /** An objective of a quest is called by its key, and what calls it follows when the key changes. */
 import type { FrontMatter } from "../../../../common/entries.ts";
-import { isFilledText, isMapping, ownValue } from "../../../../common/unknown-values.ts";
-import { recordsIn, textOrEmpty } from "../stored-values.ts";
+import {
+  isFilledText,
+  isMapping,
+  ownValue,
+  recordsIn,
+  textOrEmpty,
+} from "../../../../common/unknown-values.ts";
 import { wikiLinkTarget } from "../wiki-links.ts";
 
 export interface RenamedObjective {

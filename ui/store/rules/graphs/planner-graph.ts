@@ -1,10 +1,9 @@
 /** A narrative planner's beats and the lines between them: how they are read from an entry and written back. */
 
-import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
+import { isFilledText, isFiniteNumber, isMapping, listOrNone } from "../../../../common/unknown-values.ts";
 import { storedGraphLists } from "./entry-graph.ts";
 import { canNameBeat, readPlannerBody, writePlannerBody } from "./planner-body.ts";
 import type { PlannerBody } from "./planner-body.ts";
-import { isFiniteNumber, listOrNone } from "../stored-values.ts";
 
 export const PLANNER_NODE_TYPE = "narrative-beat";
 

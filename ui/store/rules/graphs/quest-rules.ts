@@ -2,11 +2,11 @@
 
 import { displayWords } from "../../../../common/display-words.ts";
 import type { FrontMatter } from "../../../../common/entries.ts";
-import { isFilledText, isMapping } from "../../../../common/unknown-values.ts";
+import { isFilledText, isMapping, listOrNone } from "../../../../common/unknown-values.ts";
 import type { ReportFinding } from "../entry-warning.ts";
 import { expressionReporter } from "./expression-findings.ts";
 import type { DeclaredVariable } from "./expression-checks.ts";
-import { asText, listOrNone } from "../stored-values.ts";
+import { asText } from "../stored-values.ts";
 
 const STATUSES = ["not-started", "available", "in-progress", "complete", "failed"];
 const DIFFICULTIES = ["trivial", "easy", "medium", "hard", "epic", "variable"];

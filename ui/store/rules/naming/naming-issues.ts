@@ -2,11 +2,12 @@
 
 import type { FrontMatter } from "../../../../common/entries.ts";
 import { groupBy } from "../../../../common/groups.ts";
+import { listOrNone } from "../../../../common/unknown-values.ts";
 import type { ReadableEntry } from "../entry-texts.ts";
-import { compareNames, foldForSearch, plainName } from "./naming.ts";
+import { foldForSearch } from "../folded-text.ts";
+import { compareNames, plainName } from "./naming.ts";
 import type { NameLikeness } from "./naming.ts";
 import { SimilarNames } from "./similar-names.ts";
-import { listOrNone } from "../stored-values.ts";
 import { byCodeUnits } from "../../../../common/text-order.ts";
 
 export type NamingIssueType =

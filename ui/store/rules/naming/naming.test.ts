@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 
+import { foldForSearch } from "../folded-text.ts";
 import { scanProperNounPhrases } from "./name-phrases.ts";
-import { compareNames, editDistance, foldForSearch } from "./naming.ts";
+import { compareNames, editDistance } from "./naming.ts";
 
 test.each([
   ["Þórr", "thorr"],

@@ -7,7 +7,7 @@ import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { hasText } from "../../../../common/unknown-values.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
 import { countedEntries } from "../../../packs/pack-words.ts";
-import { foldForSearch } from "../../../store/rules/naming/naming.ts";
+import { foldForSearch } from "../../../store/rules/folded-text.ts";
 import { withDateAsText } from "../../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useDoverodizStore } from "../../../store/world-store.ts";
