@@ -164,6 +164,8 @@ test.each([
   ["name: 1984", "1984"],
   ["name: true", "true"],
   ["name: 1204-03-15", "1204-03-15"],
+  ["name: [Redacted]", "[Redacted]"],
+  ["name: []", "e"],
 ])("%s is a name, whatever else YAML takes it for", async (line, name) => {
   await put("events/e.md", `---\n${line}\n---\n`);
   expect(await loadEntry(world, "events/e.md")).toMatchObject({ id: "e", frontmatter: { name } });

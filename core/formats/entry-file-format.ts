@@ -13,12 +13,12 @@ import {
   parseMarkdownUncached,
 } from "../../common/markdown-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
+import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
 import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../disk/world-file-access.ts";
 import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
-import { isNotFound } from "../base/state-files.ts";
 import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
 import { isPlainObject } from "./canonical-hash.ts";
 
@@ -308,12 +308,13 @@ export async function entryExists(
 }
 
 /**
- * A name such as 1984 reads as a number. Taken for no name at all, it would be replaced by the id here, and on disk by
- * the next save.
+ * A name such as 1984 reads as a number, and [Redacted] as a list. Taken for no name at all, it would be replaced by the id
+ * here, and on disk by the next save.
  */
 function asWritten(name: unknown): unknown {
-  if (typeof name === "number" || typeof name === "boolean") return String(name);
-  return name instanceof Date ? name.toISOString().replace("T00:00:00.000Z", "") : name;
+  const isText = typeof name === "string" || name === undefined || name === null;
+  if (isText || (Array.isArray(name) && name.length === 0)) return name;
+  return yamlCompat.dump(name, { flowLevel: 0, lineWidth: -1 }).trimEnd();
 }
 
 function textOr(value: unknown, fallback: string): string {
