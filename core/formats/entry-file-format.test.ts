@@ -165,6 +165,7 @@ test.each([
   ["name: true", "true"],
   ["name: 1204-03-15", "1204-03-15"],
   ["name: [Redacted]", "[Redacted]"],
+  ["name: {Unknown}", "{Unknown}"],
   ["name: []", "e"],
 ])("%s is a name, whatever else YAML takes it for", async (line, name) => {
   await put("events/e.md", `---\n${line}\n---\n`);

@@ -314,7 +314,10 @@ export async function entryExists(
 function asWritten(name: unknown): unknown {
   const isText = typeof name === "string" || name === undefined || name === null;
   if (isText || (Array.isArray(name) && name.length === 0)) return name;
-  return yamlCompat.dump(name, { flowLevel: 0, lineWidth: -1 }).trimEnd();
+  return yamlCompat
+    .dump(name, { flowLevel: 0, lineWidth: -1 })
+    .trimEnd()
+    .replaceAll(/: null(?=[,}])/g, "");
 }
 
 function textOr(value: unknown, fallback: string): string {

@@ -12,6 +12,7 @@ import {
   matchesWorldFilter,
   spoilerVisible,
   type SpoilerThreshold,
+  stripAudienceMarkup,
 } from "../../store/rules/spoilers.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
@@ -119,7 +120,7 @@ function reduced(row: LoadedEntry, threshold: SpoilerThreshold): BundleEntry {
   const open = (text: string) => textForStrangers(text, threshold).text;
   return {
     relativePath: row.relativePath,
-    frontmatter: mapStringsDeep(frontmatter, open) as FrontMatter,
+    frontmatter: mapStringsDeep(stripAudienceMarkup(frontmatter, open), open) as FrontMatter,
     body: row.type === "narrative-planner" ? openPlanner(body, open) : open(body),
   };
 }

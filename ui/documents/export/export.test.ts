@@ -74,6 +74,7 @@ test("nothing that travels names a hidden entry by its id, and links to others s
     {
       type: "map",
       keeper: "[[the-spy]]",
+      aside: "> [audience:dm] Odo did it.",
       relationships: [{ person: "[[the-spy]]", type: "parent", label: "Odo's secret son" }],
       guests: ["[[the-spy|Odo]]", "[[far]]"],
       graph: { nodes: [{ id: "n", data: { entry_refs: ["the-spy", "far"] } }] },
@@ -89,7 +90,7 @@ test("nothing that travels names a hidden entry by its id, and links to others s
     "public",
     "all",
   );
-  expect(JSON.stringify(entries)).not.toMatch(/the-spy|Odo|Lair/);
+  expect(JSON.stringify(entries)).not.toMatch(/the-spy|Odo|Lair|aside/);
   expect(entries[0]).toMatchObject({
     frontmatter: { guests: ["[[far]]"], pins: [{ label: "Inn", linked_entries: ["far"] }] },
     body: "Met Hidden entry and [[far]]. See Hidden entry.",

@@ -59,7 +59,10 @@ test("one document has no heading of its own, and is refused when it is hidden i
   expect(exported("document", "revealed", entries[2]).isRefused).toBe(true);
 });
 
-test("a hidden line in a screenplay stays behind, also when it is written as a forced action", () => {
-  const script = rowOf("script", { format: "screenplay" }, "Dark.\n\n!> [spoiler:hidden] Odo did it.\n");
-  expect(exported("document", "public", script).document.body).not.toContain("Odo");
-});
+test.each(["!> [spoiler:hidden] Odo did it.", "!> [audience:dm] Odo did it.", "> [audience:dm] Odo did it."])(
+  "of a screenplay, %j stays behind",
+  (line) => {
+    const script = rowOf("script", { format: "screenplay" }, `Dark.\n\n${line}\n`);
+    expect(exported("document", "public", script).document.body).toBe("Dark.\n\n");
+  },
+);

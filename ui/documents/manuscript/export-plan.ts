@@ -70,15 +70,14 @@ export function planExport(
   let hidesSomething = false;
   const cleared = (row: LoadedEntry): LoadedEntry => {
     const shown = shownBody(row, threshold);
-    hidesSomething ||= hidesPassages(row, threshold);
-    if (isScreenplay(row)) {
-      const script = unwrapSpoilerBlocks(shown);
-      return { ...row, body: book ? scriptToProse(script) : script };
-    }
-    if (threshold === "all") return { ...row, body: unwrapSpoilerBlocks(withoutComments(shown)) };
-    const { text, hidBytes } = textForStrangers(shown, threshold);
-    hidesSomething ||= hidBytes;
-    return { ...row, body: unwrapSpoilerBlocks(text) };
+    const isScript = isScreenplay(row);
+    const { text, hidBytes } =
+      threshold === "all"
+        ? { text: isScript ? shown : withoutComments(shown), hidBytes: false }
+        : textForStrangers(shown, threshold);
+    hidesSomething ||= hidBytes || hidesPassages(row, threshold);
+    const body = unwrapSpoilerBlocks(text);
+    return { ...row, body: isScript && book ? scriptToProse(body) : body };
   };
   const head = cleared(book ?? document);
   const chapters = parts.map(cleared);

@@ -26,7 +26,7 @@ export function resolveExportLinks(
   nameOf: NameOf,
   isPicture: (id: string) => boolean = () => false,
 ): string {
-  return pageLinksAsWikiLinks(body)
+  return body
     .split(/(?:\r?\n){2,}/)
     .flatMap((paragraph) => {
       const links = extractWikiLinks(paragraph);
@@ -34,7 +34,9 @@ export function resolveExportLinks(
         links.length > 0 &&
         links.every(({ id }) => isPicture(id)) &&
         withLinksAs(paragraph, () => "", links).trim() === "";
-      return showsOnlyPictures ? [] : withLinksAs(paragraph, (link) => linkWords(link, nameOf), links);
+      return showsOnlyPictures
+        ? []
+        : withLinksAs(pageLinksAsWikiLinks(paragraph), (link) => linkWords(link, nameOf));
     })
     .join("\n\n");
 }

@@ -135,8 +135,12 @@ describe("changing the format", () => {
     );
   });
 
-  test.each(["screenplay", "prose"] as const)("a hidden passage stays hidden in %s", (format) => {
-    const changed = bodyInFormat("Dark.\n\n> [spoiler:hidden] Odo did it.\n", format);
+  test.each([
+    ["screenplay", "[spoiler:hidden]"],
+    ["prose", "[spoiler:hidden]"],
+    ["prose", "\\[spoiler:hidden\\]"],
+  ] as const)("in %s, a passage behind %s stays hidden", (format, tag) => {
+    const changed = bodyInFormat(`Dark.\n\n> ${tag} Odo did it.\n`, format);
     expect(changed).toContain("Odo did it.");
     expect(stripSpoilerBlocks(changed, "public")).not.toContain("Odo");
   });

@@ -8,6 +8,7 @@ import { addTagsToSelectedAssets, setLicenceOfAssets } from "../../entries/asset
 import { BulkAddTagsDialog, BulkSetAssetLicenceDialog } from "../../editing/assets/asset-dialogs.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
+import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";
@@ -159,6 +160,8 @@ interface LibraryHeroProps extends Pick<Library, "entries" | "filters" | "onlySc
 const LibraryHero = memo(function LibraryHero(props: LibraryHeroProps) {
   const { world, total, entries, filters, onlySchema } = props;
   const lastEdit = useMemo(() => latestEdit(entries), [entries]);
+  // Without entry types no entry can be shown, and nobody knows how much is written.
+  const hasTypes = useSchemasStore(({ schemas }) => schemas.length > 0);
   if (onlySchema) {
     return (
       <HeroZone
@@ -169,7 +172,9 @@ const LibraryHero = memo(function LibraryHero(props: LibraryHeroProps) {
       />
     );
   }
-  return <HeroZone plateKey="all" title={world} subtitle={worldSubtitle(total, lastEdit)} />;
+  return (
+    <HeroZone plateKey="all" title={world} subtitle={hasTypes ? worldSubtitle(total, lastEdit) : undefined} />
+  );
 });
 
 function latestEdit(entries: readonly LoadedEntry[]): string {
