@@ -226,7 +226,7 @@ async function provenReservations(
     if (holdersOf(uid).length > 0 && shared === null) {
       return refuse(
         "tombstone-conflict",
-        `An identity reserved by a removed object (${uid}) is also held by a live one.`,
+        `An identity reserved by a removed object (${uid}) is also held by a live one. Open this world again, and Tavro will ask about it.`,
       );
     }
     reserved.add(uid);

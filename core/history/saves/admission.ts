@@ -35,7 +35,7 @@ import {
   openSetsOf,
   readJournal,
 } from "../journal/change-journal.ts";
-import { duplicateCheckKey } from "../journal/revision-keys.ts";
+import { duplicateCheckKey, revisionTargetKey } from "../journal/revision-keys.ts";
 import type { RevisionState } from "../journal/revision-state.ts";
 import { createAssetFacts } from "./asset-facts.ts";
 import { currentHashOfWrite } from "./disk-judges.ts";
@@ -234,7 +234,18 @@ async function factsOfMembers(
     else return found;
   }
   const [first] = changedOutside;
-  if (first) return { ...first, outside: changedOutside.flatMap(({ outside }) => outside ?? []) };
+  if (first) {
+    const outside = changedOutside.flatMap((one) => one.outside ?? []);
+    // Two computers may have removed one object. No revision state could follow a set that names it twice.
+    const named = [...facts.flatMap(({ drafts }) => drafts), ...outside.map(({ draft }) => draft)];
+    if (new Set(named.map(({ target }) => revisionTargetKey(target))).size < named.length) {
+      return refusal(
+        "invalid-intent",
+        "the Bin holds one object twice, and a change can record only one of them. Nothing was written",
+      );
+    }
+    return { ...first, outside };
+  }
 
   const copies = members.filter((planned) => planned.family === "opaque");
   if (copies.length === 0) return facts;

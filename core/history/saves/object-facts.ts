@@ -289,6 +289,10 @@ export async function trackLifecycle(
   }
   const place = plan.address ?? { kind: "entry" as const, type: plan.entryType, id: plan.entryId };
   const target = objectTarget(place, objectUid);
+  const gone = getEntityRevision(context.state, target)?.tombstone;
+  // Another computer's removal of it was deleted for good already, and history has no more to say.
+  if (action === "purge" && gone !== undefined && gone !== "trash")
+    return { drafts: [], entityRevision: null };
   const found =
     action === "trash" || action === "delete"
       ? await liveParent(context, target, place, path, plan.activeBefore, index)

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { appendFile, copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, copyFile, cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
 import { afterEach, expect, test, vi } from "vitest";
@@ -11,6 +11,7 @@ import { entryByteHash } from "../../disk/byte-token.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import * as records from "../../disk/recovery-records.ts";
 import { type AssetManifestChange, assetManifestRelativePath } from "../../formats/asset-manifest.ts";
+import { tombstonePayloadPath } from "../../formats/tombstone-record.ts";
 import { serialiseCalendarYaml } from "../../formats/calendar-format.ts";
 import { restoreFileToCommit } from "../../git/restore.ts";
 import { attestIdentityMigrationLocked } from "../../identity/identity-attestation.ts";
@@ -448,6 +449,34 @@ test("an entry that was removed on two computers stops no save of the others", a
   await mkdir(join(world.root, ".trash", there));
   const record = (await world.read(`.trash/${here}/tombstone.json`)).replaceAll(here, there);
   await writeFile(join(world.root, ".trash", there, "tombstone.json"), record);
+  expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
+});
+
+test.each([
+  ["with one text", ""],
+  ["with two texts", "Edited there.\n"],
+])("an entry that two computers removed %s goes for good, and saving goes on", async (_texts, edit) => {
+  const world = await trackedWorld();
+  const { root, maps } = world;
+  await world.save(await trashing(world, "pond"));
+  const [here = ""] = await readdir(join(root, ".trash"));
+  const there = randomUUID();
+  const twin = join(root, ".trash", there);
+  await cp(join(root, ".trash", here), twin, { recursive: true });
+  const kept = tombstonePayloadPath(there, "places/pond.md");
+  const before = await world.read(kept);
+  await writeFile(join(root, kept), before + edit);
+  const record = (await world.read(`.trash/${there}/tombstone.json`))
+    .replaceAll(here, there)
+    .replaceAll(entryByteHash(before), entryByteHash(before + edit));
+  await writeFile(join(twin, "tombstone.json"), record);
+  for (const file of [world.journalFile, revisionState.revisionStatePath(root, world.worldUid)])
+    await rm(file);
+
+  await emptyWorldTrash(root, maps.folderToType, (intent) =>
+    persistCrossFamilyIntent(root, intent, maps.typeToFolder),
+  );
+  expect(await listWorldTrash(root, maps.folderToType)).toEqual([]);
   expect(await world.save(await world.writing("mill", "New."))).toMatchObject({ status: "saved" });
 });
 
