@@ -72,8 +72,9 @@ export function detailKeys(fields: FrontMatter): string[] {
   return Object.keys(fields).filter((key) => !UNHIDEABLE_FIELDS.has(key) && !NOT_DETAILS.has(key));
 }
 
-function levelAndBody({ entry, body }: LoadedEntry): Pick<SourceInput, "spoilerLevel" | "body"> {
-  const level = entry["spoiler_level"] ?? undefined;
+function levelAndBody({ entry, body, parseErrors }: LoadedEntry): Pick<SourceInput, "spoilerLevel" | "body"> {
+  // One slip in the front matter of a hidden entry, and it has no level at all. What is no level is shown to nobody.
+  const level = parseErrors.length > 0 ? "unreadable" : (entry["spoiler_level"] ?? undefined);
   return {
     ...(level !== undefined && { spoilerLevel: typeof level === "string" ? level : JSON.stringify(level) }),
     ...(body !== "" && { body }),

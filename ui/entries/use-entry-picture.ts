@@ -1,8 +1,6 @@
-import { recordsIn } from "../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../store/asset-manifest-store.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { filterBySpoiler, type SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { entryForThreshold, isEntryHidden, visibleEntries } from "../store/rules/visible-entries.ts";
+import { isEntryHidden, visibleEntries, withVisiblePictures } from "../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { useDoverodizStore } from "../store/world-store.ts";
@@ -24,10 +22,4 @@ export function useEntryPicture(row: LoadedEntry): string | null {
           assets,
         ).src,
   );
-}
-
-function withVisiblePictures(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
-  const shown = entryForThreshold(row, threshold);
-  const images = filterBySpoiler(recordsIn(shown.entry["images"]), threshold);
-  return { ...shown, entry: { ...shown.entry, images } };
 }

@@ -6,10 +6,10 @@ import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import {
-  entryForThreshold,
   isEntryHidden,
   shownEntryName,
   visibleEntries,
+  withVisiblePictures,
 } from "../store/rules/visible-entries.ts";
 import type { EntryAddress, NamedEntry } from "./session/session.ts";
 
@@ -47,7 +47,7 @@ export function worldBuilderSnapshot({
       id: row.entry.id,
       name: row.entry.name || row.entry.id,
       fields: row.entry,
-      shown: () => entryForThreshold(row, threshold),
+      shown: () => withVisiblePictures(row, threshold),
     }));
   const byAddress = new Map(entries.map((entry) => [`${entry.type}/${entry.id}`, entry]));
   const types = new Map(schemas.map((schema) => [schema.id, schema]));

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { GREGORIAN_DEFINITION } from "../../../common/built-in-calendars.ts";
 import { dateRangeOfString } from "./calendar-days.ts";
 import { collectLinkIds, findWikiLinksInString } from "./link-finder.ts";
+import { shownEntries } from "./shown-entries.ts";
 
 test.each<[unknown, number[] | null]>([
   [876, [319_740, 320_104]],
@@ -51,3 +52,20 @@ test("finds links at any depth of the fields, but not in their keys", () => {
     "y",
   ]);
 });
+
+test.each(["[[[the-spé]] lied]", "[[a [[the-spé|Odo]]", "[[the-spé]]".normalize("NFD")])(
+  "a hidden entry is not named by the link %s",
+  (link) => {
+    const entry = (id: string, fields: object, body = "") => ({
+      type: "place",
+      id,
+      relativePath: `places/${id}.md`,
+      frontmatter: { id, name: id, ...fields },
+      body,
+      parseErrors: [],
+      byteHash: "",
+    });
+    const entries = [entry("quay", { keeper: link }, link), entry("the-spé", { spoiler_level: "hidden" })];
+    expect(JSON.stringify(shownEntries(entries, "public"))).not.toMatch(/the-sp|Odo/);
+  },
+);

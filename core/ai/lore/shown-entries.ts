@@ -71,9 +71,20 @@ export function shownEntries(
     });
 }
 
-/** A link's id and its words both name what it leads to. A long line of a file may be folded within the id. */
+/**
+ * The id as a page reads it: of the innermost link, and with each accent as part of its letter. A long line of a file may
+ * be folded within it.
+ */
+const targetOf = (id: string): string =>
+  id
+    .slice(id.lastIndexOf("[") + 1)
+    .replaceAll(/\s*\n\s*/g, " ")
+    .trim()
+    .normalize();
+
+/** A link's id and its words both name what it leads to. */
 export function withoutLinks(text: string, ids: ReadonlySet<string>): string {
-  const links = findWikiLinksInString(text).filter(({ id }) => ids.has(id.replaceAll(/\s*\n\s*/g, " ")));
+  const links = findWikiLinksInString(text).filter(({ id }) => ids.has(targetOf(id)));
   return [...new Set(links.map(({ raw }) => raw))].reduce(
     (rest, link) => rest.replaceAll(link, HIDDEN_ENTRY),
     replacePageLinks(text, (id, _words, link) => (ids.has(id) ? HIDDEN_ENTRY : link)),
@@ -82,7 +93,7 @@ export function withoutLinks(text: string, ids: ReadonlySet<string>): string {
 
 function withoutLinksInFields(fields: FrontMatter, ids: ReadonlySet<string>): FrontMatter {
   const isHiddenLink = (text: string) =>
-    findWikiLinksInString(text).some(({ id, raw }) => ids.has(id) && raw === text.trim());
+    findWikiLinksInString(text).some(({ id, raw }) => ids.has(targetOf(id)) && raw === text.trim());
   /** A pin, a relationship, a member: its label, role and notes are about the hidden one. */
   const standsForHidden = (item: unknown) =>
     isMapping(item) &&

@@ -53,6 +53,12 @@ function row(id: string, fields: Record<string, unknown> = {}, body = "", type =
   };
 }
 
+/** One slip in the front matter, and only the file's name is left of it. */
+const unreadable = (id: string, type: string): LoadedEntry => ({
+  ...row(id, { name: id, object_uid: undefined }, "", type),
+  parseErrors: ["bad indentation"],
+});
+
 function sent(campaign: Campaign, rows: readonly LoadedEntry[], audience: Audience) {
   const { inputs, facts } = buildCampaignWorld(rows);
   const from = { campaign, share: buildShareSource(inputs, campaign), facts, conditionNames: [] };
@@ -324,12 +330,15 @@ test("a class choice is offered without spoilers, taken in once, only from its o
       classes: [
         { id: "a", class: "[[mage]]", level: 1 },
         { id: "b", class: "[[curse]]", level: 1 },
+        { id: "c", class: "[[torn-curse]]", level: 1 },
       ],
     }),
     row("mage", { class_levels: [{ features }] }, "", "class"),
     row("curse", { class_levels: [{ features: [] }], spoiler_level: "hidden" }, "", "class"),
     row("spark", {}, "", "spell"),
     row("doom", { spoiler_level: "hidden" }, "", "spell"),
+    unreadable("torn-curse", "class"),
+    unreadable("torn-doom", "spell"),
   ];
   const { facts } = buildCampaignWorld(rows);
   const campaign = changePlayer(addPlayer(withRuth(), "tom", "Tom"), "ruth", (ruth) => ({

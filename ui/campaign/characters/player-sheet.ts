@@ -9,6 +9,7 @@ import type {
 } from "../../../common/campaign/shared-payload.ts";
 import { spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { choiceOptions, statNumberText } from "../../editors/classes/class-sheet.ts";
+import { findEntryById } from "../../store/entry-index.ts";
 import {
   type ClassChoice,
   entryIdOf,
@@ -215,8 +216,9 @@ function statText(context: PlayerSheetContext, { def, effective }: EvaluatedStat
 /** A class that is a spoiler to this player, a curse say, is not on their sheet, and neither is what it gives. */
 function evaluateForPlayer({ facts, characterUid, viewer, access }: PlayerSheetContext): ClassEvaluation {
   const { entry } = facts.characters.get(characterUid)!;
+  const isReadable = (id: string) => !findEntryById(facts.rows, id, "class")?.parseErrors.length;
   const isKnown = ([id, fields]: [string, Record<string, unknown>]) =>
-    spoilerVisible(fields["spoiler_level"], viewer.threshold) || access(id) !== "none";
+    (isReadable(id) && spoilerVisible(fields["spoiler_level"], viewer.threshold)) || access(id) !== "none";
   const classes = new Map([...facts.ctx.classes].filter(isKnown));
   const rows =
     fieldVisible(entry, "classes", viewer.threshold) && Array.isArray(entry["classes"])

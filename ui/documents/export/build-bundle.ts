@@ -15,6 +15,7 @@ import {
   stripAudienceMarkup,
 } from "../../store/rules/spoilers.ts";
 import { asText } from "../../store/rules/stored-values.ts";
+import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
@@ -60,7 +61,9 @@ export function buildExportBundle(
   const staying = leftOut.filter(({ row }) => !travelling.has(row.entry.id));
   const stayingIds = new Set(staying.map(({ row }) => row.entry.id));
   const linked = staying.length === 0 ? [] : open.flatMap(linkedIds).filter((id) => stayingIds.has(id));
-  const hiddenIds = new Set(staying.filter(({ cause }) => cause !== "world").map(({ row }) => row.entry.id));
+  // Of another world and hidden as well, an entry is hidden.
+  const hidden = staying.filter(({ row }) => isEntryHidden(row, threshold));
+  const hiddenIds = new Set(hidden.map(({ row }) => row.entry.id));
   const entries = open.map((entry) => withoutLinksTo(hiddenIds, entry));
   const droppedEntries = leftOut.map(({ row, reason }) => ({ id: row.entry.id, reason }));
   const pictures = [...entries.flatMap(ownPictures), ...linkedAssetFiles(includedEntries, entries)];

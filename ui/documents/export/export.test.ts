@@ -98,6 +98,12 @@ test("nothing that travels names a hidden entry by its id, and links to others s
   expect(leftOutLinks).toBe(1);
 });
 
+test("a hidden entry whose level cannot be read is not named in a bundle for one world either", () => {
+  const quay = rowOf("quay", { world: "north" }, "Met [[the-spy]].");
+  const torn = { ...rowOf("the-spy"), parseErrors: ["bad indentation"] };
+  expect(buildExportBundle([quay, torn], "public", "north").entries[0]!.body).toBe("Met Hidden entry.");
+});
+
 test("a planner's beats keep their texts, without the notes in them", () => {
   const planner = rowOf(
     "plan",

@@ -12,11 +12,13 @@
  *   a pack in the studio                         opens only once the filter is lifted: it is sold whole
  */
 import { HIDDEN_ENTRY } from "../../../common/spoiler-levels.ts";
+import { recordsIn } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../loaded-entry.ts";
 import {
   entryFieldsForThreshold,
   FIELD_SPOILERS_KEY,
+  filterBySpoiler,
   spoilerVisible,
   stripSpoilerBlocks,
   type SpoilerThreshold,
@@ -54,6 +56,14 @@ export function entryForThreshold(row: LoadedEntry, threshold: SpoilerThreshold)
   const known = maskedRows.get(row) ?? {};
   maskedRows.set(row, known);
   return (known[threshold] ??= masked(row, threshold));
+}
+
+/** The same without the pictures that have a level of their own and lie above the reader's. */
+export function withVisiblePictures(row: LoadedEntry, threshold: SpoilerThreshold): LoadedEntry {
+  const shown = entryForThreshold(row, threshold);
+  if (!("images" in shown.entry)) return shown;
+  const images = filterBySpoiler(recordsIn(shown.entry["images"]), threshold);
+  return { ...shown, entry: { ...shown.entry, images } };
 }
 
 /** The row itself where nothing is hidden, so that what was worked out from it still holds. */

@@ -15,8 +15,10 @@ test("what is connected is sent, and nothing that the spoiler filter hides", () 
           birthplace: "[[lair]]",
           pronouns: "SECRET",
           field_spoilers: { birthplace: "hidden", pronouns: "hidden" },
+          images: [{ path: "images/SECRET.png", spoiler_level: "hidden" }],
+          relationships: [{ person: "[[cy]]", type: "father", label: "SECRET" }],
         },
-        "Of [[Ford|the ford]] and [[ann]].\n\n> [spoiler:hidden]\n> SECRET\n",
+        "Of [[Ford|the ford]], [[cy|SECRET]] and [[ann]].\n\n> [spoiler:hidden]\n> SECRET\n",
       ),
       row("place", "Ford"),
       row("place", "Lair"),
@@ -28,7 +30,7 @@ test("what is connected is sent, and nothing that the spoiler filter hides", () 
   );
   const plan = planAiQuestionRequest({ kind: "connected", entry: ANN }, snapshot);
   expect(plan.requests.flat().map(({ entry }) => entry.name)).toEqual(["Ann", "Bo", "Ford"]);
-  expect(aiQuestionRequest(plan, 0).system).not.toMatch(/SECRET|lair/);
+  expect(aiQuestionRequest(plan, 0).system).not.toMatch(/SECRET|lair|cy\b/);
 });
 
 test("a large world goes in five parts, and the person is told what is left out", () => {

@@ -1,6 +1,7 @@
 /** What is sent when the AI is asked for questions. It is only ever what the reader chose to see. */
 import type { AiRequest } from "../../../common/ai/ai-call.ts";
 import { counted } from "../../../common/display-words.ts";
+import { withoutLinksTo } from "../../documents/export/hidden-links.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { AI_SUGGESTION_KINDS, type EntryAddress, type NamedEntry } from "../session/session.ts";
 import { byName, type SnapshotEntry, type WorldBuilderSnapshot } from "../snapshot.ts";
@@ -40,9 +41,24 @@ export function entriesInScope(scope: AiQuestionScope, snapshot: WorldBuilderSna
   return [entry, ...sorted(snapshot.entries.filter((other) => other !== entry && ids.has(other.id)))];
 }
 
-function entryTextForAi({ type, id, name, shown }: SnapshotEntry): { text: string; isCut: boolean } {
-  const { entry, body } = shown();
-  const lines = Object.entries(entry)
+/** Ids are unique within a type only, and one that an open entry has too gives nothing away. */
+function hiddenIdsIn({ entries, rows, isHidden }: WorldBuilderSnapshot): Set<string> {
+  const open = new Set(entries.map(({ id }) => id));
+  const hidden = rows.filter(({ type, entry }) => !open.has(entry.id) && isHidden({ type, id: entry.id }));
+  return new Set(hidden.map(({ entry }) => entry.id));
+}
+
+function entryTextForAi(
+  { type, id, name, shown }: SnapshotEntry,
+  hiddenIds: ReadonlySet<string>,
+): { text: string; isCut: boolean } {
+  const { relativePath, entry, body: wholeBody } = shown();
+  const { frontmatter, body } = withoutLinksTo(hiddenIds, {
+    relativePath,
+    frontmatter: entry,
+    body: wholeBody,
+  });
+  const lines = Object.entries(frontmatter)
     .filter(
       ([key, value]) =>
         !UNSENT_FIELDS.has(key) &&
@@ -57,11 +73,12 @@ function entryTextForAi({ type, id, name, shown }: SnapshotEntry): { text: strin
 
 export function planAiQuestionRequest(scope: AiQuestionScope, snapshot: WorldBuilderSnapshot): AiRequestPlan {
   const plan: AiRequestPlan = { requests: [], leftOut: [], trimmed: [] };
+  const hiddenIds = hiddenIdsIn(snapshot);
   let room = 0;
   for (const found of entriesInScope(scope, snapshot)) {
     const entry = { type: found.type, id: found.id, name: found.name };
     const { text, isCut } =
-      plan.leftOut.length > 0 ? { text: undefined, isCut: false } : entryTextForAi(found);
+      plan.leftOut.length > 0 ? { text: undefined, isCut: false } : entryTextForAi(found, hiddenIds);
     if (text === undefined || (text.length > room && plan.requests.length === MOST_PARTS)) {
       plan.leftOut.push(entry);
       continue;
