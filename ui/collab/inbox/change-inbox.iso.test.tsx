@@ -14,7 +14,7 @@ import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useDoverodizStore } from "../../store/world-store.ts";
-import { useInboxStore } from "./inbox-store.ts";
+import { recordBeforeNextLoad, useInboxStore } from "./inbox-store.ts";
 
 const IDS = ["ford", "mill", "pond"] as const;
 const FILES = Object.fromEntries(
@@ -193,6 +193,8 @@ test("the rest of a partly taken change that has become a conflict can be turned
 });
 
 test("without a service the inbox says that its changes are made up", async () => {
+  // What never got its answer in another world does not hold this one up.
+  void recordBeforeNextLoad(new Promise(() => {}));
   await using _tavro = await pageOnCore({ files: FILES, route: INBOX });
   await screen.findAllByTestId("change-set");
   expect(screen.getByTestId("change-inbox-banner").textContent).toContain("This is not a shared world");

@@ -60,10 +60,15 @@ export function forgetInbox(): void {
   beginsAnew = false;
   useInboxStore.setState(({ generation }) => ({ ...NOTHING_LISTED, generation: generation + 1 }));
 }
-resetWithWorld(forgetInbox);
 
 /** Refusals that the core is recording. It would turn one away whose listing is replaced meanwhile. */
 const beingRecorded = new Set<Promise<unknown>>();
+
+resetWithWorld(() => {
+  forgetInbox();
+  // Whatever becomes of them, another world's inbox need not wait for it.
+  beingRecorded.clear();
+});
 
 export function recordBeforeNextLoad<Answer>(refusal: Promise<Answer>): Promise<Answer> {
   const recorded = refusal.finally(() => beingRecorded.delete(recorded));
