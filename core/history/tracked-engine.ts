@@ -27,7 +27,12 @@ export const trackedEngine: TrackedPersistence = {
     }
     // What left before the world had identities comes back without one, and the page reads it next.
     const bringsBack = intent.members.some((member) => "action" in member && member.action === "restore");
-    if (bringsBack && "results" in outcome) await identifyNewcomersLocked(root).catch(() => {});
+    if (bringsBack && "results" in outcome) {
+      // It is back either way, and the next save or opening tries again.
+      await identifyNewcomersLocked(root).catch((error: unknown) =>
+        console.warn("[devadidov] what came back from the Bin got no identity yet:", error),
+      );
+    }
     return outcome;
   },
   async readSingletonBase(root, family) {
