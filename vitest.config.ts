@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 import { LongestFirst } from "./test/longest-first.ts";
+import { isWholeRun, PATIENCE_MS } from "./test/patience.ts";
 
 const beside = ["{runtime,core,ui,common}/**/*.test.{ts,tsx}"];
 const alone = ["**/*.iso.test.{ts,tsx}"];
@@ -20,12 +21,12 @@ export default defineConfig({
     // Generous: a busy machine is no fault, and a test that hangs still ends.
     testTimeout: 240_000,
     hookTimeout: 120_000,
-    // A machine can stumble; a real fault fails every time. Whatever needed its second try is named at the end.
-    retry: 1,
+    // A busy machine can stumble; a real fault fails every time. Whatever needed its second try is named at the end.
+    retry: isWholeRun ? 1 : 0,
     reporters: ["default", "./test/second-tries.ts"],
     sequence: { sequencer: LongestFirst },
     globalSetup: ["test/windowless/shared-build.ts"],
-    expect: { poll: { timeout: 60_000 } },
+    expect: { poll: { timeout: PATIENCE_MS } },
     alias: [
       // Under Node, `react-router/dom` loads a second copy of the router, which knows nothing of the first.
       { find: "react-router/dom", replacement: "react-router" },
@@ -61,6 +62,7 @@ export default defineConfig({
         test: {
           name: "window",
           include: inWindow,
+          expect: { poll: { timeout: 60_000 } },
           exclude: never,
           maxWorkers: 3,
           isolate: false,

@@ -2,11 +2,11 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 
-import { bridgeMembers } from "../common/bridge/members.ts";
+import { bridgeCalls } from "../common/bridge/calls.ts";
 import { startWindowlessCore } from "./windowless-core.ts";
 import { worldOnDisk } from "./world-on-disk.ts";
 
-const members = Object.entries(bridgeMembers);
+const members = Object.entries(bridgeCalls);
 
 /** Members that the core answers and no screen asks, by the reason. */
 const WITHOUT_SCREEN = {

@@ -23,7 +23,7 @@ async function writtenAt(root: string, threshold: SpoilerThreshold): Promise<Rec
 
   const bundle = buildExportBundle(entries, threshold, "all");
   const choices = { json: true, csv: true, plain: true, pictures: true };
-  const brief = { entries, threshold, worldFilter: "all", wrapperInstructions: "", doverodizFolderName: "w" };
+  const brief = { entries, threshold, worldFilter: "all", wrapperInstructions: "", worldFolderName: "w" };
   const document = entries.find(({ entry }) => entry.id === "open-document")!;
   const plan = planExport({ document, entries }, "document", threshold);
   const sheet = { ...plan, scope: "document", byline: "", titlePage: true } as const;

@@ -2,7 +2,7 @@
 import { vi } from "vitest";
 
 import { campaignFileRelativePath } from "../core/world/bin/campaign-paths.ts";
-import type { BattleMap, MapToken } from "../ui/campaign/store/battle-maps.ts";
+import type { BattleMap, MapPiece } from "../ui/campaign/store/battle-maps.ts";
 import { encodeCampaignFile } from "../ui/campaign/store/campaign-file.ts";
 import { type Campaign, newCampaign } from "../ui/campaign/store/campaign-record.ts";
 import type { CampaignPlayer } from "../ui/campaign/store/roster-record.ts";
@@ -34,7 +34,7 @@ export function playerOf(playerUid: string, rest: Partial<CampaignPlayer> = {}):
   };
 }
 
-export function tokenAt(cx: number, cy: number, rest: Partial<MapToken> = {}): MapToken {
+export function tokenAt(cx: number, cy: number, rest: Partial<MapPiece> = {}): MapPiece {
   const token = { id: crypto.randomUUID(), name: "", initialCell: { cx, cy }, initiallyHidden: false };
   return { ...token, side: "npc", presentation: "name", ...rest };
 }

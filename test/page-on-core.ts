@@ -17,7 +17,7 @@ import { App } from "../ui/shell/app.tsx";
 import { createMemoryDraftDatabase } from "../ui/store/draft-database.ts";
 import { setDraftDatabase } from "../ui/store/kept-drafts.ts";
 import { useSettingsStore } from "../ui/store/settings-store.ts";
-import { useDoverodizStore } from "../ui/store/world-store.ts";
+import { useWorldStore } from "../ui/store/world-store.ts";
 import { startWindowlessCore, type WindowlessCore } from "./windowless-core.ts";
 import { type WorldOnDisk, worldOnDisk } from "./world-on-disk.ts";
 import { useEntryModeStore } from "../ui/store/editing-stores.ts";
@@ -74,8 +74,8 @@ export async function pageOnCore({
     async [Symbol.asyncDispose]() {
       cleanup();
       // A core that the test has killed would never answer.
-      if (core.isRunning()) await useDoverodizStore.getState().closeWorld();
-      else useDoverodizStore.setState(useDoverodizStore.getInitialState());
+      if (core.isRunning()) await useWorldStore.getState().closeWorld();
+      else useWorldStore.setState(useWorldStore.getInitialState());
       router.dispose();
       useUiStore.setState(useUiStore.getInitialState());
       useEntryModeStore.setState(useEntryModeStore.getInitialState());
@@ -85,11 +85,15 @@ export async function pageOnCore({
     },
   };
   try {
-    await waitFor(() => {
-      const { status, errorMessage } = useDoverodizStore.getState();
-      if (document.getElementById("main")) return;
-      throw new Error(`No screen is shown. The world is ${status}: ${errorMessage}. ${core.describe()}`);
-    });
+    // A core starts, and a world is read: that takes longer than a screen's own answers.
+    await waitFor(
+      () => {
+        const { status, errorMessage } = useWorldStore.getState();
+        if (document.getElementById("main")) return;
+        throw new Error(`No screen is shown. The world is ${status}: ${errorMessage}. ${core.describe()}`);
+      },
+      { timeout: 60_000 },
+    );
   } catch (error) {
     // What is left of it would lead the next page astray, and a second try would fail for that alone.
     await tavro[Symbol.asyncDispose]();

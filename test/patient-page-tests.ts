@@ -1,6 +1,7 @@
 /** What holds for every test that has a page. */
 import { afterAll, afterEach } from "vitest";
 
+import { PATIENCE_MS } from "./patience.ts";
 import { resetStores } from "./stores-that-reset.ts";
 
 resetStores();
@@ -21,7 +22,7 @@ if (typeof document !== "undefined") {
     return error;
   }
   // A test that waits for something on its page gives up after a second, which a busy machine can need.
-  configure({ asyncUtilTimeout: 60_000, getElementError: elementError });
+  configure({ asyncUtilTimeout: PATIENCE_MS, getElementError: elementError });
   // A worker's files share one window, and what a store left unsaved in one would hold back every reload in the next.
   const { addEventListener } = window;
   const unloadListeners: EventListenerOrEventListenerObject[] = [];

@@ -18,10 +18,10 @@ import { useRelationshipEdgesStore } from "../ui/store/relationship-edges-store.
 import { useSchemasStore } from "../ui/store/schemas-store.ts";
 import { useSettingsStore } from "../ui/store/settings-store.ts";
 import { useVariablesStore } from "../ui/store/variables-store.ts";
-import { useDoverodizStore } from "../ui/store/world-store.ts";
+import { useWorldStore } from "../ui/store/world-store.ts";
 
 const entry = (id: string, name: string, more = "") => `---\nid: ${id}\nname: ${name}\n${more}---\n`;
-const world = () => useDoverodizStore.getState();
+const world = () => useWorldStore.getState();
 const rowOf = (id: string) => world().getEntryById(id)!;
 
 test("whatever the page saves in a world with history is recorded as one change", async () => {

@@ -65,6 +65,7 @@ async function runTests(name, ...options) {
   const report = join(scratch, `${name}.json`);
   const child = spawn(bin("vitest"), ["run", ...reporters, `--outputFile.json=${report}`, ...options], {
     cwd: projectFolder,
+    env: { ...process.env, TAVRO_WHOLE_RUN: "1" },
     stdio: ["ignore", "pipe", "inherit"],
     shell: process.platform === "win32",
   });

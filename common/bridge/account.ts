@@ -27,7 +27,7 @@ import type { ProfileAnswer, ProfileSaveAnswer } from "../account/profile.ts";
 import type { DeleteSyncedCopyResult, PersonalSyncResult, SyncProgress } from "../sync/sync-results.ts";
 import { ask, bufferedListener, listener, narrowedListener, request, reshapedRequest } from "./kinds.ts";
 
-export const accountMembers = {
+export const accountCalls = {
   accountStatus: ask<AccountBackendStatus>("account:status"),
   accountSignUp: reshapedRequest<
     [email: string, password: string, marketingOptIn?: boolean],

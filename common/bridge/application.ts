@@ -39,7 +39,7 @@ export type AgreementStatus =
   | { readonly state: "accepted" }
   | { readonly state: "required"; readonly text: string; readonly version: string };
 
-export const applicationMembers = {
+export const applicationCalls = {
   /** Answers whether the close guard is switched off. */
   setHasUnsavedChanges: reshapedRequest<
     [next: boolean, canSave?: boolean],

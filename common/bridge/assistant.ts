@@ -20,7 +20,7 @@ import type {
 } from "../ai/proposals/studio-calls.ts";
 import { ask, listener, request } from "./kinds.ts";
 
-export const assistantMembers = {
+export const assistantCalls = {
   halvekAiStatus: ask<BrokerStatus>("halvek-ai:status"),
 
   assistantAsk: request<[request: AssistantAskRequest], AssistantResponse>("assistant:ask"),

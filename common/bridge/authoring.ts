@@ -58,7 +58,7 @@ import { ask, request } from "./kinds.ts";
 
 // Members that name a pack work on the world's own pack when the pack id is left out.
 
-export const authoringMembers = {
+export const authoringCalls = {
   packAuthorReadMarker: ask<PackAuthorMarker | null>("pack-author:readMarker"),
   packAuthorWriteMarker: request<[marker: PackAuthorMarkerInput], PackAuthorMarker>(
     "pack-author:writeMarker",

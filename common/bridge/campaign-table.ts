@@ -23,7 +23,7 @@ import type {
 import { ask, listener, request } from "./kinds.ts";
 
 /** The live table. None of these takes a session: which one is meant, the core knows itself. */
-export const campaignTableMembers = {
+export const campaignTableCalls = {
   campaignSessionOpen: request<[campaignUid: string], HostedOpenAnswer>("campaign:session:open"),
   /**
    * The exception: somebody else's table that this window sits at, or null on leaving it. While no table is hosted here,

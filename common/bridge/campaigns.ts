@@ -8,10 +8,10 @@ import type {
 import type { LedgerAppendInput, ProvingGroundLedgerEntry } from "../campaign/proving-ground/ledger.ts";
 import type { ProvingGroundLiveAnswer } from "../campaign/proving-ground/live-calls.ts";
 import type { ProvingGroundSession, ProvingGroundSessionMeta } from "../campaign/proving-ground/session.ts";
-import { campaignTableMembers } from "./campaign-table.ts";
+import { campaignTableCalls } from "./campaign-table.ts";
 import { ask, request } from "./kinds.ts";
 
-export const campaignMembers = {
+export const campaignCalls = {
   // A campaign crosses as the text of its file: a screen that could not read one has nothing to send
   // back over it.
   campaignList: ask<CampaignListAnswer>("campaign:list"),
@@ -29,7 +29,7 @@ export const campaignMembers = {
     CampaignExportAnswer
   >("campaign:export"),
 
-  ...campaignTableMembers,
+  ...campaignTableCalls,
 
   provingGroundLedgerList: ask<ProvingGroundLedgerEntry[]>("proving-ground-ledger:list"),
   provingGroundLedgerAppend: request<[call: LedgerAppendInput], ProvingGroundLedgerEntry[]>(

@@ -25,7 +25,7 @@ interface SpeakerOf {
   speakerKey: string;
 }
 
-export const captureMembers = {
+export const captureCalls = {
   dictationStatus: ask<DictationInstallStatus>("dictation:status"),
   dictationOffer: ask<number | null>("dictation:offer"),
   dictationInstall: ask<DictationInstallResult>("dictation:install"),

@@ -36,7 +36,7 @@ type CoupledSave = { intent: string; authorization: string; members: EchoedMembe
 type OwnRole = LifecycleOutcome<{ role: WorldRole }>;
 type Departure = { wasRole: WorldRole; invitationsWithdrawn: number };
 
-export const collaborationMembers = {
+export const collaborationCalls = {
   listReviewable: ask<ReviewableChangeSet[]>("collab:listReviewable"),
   submitProposal: request<[request: ProposalSubmissionRequest], ProposalSubmissionOutcome>(
     "collab:submitProposal",

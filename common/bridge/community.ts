@@ -17,7 +17,7 @@ import type {
 } from "../community/support.ts";
 import { ask, request, reshapedRequest, signal } from "./kinds.ts";
 
-export const communityMembers = {
+export const communityCalls = {
   contactSupport: request<[reference: string], { ok: boolean }>("support:email"),
   /** Something was earned; the screen reads its figures again. */
   onCommunityAchievementChanged: signal("community:achievementChanged"),

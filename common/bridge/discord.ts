@@ -10,7 +10,7 @@ import type { DiscordEnableVoiceResult, DiscordStatusSnapshot } from "../discord
 import type { DiscordVoiceProduct, DiscordVoiceSnapshot, VoiceCommandResult } from "../discord/voice.ts";
 import { ask, listener, request, signal } from "./kinds.ts";
 
-export const discordMembers = {
+export const discordCalls = {
   discordStatus: ask<DiscordStatusSnapshot>("discord:status"),
   discordConnect: ask<DiscordStatusSnapshot>("discord:connect"),
   discordDisconnect: ask<DiscordStatusSnapshot>("discord:disconnect"),

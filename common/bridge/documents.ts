@@ -8,7 +8,7 @@ import type {
 import type { MigrationReadAnswer } from "../documents/migration.ts";
 import { ask, request } from "./kinds.ts";
 
-export const documentMembers = {
+export const documentCalls = {
   chooseExportFolder: ask<string | null>("export:chooseFolder"),
   writeExportBundle: request<[payload: ExportBundlePayload], ExportBundleResult>("export:writeBundle"),
 

@@ -40,7 +40,7 @@ export type WorldSnapshot =
 
 type ImportAnswer = ImportedFile | { error: string };
 
-export const entryMembers = {
+export const entryCalls = {
   loadAllEntries: ask<ParsedEntry[]>("entries:loadAll"),
   loadWorldSnapshot: request<[lease: WorldLease], WorldSnapshot>("entries:loadWorldSnapshot"),
   /** Null when no entry is there. */

@@ -5,7 +5,7 @@
  */
 
 /** A question: the page sends arguments and gets a promise of the core's answer. */
-export interface RequestMember<Args extends readonly unknown[], Sent extends readonly unknown[], Answer> {
+export interface RequestCall<Args extends readonly unknown[], Sent extends readonly unknown[], Answer> {
   readonly kind: "request";
   readonly channel: string;
   /** What crosses to the core, made from what the screen passed. */
@@ -15,7 +15,7 @@ export interface RequestMember<Args extends readonly unknown[], Sent extends rea
 }
 
 /** A push of the core that screens can hear. */
-export interface ListenerMember<Heard extends readonly unknown[], Pushed> {
+export interface ListenerCall<Heard extends readonly unknown[], Pushed> {
   readonly kind: "listener";
   readonly channel: string;
   /** What the listener is called with, or null when this push is not for it. */
@@ -27,7 +27,7 @@ export interface ListenerMember<Heard extends readonly unknown[], Pushed> {
 }
 
 /** A report to the core that gets no answer. */
-export interface SendMember<Args extends readonly unknown[]> {
+export interface SendCall<Args extends readonly unknown[]> {
   readonly kind: "send";
   readonly channel: string;
   /** Exists for the compiler alone. */
@@ -35,14 +35,14 @@ export interface SendMember<Args extends readonly unknown[]> {
 }
 
 /** Values that the core fixed before the page loaded, readable without waiting. */
-export interface FactsMember<Facts> {
+export interface FactsCall<Facts> {
   readonly kind: "facts";
   /** Exists for the compiler alone. */
   readonly factsType?: Facts;
 }
 
 /** The path of a file that was dropped on the page. It reaches no channel. */
-export interface DroppedFilePathMember {
+export interface DroppedFilePathCall {
   readonly kind: "dropped-file-path";
 }
 
@@ -50,14 +50,14 @@ export interface DroppedFilePathMember {
  * A question without arguments. Whatever it is called with stays in the page, so a button may
  * name it as its click handler.
  */
-export function ask<Answer>(channel: string): RequestMember<[], [], Answer> {
+export function ask<Answer>(channel: string): RequestCall<[], [], Answer> {
   return { kind: "request", channel, toSend: () => [] };
 }
 
 /** A question whose arguments cross as they are. One without arguments is an `ask`. */
 export function request<Args extends readonly unknown[], Answer>(
   channel: Args extends readonly [] ? never : string,
-): RequestMember<Args, Args, Answer> {
+): RequestCall<Args, Args, Answer> {
   return { kind: "request", channel, toSend: (...args) => args };
 }
 
@@ -65,17 +65,17 @@ export function request<Args extends readonly unknown[], Answer>(
 export function reshapedRequest<Args extends readonly unknown[], Sent extends readonly unknown[], Answer>(
   channel: string,
   toSend: (...args: Args) => Sent,
-): RequestMember<Args, Sent, Answer> {
+): RequestCall<Args, Sent, Answer> {
   return { kind: "request", channel, toSend };
 }
 
 /** A push whose payload reaches the listener as the core sent it. */
-export function listener<Payload>(channel: string): ListenerMember<[payload: Payload], Payload> {
+export function listener<Payload>(channel: string): ListenerCall<[payload: Payload], Payload> {
   return { kind: "listener", channel, toHeard: (payload) => [payload as Payload], buffered: false };
 }
 
 /** A push that only says that something happened. */
-export function signal(channel: string): ListenerMember<[], undefined> {
+export function signal(channel: string): ListenerCall<[], undefined> {
   return { kind: "listener", channel, toHeard: () => [], buffered: false };
 }
 
@@ -83,7 +83,7 @@ export function signal(channel: string): ListenerMember<[], undefined> {
 export function narrowedListener<Heard, Pushed = Heard>(
   channel: string,
   narrow: (payload: unknown) => Heard | null,
-): ListenerMember<[payload: Heard], Pushed> {
+): ListenerCall<[payload: Heard], Pushed> {
   const toHeard = (payload: unknown): [payload: Heard] | null => {
     const heard = narrow(payload);
     return heard === null ? null : [heard];
@@ -92,27 +92,27 @@ export function narrowedListener<Heard, Pushed = Heard>(
 }
 
 /** A push that the page's script keeps until a screen subscribes. */
-export function bufferedListener<Payload>(channel: string): ListenerMember<[payload: Payload], Payload> {
+export function bufferedListener<Payload>(channel: string): ListenerCall<[payload: Payload], Payload> {
   return { ...listener<Payload>(channel), buffered: true };
 }
 
-export function send<Args extends readonly unknown[]>(channel: string): SendMember<Args> {
+export function send<Args extends readonly unknown[]>(channel: string): SendCall<Args> {
   return { kind: "send", channel };
 }
 
-export function facts<Facts>(): FactsMember<Facts> {
+export function facts<Facts>(): FactsCall<Facts> {
   return { kind: "facts" };
 }
 
-export function droppedFilePath(): DroppedFilePathMember {
+export function droppedFilePath(): DroppedFilePathCall {
   return { kind: "dropped-file-path" };
 }
 
 /** Any member, whatever it carries. */
 export type Member =
   // Arguments are compared the other way round, so only `never` accepts every member here.
-  | RequestMember<never, readonly unknown[], unknown>
-  | ListenerMember<readonly unknown[], unknown>
-  | SendMember<readonly unknown[]>
-  | FactsMember<unknown>
-  | DroppedFilePathMember;
+  | RequestCall<never, readonly unknown[], unknown>
+  | ListenerCall<readonly unknown[], unknown>
+  | SendCall<readonly unknown[]>
+  | FactsCall<unknown>
+  | DroppedFilePathCall;

@@ -20,7 +20,7 @@ import type { VocabularyEntry, VocabularyIndexEntry, WordSaveAnswer } from "../l
 import type { ByteToken } from "../persistence.ts";
 import { ask, request, reshapedRequest } from "./kinds.ts";
 
-export const languageMembers = {
+export const languageCalls = {
   listVocabulary: request<[languageId: string], VocabularyIndexEntry[]>("languages:listVocabulary"),
   listAllVocabulary: ask<VocabularyIndexEntry[]>("languages:listAllVocabulary"),
   loadVocabularyEntry: request<[languageId: string, wordId: string], VocabularyEntry | null>(

@@ -39,7 +39,7 @@ type ReadTokenSave = { ok: true; token: string } | { ok: false; reason: string }
 // A save hands back the token of the list that the screen was built from, so that the core can
 // refuse when the file has changed since.
 
-export const oneFileMembers = {
+export const oneFileCalls = {
   singletonsListWithToken: request<[family: SingletonFamily], SingletonListing>("singletons:listWithToken"),
   randomFilterSetsList: ask<RandomFilterSet[]>("random-filter-sets:list"),
   randomFilterSetsSave: request<[filterSet: RandomFilterSet], RandomFilterSet[]>("random-filter-sets:save"),

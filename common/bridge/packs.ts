@@ -31,7 +31,7 @@ const aboutVersion = <Answer>(channel: string) =>
     { packUid, version },
   ]);
 
-export const packMembers = {
+export const packCalls = {
   marketplaceDownloadPack: aboutVersion<PackDownloadOutcome>("marketplace:downloadPack"),
   onMarketplaceDownloadProgress: listener<PackDownloadProgress>("marketplace:downloadProgress"),
   /** The download then answers `unreachable`, and the next one goes on where it stopped. */

@@ -21,7 +21,7 @@ import type { TemplateSwitchChoice, TemplateSwitchOutcome, TemplateSwitchPlan } 
 import type { SetAside } from "../world.ts";
 import { ask, request } from "./kinds.ts";
 
-export const schemaMembers = {
+export const schemaCalls = {
   schemasListAll: ask<Schema[]>("schemas:listAll"),
   schemasSave: request<[schema: Schema, token: string], Schema[]>("schemas:save"),
   schemasResetToBundled: request<[id: string, token: string], Schema[]>("schemas:resetToBundled"),

@@ -36,7 +36,7 @@ export interface SpellStatus {
   readonly locale: string;
 }
 
-export const settingsMembers = {
+export const settingsCalls = {
   getSettings: ask<AppSettings>("settings:get"),
   /** Only asks which folder; nothing changes until `setDoverodizFolder` opens it. */
   chooseDoverodizFolder: ask<string | null>("settings:chooseDoverodizFolder"),

@@ -9,7 +9,7 @@ import type {
 /** A tree view's layout is addressed by the kind of tree and what it is centred on. */
 type Tree = [treeType: string, focusId: string];
 
-export const viewMembers = {
+export const viewCalls = {
   writeMapDrawing: request<
     [relativePath: string, content: string],
     { ok: true } | { ok: false; reason: string }

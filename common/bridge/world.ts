@@ -45,7 +45,7 @@ import type {
 } from "../world.ts";
 import { ask, listener, narrowedListener, request } from "./kinds.ts";
 
-export const worldMembers = {
+export const worldCalls = {
   worldManifestRead: ask<WorldManifestLoad>("world-manifest:read"),
   worldManifestCreate: ask<ManifestCreation>("world-manifest:create"),
   worldIdentityResolve: ask<WorldIdentityResolution>("world-identity:resolve"),

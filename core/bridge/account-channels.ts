@@ -4,8 +4,8 @@
  */
 import { type AuthCallbackAction, EMAIL_CODE_PURPOSES } from "../../common/account/account.ts";
 import type { AuthAnswer } from "../../common/account/auth-errors.ts";
-import { accountMembers } from "../../common/bridge/account.ts";
-import { communityMembers } from "../../common/bridge/community.ts";
+import { accountCalls } from "../../common/bridge/account.ts";
+import { communityCalls } from "../../common/bridge/community.ts";
 import { hasText, isOneOf } from "../../common/unknown-values.ts";
 import type { Desktop } from "../../runtime/index.ts";
 import { exportAccountData } from "../account/account-export.ts";
@@ -50,7 +50,7 @@ import { testSwitchOn } from "../base/development-switches.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
-const members = accountMembers;
+const members = accountCalls;
 
 export function registerAccountChannels(
   registry: BridgeRegistry,
@@ -78,7 +78,7 @@ export function registerAccountChannels(
     exportAccountData((options) => desktop.dialogs.showSave(options, window)),
   );
 
-  registry.handle(communityMembers.contactSupport, async (reference) => {
+  registry.handle(communityCalls.contactSupport, async (reference) => {
     const address = supportMailto(reference);
     if (address === null) return { ok: false };
     if (testSwitchOn("HALVEK_EXTERNAL_OPEN_DRY_RUN")) return { ok: true };

@@ -2,11 +2,11 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { applicationMembers } from "../../common/bridge/application.ts";
+import { applicationCalls } from "../../common/bridge/application.ts";
 import { type AgreementServices, registerAgreementChannels } from "./agreement.ts";
 import { createTestBridge } from "./registry-testing.ts";
 
-const { eulaAccept, eulaDecline, eulaStatus } = applicationMembers;
+const { eulaAccept, eulaDecline, eulaStatus } = applicationCalls;
 let folder: string;
 let textPath: string;
 

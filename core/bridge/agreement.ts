@@ -5,7 +5,7 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type AgreementStatus, applicationMembers } from "../../common/bridge/application.ts";
+import { type AgreementStatus, applicationCalls } from "../../common/bridge/application.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { readTextIfPresent } from "../base/files-if-present.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
@@ -63,12 +63,12 @@ export interface AgreementServices {
 export function registerAgreementChannels(registry: BridgeRegistry, services: AgreementServices): void {
   const { textPath, dataFolder, gateDisabled, now, quit } = services;
 
-  registry.handle(applicationMembers.eulaStatus, async () => {
+  registry.handle(applicationCalls.eulaStatus, async () => {
     if (gateDisabled) return { state: "not-needed" };
     return eulaStatus(await readEulaText(textPath), await readAcceptance(dataFolder));
   });
 
-  registry.handle(applicationMembers.eulaAccept, async (version) => {
+  registry.handle(applicationCalls.eulaAccept, async (version) => {
     const text = await readEulaText(textPath);
     // The text may have been replaced while the person was reading.
     if (text === null || version !== versionOf(text)) return false;
@@ -77,5 +77,5 @@ export function registerAgreementChannels(registry: BridgeRegistry, services: Ag
     return true;
   });
 
-  registry.handle(applicationMembers.eulaDecline, () => quit());
+  registry.handle(applicationCalls.eulaDecline, () => quit());
 }

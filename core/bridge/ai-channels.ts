@@ -1,8 +1,8 @@
 /** What the page asks of Tavro AI: its state, one plain call, the assistant with its conversations, and the two scans. */
 import { type AiMessage, isAiOperation, type SendMessageResult } from "../../common/ai/ai-call.ts";
 import { type AskChoices, CONTEXT_BUDGET_MODES } from "../../common/ai/assistant.ts";
-import { assistantMembers } from "../../common/bridge/assistant.ts";
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { assistantCalls } from "../../common/bridge/assistant.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
 import { isFilledText, isOneOf, isText, mappingOrEmpty, textOrEmpty } from "../../common/unknown-values.ts";
 import { askAssistant } from "../ai/assistant/ask-assistant.ts";
@@ -17,7 +17,7 @@ import { testSwitchOn } from "../base/development-switches.ts";
 import { textItems, textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { pushTo } from "../shell/push.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 const MAX_STREAM_ID_CHARS = 128;
 
@@ -34,9 +34,9 @@ export function registerAiChannels(
   conversations: Conversations,
   currentThreshold: () => SpoilerThreshold,
 ): void {
-  registry.handle(assistantMembers.halvekAiStatus, () => fetchBrokerStatus());
+  registry.handle(assistantCalls.halvekAiStatus, () => fetchBrokerStatus());
 
-  registry.handle(assistantMembers.anthropicSendMessage, (request) => {
+  registry.handle(assistantCalls.anthropicSendMessage, (request) => {
     const { operation, system, messages, maxTokens } = mappingOrEmpty(request);
     if (!isAiOperation(operation)) return UNRECOGNISED_REQUEST;
     return sendMessage({
@@ -47,15 +47,15 @@ export function registerAiChannels(
     });
   });
 
-  registry.handleFrom(assistantMembers.assistantAsk, async ({ window }, request) => {
+  registry.handleFrom(assistantCalls.assistantAsk, async ({ window }, request) => {
     const { question, conversationHistory, options, streamId } = mappingOrEmpty(request);
     if (!isText(question)) throw new Error("Nothing was asked: the question is not a text.");
     const onAnswerText =
       isFilledText(streamId) && streamId.length <= MAX_STREAM_ID_CHARS
-        ? (text: string) => pushTo(window, assistantMembers.onAssistantAskStream, { streamId, text })
+        ? (text: string) => pushTo(window, assistantCalls.onAssistantAskStream, { streamId, text })
         : undefined;
     const spoilerThreshold = currentThreshold();
-    const world = await worldContext(requireDoverodizRoot(), spoilerThreshold);
+    const world = await worldContext(requireWorldRoot(), spoilerThreshold);
     const all = { ...readChoices(options), ...world, onAnswerText };
     const response = testSwitchOn("DEVADIDOV_ASSISTANT_STUB")
       ? await askAssistantStub(question, all)
@@ -65,21 +65,21 @@ export function registerAiChannels(
 
   registerConversationChannels(registry, conversations);
 
-  registry.handle(oneFileMembers.loreReviewScanEntry, (request) =>
-    runLoreReviewScan(requireDoverodizRoot(), textOrEmpty(mappingOrEmpty(request)["entry_id"]), {
+  registry.handle(oneFileCalls.loreReviewScanEntry, (request) =>
+    runLoreReviewScan(requireWorldRoot(), textOrEmpty(mappingOrEmpty(request)["entry_id"]), {
       threshold: currentThreshold(),
     }),
   );
-  registry.handle(oneFileMembers.ruleContradictionScanPair, (request) => {
+  registry.handle(oneFileCalls.ruleContradictionScanPair, (request) => {
     const { rule_id, entry_id } = mappingOrEmpty(request);
-    return runRuleContradictionScan(requireDoverodizRoot(), textOrEmpty(rule_id), textOrEmpty(entry_id), {
+    return runRuleContradictionScan(requireWorldRoot(), textOrEmpty(rule_id), textOrEmpty(entry_id), {
       threshold: currentThreshold(),
     });
   });
 }
 
 function registerConversationChannels(registry: BridgeRegistry, conversations: Conversations): void {
-  const members = assistantMembers;
+  const members = assistantCalls;
   registry.handle(members.assistantConversationsList, () => conversations.listConversations());
   registry.handle(members.assistantConversationsGet, (id) => conversations.getConversation(textOrEmpty(id)));
   registry.handle(members.assistantConversationsCreate, (input) => {

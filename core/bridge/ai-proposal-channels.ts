@@ -1,5 +1,5 @@
 /** What Tavro AI is asked to propose: entities, a summary, column matches, a pedigree, a draft and pictures. */
-import { assistantMembers as members } from "../../common/bridge/assistant.ts";
+import { assistantCalls as members } from "../../common/bridge/assistant.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { createPendingPictures } from "../ai/pictures/pending-pictures.ts";
 import { discardPicture, generatePicture, keepPicture } from "../ai/pictures/picture-maker.ts";
@@ -12,7 +12,7 @@ import { importImageIntoDoverodiz } from "../entries/assets/asset-import.ts";
 import type { ConvertPictureToWebp } from "../shell/picture-conversion.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 export function registerAiProposalChannels(registry: BridgeRegistry, convert: ConvertPictureToWebp): void {
   registry.handle(members.extractionPropose, (request) => dispatchExtractionCall(request));
@@ -29,7 +29,7 @@ export function registerAiProposalChannels(registry: BridgeRegistry, convert: Co
   registry.handle(members.pictureGenerate, (request) => generatePicture(request, pending));
   registry.handle(members.pictureDiscard, (pictureId) => discardPicture(pictureId, pending));
   registry.handle(members.pictureKeep, (request) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     return keepPicture(request, {
       pending,
       convert,

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import { registerAssetChannels } from "./asset-channels.ts";
@@ -51,7 +51,7 @@ function register(chosen: readonly string[] = []) {
 test("opens only files of the open world, and says why it did not", async () => {
   for (const name of ["tide.pdf", "odd.pdf", "..x.pdf"]) await writeFile(path.join(world, name), "");
   const { ask, opened } = register();
-  const open = (relativePath: unknown) => ask(bridgeMembers.openAssetFile, relativePath);
+  const open = (relativePath: unknown) => ask(bridgeCalls.openAssetFile, relativePath);
 
   expect(await open("tide.pdf")).toEqual({ opened: true });
   expect(await open("odd.pdf")).toEqual({ error: "Your computer could not open that file." });
@@ -65,7 +65,7 @@ test("opens only files of the open world, and says why it did not", async () => 
 test("reads a file back; a missing one is nothing, an unreadable one an error", async () => {
   await writeFile(path.join(world, "tides.csv"), "high,low");
   const { ask } = register();
-  const read = (relativePath: string) => ask(bridgeMembers.readAttachmentText, relativePath);
+  const read = (relativePath: string) => ask(bridgeCalls.readAttachmentText, relativePath);
   expect(await read("tides.csv")).toBe("high,low");
   expect(await read("gone.csv")).toBeNull();
   expect(await read("../tides.csv")).toBeNull();
@@ -79,27 +79,27 @@ test("a chosen picture comes in, a dropped one too, and a refusal is a sentence"
   const window = { id: 7 } as MessageSender["window"];
   const sender = { window } as MessageSender;
   const stored = { relativePath: "images/maps/map.png", sourceFilename: "map.png" };
-  expect(await askFrom(sender, bridgeMembers.importImage, "maps")).toMatchObject(stored);
+  expect(await askFrom(sender, bridgeCalls.importImage, "maps")).toMatchObject(stored);
   expect(asked[0]).toMatchObject({ title: "Choose an image" });
-  expect(await ask(bridgeMembers.importImageFromPath, map, "maps")).toMatchObject({
+  expect(await ask(bridgeCalls.importImageFromPath, map, "maps")).toMatchObject({
     ...stored,
     deduplicated: true,
   });
-  expect(await ask(bridgeMembers.importAttachmentFromPath, map, "sheets", "notes")).toMatchObject({
+  expect(await ask(bridgeCalls.importAttachmentFromPath, map, "sheets", "notes")).toMatchObject({
     relativePath: "attachments/sheets/notes.png",
   });
-  expect(await ask(bridgeMembers.importImageFromPath, path.join(folder, "song.mp3"), "maps")).toEqual({
+  expect(await ask(bridgeCalls.importImageFromPath, path.join(folder, "song.mp3"), "maps")).toEqual({
     error: expect.stringContaining('unsupported image extension ".mp3"'),
   });
-  expect(await ask(bridgeMembers.importImageFromPath, undefined, "maps")).toHaveProperty("error");
+  expect(await ask(bridgeCalls.importImageFromPath, undefined, "maps")).toHaveProperty("error");
 });
 
 test("asks for no file when no world is open, and changes nothing when the person gives up", async () => {
   const { ask, asked } = register();
-  expect(await ask(bridgeMembers.importAttachment, "maps")).toBeNull();
-  expect(await ask(bridgeMembers.assetsChooseImportSource, "image")).toBeNull();
+  expect(await ask(bridgeCalls.importAttachment, "maps")).toBeNull();
+  expect(await ask(bridgeCalls.assetsChooseImportSource, "image")).toBeNull();
   setActiveWorld(null);
-  await expect(ask(bridgeMembers.importImage, "maps")).rejects.toThrow("no doverodiz folder");
+  await expect(ask(bridgeCalls.importImage, "maps")).rejects.toThrow("no doverodiz folder");
   expect(asked.map(({ title }) => title)).toEqual(["Add a file", "Choose an image"]);
 });
 
@@ -111,7 +111,7 @@ test("an entry of a page never brings its own identity", async () => {
     destSubfolder: "assets",
     entry: { type: "asset", idBase: "map", avoidIds: [], frontmatter: { object_uid: "mine" }, body: "" },
   };
-  expect(await ask(bridgeMembers.assetsImportIntent, request)).toEqual({
+  expect(await ask(bridgeCalls.assetsImportIntent, request)).toEqual({
     ok: false,
     status: "invalid-intent",
     error: "'object_uid' is minted by the Entry boundary and cannot be supplied",
@@ -135,7 +135,7 @@ test("nothing that the system would run is handed to it, whatever it is called",
   await symlink("../tool", path.join(world, "outer.pdf"));
   const { ask, opened } = register();
   for (const name of await readdir(world)) {
-    expect([name, await ask(bridgeMembers.openAssetFile, name)]).toEqual([
+    expect([name, await ask(bridgeCalls.openAssetFile, name)]).toEqual([
       name,
       { error: expect.stringContaining(name === "outer.pdf" ? "not inside" : "is a program") },
     ]);

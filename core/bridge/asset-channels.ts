@@ -2,7 +2,7 @@
 
 import type { AssetImportResult, AssetLane, ImportedFile } from "../../common/assets.ts";
 import { SUPPORTED_IMAGE_EXTS } from "../../common/assets.ts";
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import type { Desktop, MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { readAssetImportRequest } from "../entries/assets/asset-import-request.ts";
@@ -20,7 +20,7 @@ import {
 } from "../disk/world-file-access.ts";
 import { canReach } from "../base/file-presence.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { wouldRun } from "../entries/assets/program-files.ts";
 
@@ -61,7 +61,7 @@ export function registerAssetChannels(registry: BridgeRegistry, services: AssetC
 // ---- Bringing files in -------------------------------------------------------------------------------------
 
 function registerImports(registry: BridgeRegistry, services: AssetChannelServices): void {
-  const members = bridgeMembers;
+  const members = bridgeCalls;
   const chooseFile = async (lane: AssetLane, { window }: MessageSender): Promise<string | null> => {
     const [file] = await services.dialogs.showOpen(LANES[lane].dialog, window);
     return file ?? null;
@@ -72,12 +72,12 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
     ["attachment", members.importAttachment, members.importAttachmentFromPath],
   ] as const) {
     registry.handleFrom(withDialog, async (sender, destSubfolder) => {
-      const root = requireDoverodizRoot();
+      const root = requireWorldRoot();
       const file = await chooseFile(lane, sender);
       return file === null ? null : bringIn(lane, root, file, destSubfolder);
     });
     registry.handle(fromPath, (...[sourcePath, destSubfolder, preferredFilename]) =>
-      bringIn(lane, requireDoverodizRoot(), sourcePath, destSubfolder, preferredFilename ?? undefined),
+      bringIn(lane, requireWorldRoot(), sourcePath, destSubfolder, preferredFilename ?? undefined),
     );
   }
 
@@ -89,7 +89,7 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
   registry.handle(members.assetsImportIntent, async (described): Promise<AssetImportResult> => {
     const request = readAssetImportRequest(described);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     try {
       const { typeToFolder } = await buildSchemaFolderMaps(root);
       const result = await persistAssetImport(root, request, typeToFolder);
@@ -132,15 +132,15 @@ async function bringIn(
 // ---- Files that are there ----------------------------------------------------------------------------------
 
 function registerFileReads(registry: BridgeRegistry, { system }: AssetChannelServices): void {
-  const members = bridgeMembers;
+  const members = bridgeCalls;
 
-  registry.handle(members.assetManifestLoad, () => loadAssetManifest(requireDoverodizRoot()));
+  registry.handle(members.assetManifestLoad, () => loadAssetManifest(requireWorldRoot()));
 
   registry.handle(members.readAttachmentText, (relativePath) => readBack(readEntryFile, relativePath));
   registry.handle(members.readAttachmentBytes, (relativePath) => readBack(readEntryFileBytes, relativePath));
 
   registry.handle(members.openAssetFile, async (relativePath) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (!isFilledText(relativePath)) return { error: "No file path was given." };
     const file = confinedFullPath(root, relativePath);
     if (file === null) {
@@ -171,7 +171,7 @@ async function readBack<Content>(
   read: (root: string, relativePath: string) => Promise<Content | null>,
   relativePath: unknown,
 ): Promise<Content | null> {
-  const root = requireDoverodizRoot();
+  const root = requireWorldRoot();
   if (!isFilledText(relativePath)) throw new Error("No file path was given.");
   try {
     return await read(root, relativePath);

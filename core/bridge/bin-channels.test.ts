@@ -2,8 +2,8 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { entryMembers } from "../../common/bridge/entries.ts";
-import { worldMembers } from "../../common/bridge/world.ts";
+import { entryCalls } from "../../common/bridge/entries.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
 import type { CustomTheme } from "../../common/themes.ts";
 import { type BinTestWorld, createBinTestWorld } from "../world/bin/bin-testing.ts";
@@ -52,7 +52,7 @@ const ASH = "---\nname: Ash\nspoiler_level: teased\n---\n";
 
 test("a deleted entry can be brought back with what its deletion answered", async () => {
   await world.put("characters/ash.md", ASH);
-  const answer = await bridge.ask(entryMembers.crossFamilySaveIntent, {
+  const answer = await bridge.ask(entryCalls.crossFamilySaveIntent, {
     intent: "Move Ash to the Bin",
     subsystem: "entry:delete",
     members: [
@@ -67,14 +67,14 @@ test("a deleted entry can be brought back with what its deletion answered", asyn
     ],
   });
   if (!answer.ok) throw new Error(answer.error);
-  expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "Ash", scope: "world" }]);
+  expect(await bridge.ask(worldCalls.listTrash)).toMatchObject([{ label: "Ash", scope: "world" }]);
   spoilerThreshold = "public";
-  expect(JSON.stringify(await bridge.ask(worldMembers.listTrash))).not.toContain("Ash");
+  expect(JSON.stringify(await bridge.ask(worldCalls.listTrash))).not.toContain("Ash");
   spoilerThreshold = "teased";
-  expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "Ash" }]);
+  expect(await bridge.ask(worldCalls.listTrash)).toMatchObject([{ label: "Ash" }]);
 
   const itemId = answer.results[0]!.lifecycle!.trashItemId;
-  const back = await bridge.ask(worldMembers.restoreTrashItem, itemId, "world");
+  const back = await bridge.ask(worldCalls.restoreTrashItem, itemId, "world");
   expect(back).toMatchObject({ ok: true, item: { files: [{ type: "character", id: "ash", name: "Ash" }] } });
   expect(await world.text("characters/ash.md")).toBe(ASH);
   expect(heard).toEqual(["world-switch", "world", "world"]);
@@ -85,27 +85,25 @@ test("copies that a sync kept are shown when they come back, for no screen leads
   const copies = [`${folder}/characters/ash.md`, `${folder}/places/ash.md`];
   for (const copy of copies) await world.put(`data/${copy}`, ASH);
   await createDeviceBin(`${world.root}/data`).trashDeviceFiles("entry", "Copies", copies);
-  const [row] = await bridge.ask(worldMembers.listTrash);
-  await bridge.ask(worldMembers.restoreTrashItem, row!.id, "device");
+  const [row] = await bridge.ask(worldCalls.listTrash);
+  await bridge.ask(worldCalls.restoreTrashItem, row!.id, "device");
   expect(shownInFolder).toEqual([join(world.root, "data", folder)]);
 });
 
 test("this computer's Bin works without a world", async () => {
   setActiveWorld(null);
   const theme = { id: "ct_abcdef", name: "Dusk" };
-  expect(await bridge.ask(worldMembers.trashTheme, { id: "../x" })).toEqual({ ok: false });
-  const trashed = await bridge.ask(worldMembers.trashTheme, theme);
-  const [row] = await bridge.ask(worldMembers.listTrash);
+  expect(await bridge.ask(worldCalls.trashTheme, { id: "../x" })).toEqual({ ok: false });
+  const trashed = await bridge.ask(worldCalls.trashTheme, theme);
+  const [row] = await bridge.ask(worldCalls.listTrash);
   expect(row).toMatchObject({ kind: "theme", label: "Dusk", scope: "device" });
   expect(trashed).toEqual({ ok: true, itemId: row!.id });
-  expect(await bridge.ask(worldMembers.restoreTrashItem, row!.id, "device")).toMatchObject({ ok: true });
+  expect(await bridge.ask(worldCalls.restoreTrashItem, row!.id, "device")).toMatchObject({ ok: true });
   expect(customThemes).toMatchObject([theme]);
 
-  await bridge.ask(worldMembers.trashTheme, theme);
-  expect(await bridge.ask(worldMembers.emptyTrash)).toEqual({ removed: 1, staged: [], kept: 0 });
-  await expect(bridge.ask(worldMembers.purgeTrashItem, "t:x", "world")).rejects.toThrow(
-    "no doverodiz folder",
-  );
+  await bridge.ask(worldCalls.trashTheme, theme);
+  expect(await bridge.ask(worldCalls.emptyTrash)).toEqual({ removed: 1, staged: [], kept: 0 });
+  await expect(bridge.ask(worldCalls.purgeTrashItem, "t:x", "world")).rejects.toThrow("no doverodiz folder");
 });
 
 test("of several rows, one that cannot come back keeps none of the others", async () => {
@@ -121,8 +119,8 @@ test("of several rows, one that cannot come back keeps none of the others", asyn
     });
   }
   await world.put("characters/elm.md", "another elm");
-  const rows = await bridge.ask(worldMembers.listTrash);
-  const answers = await bridge.ask(worldMembers.restoreTrashItems, rows);
+  const rows = await bridge.ask(worldCalls.listTrash);
+  const answers = await bridge.ask(worldCalls.restoreTrashItems, rows);
   expect(Object.fromEntries(rows.map(({ label }, index) => [label, answers[index]!.ok]))).toEqual({
     ash: true,
     elm: false,
@@ -133,14 +131,14 @@ test("of several rows, one that cannot come back keeps none of the others", asyn
 
 test("several rows are deleted for good together, and one that changed since it was shown stays", async () => {
   for (const id of ["ash", "elm"]) await world.put(`.trash/characters/${id}.md`, id);
-  await bridge.ask(worldMembers.trashTheme, { id: "ct_abcdef", name: "Dusk" });
-  const rows = await bridge.ask(worldMembers.listTrash);
+  await bridge.ask(worldCalls.trashTheme, { id: "ct_abcdef", name: "Dusk" });
+  const rows = await bridge.ask(worldCalls.listTrash);
   await world.put(".trash/characters/elm.md", "another elm");
-  const answers = await bridge.ask(worldMembers.purgeTrashItems, rows);
+  const answers = await bridge.ask(worldCalls.purgeTrashItems, rows);
   expect(Object.fromEntries(rows.map(({ label }, index) => [label, answers[index]!.removed]))).toEqual({
     ash: true,
     elm: false,
     Dusk: true,
   });
-  expect(await bridge.ask(worldMembers.listTrash)).toMatchObject([{ label: "elm" }]);
+  expect(await bridge.ask(worldCalls.listTrash)).toMatchObject([{ label: "elm" }]);
 });

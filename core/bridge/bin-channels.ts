@@ -2,7 +2,7 @@
 import { join } from "node:path";
 
 import type { TrashItem, TrashPurgeAnswer, TrashRestoreAnswer } from "../../common/bin.ts";
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { filledText, listOf, oneOf, optional, record } from "../../common/readers.ts";
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
@@ -12,7 +12,7 @@ import type { FolderMap } from "../formats/entry-file-format.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import { coerceCustomThemes } from "../shell/themes.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import type { DeviceBin } from "../world/bin/device-bin.ts";
 import { restoreSourceRow } from "../studio/research/source-library.ts";
 import { restoreDeviceItem, type ThemeStore } from "../world/bin/device-bin-return.ts";
@@ -48,10 +48,10 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     customThemes: () => settings.current().customThemes,
     persistCustomThemes: (next) => settings.persistCustomThemes(next),
   };
-  setTrashChangedListener((scope) => pushToAll(desktop.messages, worldMembers.onTrashChanged, scope));
+  setTrashChangedListener((scope) => pushToAll(desktop.messages, worldCalls.onTrashChanged, scope));
   onWorldChanged(() => notifyTrashChanged("world-switch"));
 
-  registry.handle(worldMembers.listTrash, async () => {
+  registry.handle(worldCalls.listTrash, async () => {
     const world = await openWorld();
     const threshold = settings.current().view.spoilerThreshold;
     const rows = world ? await listWorldTrash(world.root, world.folderToType, threshold) : [];
@@ -74,12 +74,12 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
         desktop.system.showInFolder(join(dataFolder, placeOfCopies(answer.item)));
       return answer;
     }
-    const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
+    const { root, folderToType, persist } = await binWorldAt(requireWorldRoot());
     return restoreWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
   }
-  registry.handle(worldMembers.restoreTrashItem, restore);
+  registry.handle(worldCalls.restoreTrashItem, restore);
 
-  registry.handle(worldMembers.restoreTrashItems, async (sent) => {
+  registry.handle(worldCalls.restoreTrashItems, async (sent) => {
     const rows = readRows(sent);
     if (!rows) throw new Error("Nothing was restored: what to restore was not described.");
     const ofWorld = rows.filter(({ scope }) => scope === "world");
@@ -96,10 +96,10 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     return answers;
   });
 
-  registry.handle(worldMembers.purgeTrashItem, async (itemId, scope, token) => {
+  registry.handle(worldCalls.purgeTrashItem, async (itemId, scope, token) => {
     if (!isFilledText(itemId)) return NOT_PURGED;
     if (scope === "device") return purgeOfDevice(itemId);
-    const { root, folderToType, persist } = await binWorldAt(requireDoverodizRoot());
+    const { root, folderToType, persist } = await binWorldAt(requireWorldRoot());
     return purgeWorldTrashItem(root, itemId, textOrUndefined(token), folderToType, persist);
   });
   const purgeOfDevice = async (itemId: string): Promise<TrashPurgeAnswer> => ({
@@ -107,11 +107,11 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     staged: [],
   });
 
-  registry.handle(worldMembers.purgeTrashItems, async (sent) => {
+  registry.handle(worldCalls.purgeTrashItems, async (sent) => {
     const rows = readRows(sent);
     if (!rows) throw new Error("Nothing was deleted: what to delete was not described.");
     const ofWorld = rows.filter(({ scope }) => scope === "world");
-    const world = ofWorld.length > 0 ? await binWorldAt(requireDoverodizRoot()) : null;
+    const world = ofWorld.length > 0 ? await binWorldAt(requireWorldRoot()) : null;
     const purged = world
       ? await purgeWorldTrashItems(world.root, ofWorld, world.folderToType, world.persist)
       : null;
@@ -126,7 +126,7 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     return answers;
   });
 
-  registry.handle(worldMembers.emptyTrash, async () => {
+  registry.handle(worldCalls.emptyTrash, async () => {
     const world = await openWorld();
     const emptied = world
       ? await emptyWorldTrash(world.root, world.folderToType, world.persist)
@@ -135,7 +135,7 @@ export function registerBinChannels(registry: BridgeRegistry, services: BinChann
     return { ...emptied, removed: emptied.removed + device.removed };
   });
 
-  registry.handle(worldMembers.trashTheme, async (described) => {
+  registry.handle(worldCalls.trashTheme, async (described) => {
     const [theme] = coerceCustomThemes([described]);
     if (!theme) return { ok: false };
     const { item } = await deviceBin.trashDeviceRecord("theme", theme.name || theme.id, { theme });

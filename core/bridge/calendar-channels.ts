@@ -1,28 +1,28 @@
 /** What the page asks of the open world's calendars. None is deleted here: a calendar leaves with a larger change. */
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { CalendarDefinition } from "../../common/calendars.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { getActiveCalendar, setActiveCalendar } from "../singletons/active-calendar.ts";
 import { listCalendars, upsertCalendar } from "../schemas/calendars.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerCalendarChannels(registry: BridgeRegistry): void {
-  const members = oneFileMembers;
+  const members = oneFileCalls;
 
-  registry.handle(members.calendarsList, () => listCalendars(requireDoverodizRoot()));
+  registry.handle(members.calendarsList, () => listCalendars(requireWorldRoot()));
 
   registry.handle(members.calendarsSave, (calendar, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (!isMapping(calendar)) throw new Error("No calendar was saved: none was described.");
     return upsertCalendar(root, calendar as unknown as CalendarDefinition, textOrUndefined(token));
   });
 
-  registry.handle(members.calendarsConfigGetActive, () => readActiveCalendar(requireDoverodizRoot()));
+  registry.handle(members.calendarsConfigGetActive, () => readActiveCalendar(requireWorldRoot()));
 
   registry.handle(members.calendarsConfigSetActive, (id, token) =>
-    setActiveCalendar(requireDoverodizRoot(), id as string, textOrUndefined(token)),
+    setActiveCalendar(requireWorldRoot(), id as string, textOrUndefined(token)),
   );
 }
 

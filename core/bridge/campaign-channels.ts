@@ -1,5 +1,5 @@
 /** The campaign files of the open world. The page never names a world or a path, and no answer is an error. */
-import { campaignMembers } from "../../common/bridge/campaigns.ts";
+import { campaignCalls } from "../../common/bridge/campaigns.ts";
 import type { CampaignFailure, CampaignWriteExpectation } from "../../common/campaign/campaign-files.ts";
 import { isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
@@ -60,7 +60,7 @@ function asDamaged(error: unknown): "" {
 }
 
 export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dialogs, "showOpen">): void {
-  registry.handle(campaignMembers.campaignList, () =>
+  registry.handle(campaignCalls.campaignList, () =>
     inOpenWorld(async (world) => ({
       outcome: "listed",
       worldUid: world.worldUid,
@@ -68,7 +68,7 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
     })),
   );
 
-  registry.handle(campaignMembers.campaignRead, (campaignUid) =>
+  registry.handle(campaignCalls.campaignRead, (campaignUid) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid)) return NO_ID;
       const bytes = await readCampaignBytes(world, campaignUid).catch(asDamaged);
@@ -77,7 +77,7 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
     }),
   );
 
-  registry.handle(campaignMembers.campaignWrite, (campaignUid, text, sentExpectation) =>
+  registry.handle(campaignCalls.campaignWrite, (campaignUid, text, sentExpectation) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid) || !isText(text)) return NO_ID_OR_BYTES;
       const expected = readExpectation(sentExpectation);
@@ -91,7 +91,7 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
     }),
   );
 
-  registry.handle(campaignMembers.campaignDelete, (campaignUid, sentExpectation, label) =>
+  registry.handle(campaignCalls.campaignDelete, (campaignUid, sentExpectation, label) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid)) return NO_ID;
       const live = await liveTableRefusal(campaignUid);
@@ -107,7 +107,7 @@ export function registerCampaignIpc(registry: BridgeRegistry, dialogs: Pick<Dial
     }),
   );
 
-  registry.handleFrom(campaignMembers.campaignExport, (sender, campaignUid, expectedText, mediaRefs, label) =>
+  registry.handleFrom(campaignCalls.campaignExport, (sender, campaignUid, expectedText, mediaRefs, label) =>
     inOpenWorld(async (world) => {
       if (!isText(campaignUid) || !isText(expectedText)) return NO_ID_OR_BYTES;
       if (!Array.isArray(mediaRefs) || !mediaRefs.every(isText))

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 
-import { campaignTableMembers as members } from "../../common/bridge/campaign-table.ts";
+import { campaignTableCalls as members } from "../../common/bridge/campaign-table.ts";
 import { campaignStandIn } from "../../test/services/campaign.ts";
 import { PEOPLE } from "../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../test/services/frame/stand-ins.ts";

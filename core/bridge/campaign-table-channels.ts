@@ -2,8 +2,8 @@
  * The page's road to the live table. Arguments are passed on as they came: the wire builds each body from the fields
  * it names, the service judges their content, and the guard turns whatever a malformed one throws into an answer.
  */
-import { campaignTableMembers as members } from "../../common/bridge/campaign-table.ts";
-import type { RequestMember } from "../../common/bridge/kinds.ts";
+import { campaignTableCalls as members } from "../../common/bridge/campaign-table.ts";
+import type { RequestCall } from "../../common/bridge/kinds.ts";
 import type { CampaignCall, WireAnswer } from "../../common/campaign/hosted/table-calls.ts";
 import { isHandle } from "../../common/campaign/hosted/wire-values.ts";
 import type { CampaignWire } from "../campaign/hosted/campaign-wire.ts";
@@ -28,10 +28,10 @@ export function registerCampaignTableChannels(
       visited === null || table.liveState().live ? hosted(...args) : asGuest(visited, ...args);
 
   function handle<Args extends readonly unknown[], Answer>(
-    member: RequestMember<Args, Args, Answer>,
+    member: RequestCall<Args, Args, Answer>,
     operation: NoInfer<(...args: Args) => Promise<Answer> | Answer>,
   ): void {
-    registry.handle<RequestMember<never, readonly unknown[], unknown>>(member, async (...args) => {
+    registry.handle<RequestCall<never, readonly unknown[], unknown>>(member, async (...args) => {
       await table.refresh();
       return operation(...(args as unknown as Args));
     });

@@ -1,5 +1,5 @@
 /** Capture answers the main window alone, and takes text and audio only from the window that attached itself for that. */
-import { captureMembers as members } from "../../common/bridge/capture.ts";
+import { captureCalls as members } from "../../common/bridge/capture.ts";
 import type { ComputerSoundSupport, RecorderCommand } from "../../common/capture/local-capture-wire.ts";
 import { consentRefusal, MEETING_OFF_VIEW } from "../../common/capture/meeting-wire.ts";
 import { anyText, flag, memberOf, record } from "../../common/readers.ts";

@@ -1,5 +1,5 @@
 /** The owner's Change Inbox. The page names a change and the fields it ticked; all else the core knows itself. */
-import { collaborationMembers as members } from "../../common/bridge/collaboration.ts";
+import { collaborationCalls as members } from "../../common/bridge/collaboration.ts";
 import {
   authorizeCluster,
   authorizeSingle,

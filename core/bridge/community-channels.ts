@@ -1,5 +1,5 @@
 /** What the page asks of the community service. No channel takes an address, an account or a token, and none grants anything. */
-import { communityMembers as members } from "../../common/bridge/community.ts";
+import { communityCalls as members } from "../../common/bridge/community.ts";
 import { anyText, rowsOrNone } from "../../common/readers.ts";
 import { isText, textOrEmpty } from "../../common/unknown-values.ts";
 import type { AppLog } from "../base/app-log.ts";

@@ -1,4 +1,4 @@
-import { settingsMembers } from "../../common/bridge/settings.ts";
+import { settingsCalls } from "../../common/bridge/settings.ts";
 import type { CrashReporting } from "../shell/crash-reporting.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -6,8 +6,8 @@ export function registerCrashReportingChannels(
   registry: BridgeRegistry,
   crashReporting: CrashReporting,
 ): void {
-  registry.handle(settingsMembers.getCrashReporting, () => crashReporting.getCrashReportingStatus());
-  registry.handle(settingsMembers.setCrashReporting, (enabled) =>
+  registry.handle(settingsCalls.getCrashReporting, () => crashReporting.getCrashReportingStatus());
+  registry.handle(settingsCalls.setCrashReporting, (enabled) =>
     crashReporting.setCrashReportingEnabled(enabled),
   );
 }

@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { entryMembers as members } from "../../common/bridge/entries.ts";
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { entryCalls as members } from "../../common/bridge/entries.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { SingletonAction } from "../../common/cross-family.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
@@ -50,7 +50,7 @@ const newEvent = {
 };
 
 test("a list is saved over the read it was made from, and its answer is good for the next save", async () => {
-  const { token } = await bridge.ask(oneFileMembers.readEventTypes);
+  const { token } = await bridge.ask(oneFileCalls.readEventTypes);
   const saved = await save(eventTypes(9), token, newEvent);
   if (!saved.ok) throw new Error(saved.error);
   expect(saved.results).toEqual([

@@ -1,5 +1,5 @@
 /** What the page asks that reaches beyond one kind of file: an action across several, and what follows a rename. */
-import { entryMembers } from "../../common/bridge/entries.ts";
+import { entryCalls } from "../../common/bridge/entries.ts";
 import type { CrossFamilySaveAnswer, EntryRenameFollowUpRequest } from "../../common/cross-family.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { persistCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
@@ -9,7 +9,7 @@ import { issueReadToken, type ReadTokenFamily, redeemReadToken } from "../single
 import { PathEscapeError } from "../disk/world-file-access.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
 import { tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -18,10 +18,10 @@ export function registerCrossFamilyChannels(
   registry: BridgeRegistry,
   { dataFolder }: { dataFolder: string },
 ): void {
-  registry.handle(entryMembers.crossFamilySaveIntent, async (described) => {
+  registry.handle(entryCalls.crossFamilySaveIntent, async (described) => {
     const request = readCrossFamilyIntentRequest(described);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const exchanged = withByteTokens(root, request);
     if ("ok" in exchanged) return exchanged;
     try {
@@ -47,13 +47,13 @@ export function registerCrossFamilyChannels(
     }
   });
 
-  registry.handle(entryMembers.entryRenameFollowUp, async (described) => {
+  registry.handle(entryCalls.entryRenameFollowUp, async (described) => {
     const rename = readFollowUpRequest(described);
     if (!rename) {
       const reason = "the request was not understood";
       return { worldPaths: [], changed: [], failed: [{ what: "the follow-up", reason }] };
     }
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     return withWorldTransaction(root, () => followEntryRename(root, rename, dataFolder));
   });
 }

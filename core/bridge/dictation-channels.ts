@@ -1,5 +1,5 @@
 /** The window names no address and no file: the origin is the installation's, and the folder lies in the data folder. */
-import { captureMembers as members } from "../../common/bridge/capture.ts";
+import { captureCalls as members } from "../../common/bridge/capture.ts";
 import { NO_SPEECH_MODEL } from "../../common/capture/speech-model.ts";
 import type { DictationInstaller } from "../capture/speech-model/model-installer.ts";
 import type { BridgeRegistry } from "./registry.ts";

@@ -1,6 +1,6 @@
 /** Only the main window may ask. It never names a token, a scope, a lobby or a context. */
-import { discordMembers as members } from "../../common/bridge/discord.ts";
-import type { RequestMember } from "../../common/bridge/kinds.ts";
+import { discordCalls as members } from "../../common/bridge/discord.ts";
+import type { RequestCall } from "../../common/bridge/kinds.ts";
 import { VOICE_PRODUCTS, type VoiceCommandResult } from "../../common/discord/voice.ts";
 import { isOneOf } from "../../common/unknown-values.ts";
 import type { Desktop } from "../../runtime/index.ts";
@@ -23,7 +23,7 @@ export interface DiscordParts {
   readonly devices: DiscordAudioDevices;
 }
 
-type AnyRequest = RequestMember<never, readonly unknown[], unknown>;
+type AnyRequest = RequestCall<never, readonly unknown[], unknown>;
 
 /** The one argument; nothing when there are more or fewer. */
 const only = (args: readonly unknown[]) => (args.length === 1 ? args[0] : undefined);
@@ -34,7 +34,7 @@ export function registerDiscordChannels(
   { service, presence, friends, joins, voice, devices }: DiscordParts,
 ): void {
   function handle<Answer>(
-    member: RequestMember<never, readonly unknown[], Answer>,
+    member: RequestCall<never, readonly unknown[], Answer>,
     handler: (...args: unknown[]) => NoInfer<Answer | Promise<Answer>>,
   ): void {
     const [family = ""] = member.channel.split(":");

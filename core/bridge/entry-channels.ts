@@ -1,5 +1,5 @@
 /** What the page asks of entries: loading them, and saving one or several of one action. */
-import { entryMembers } from "../../common/bridge/entries.ts";
+import { entryCalls } from "../../common/bridge/entries.ts";
 import type { ParsedEntry } from "../../common/entries.ts";
 import type { MessageSender } from "../../runtime/index.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
@@ -9,7 +9,7 @@ import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
 import { PathEscapeError, writeReadmeIfMissing } from "../disk/world-file-access.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { readLeasedWorld } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
 import { sentInPortions } from "./long-lists.ts";
@@ -28,9 +28,9 @@ export interface EntryChannelServices {
 const BULK_IMPORT = "bulkCreateEntries";
 
 export function registerEntryChannels(registry: BridgeRegistry, services: EntryChannelServices): void {
-  const members = entryMembers;
+  const members = entryCalls;
 
-  registry.handleFrom(members.loadAllEntries, (sender) => sendWorld(sender, requireDoverodizRoot()));
+  registry.handleFrom(members.loadAllEntries, (sender) => sendWorld(sender, requireWorldRoot()));
 
   registry.handleFrom(members.loadWorldSnapshot, async (sender, lease) => {
     const read = await readLeasedWorld(lease, (root) => sendWorld(sender, root));
@@ -38,7 +38,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
   });
 
   registry.handle(members.loadEntry, async (relativePath) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (typeof relativePath !== "string") throw new Error("No entry was loaded: its file was not named.");
     const { folderToType } = await buildSchemaFolderMaps(root);
     return loadEntry(root, relativePath, folderToType).catch((error: unknown) => {
@@ -48,7 +48,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
   });
 
   registry.handle(members.saveEntry, async (type, id, frontmatter, body, expectedByteHash) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (!isMapping(frontmatter) || typeof body !== "string") {
       throw new Error("The entry was not saved: its content was not described.");
     }
@@ -92,7 +92,7 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
   registry.handle(members.saveEntryIntent, async (described) => {
     const request = readEntryIntentRequest(described);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     try {
       const { typeToFolder } = await buildSchemaFolderMaps(root);
       const answer = await persistEntryIntent(root, request, typeToFolder);
@@ -105,13 +105,13 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
   });
 
   registry.handle(members.entryExists, async (type, id) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (typeof type !== "string" || typeof id !== "string") return false;
     return entryExists(root, type, id, (await buildSchemaFolderMaps(root)).typeToFolder);
   });
 
   registry.handle(members.ensureReadme, async (content) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (typeof content !== "string") throw new Error("The readme was not written: it has no text.");
     return { written: await writeReadmeIfMissing(root, content) };
   });

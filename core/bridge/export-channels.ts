@@ -1,7 +1,7 @@
 /** The world on its way out: as a folder of files, or as one text. */
 import { basename } from "node:path";
 
-import { bridgeMembers as members } from "../../common/bridge/members.ts";
+import { bridgeCalls as members } from "../../common/bridge/calls.ts";
 import type { WorldBriefSaveOutcome } from "../../common/documents/export-bundle.ts";
 import { hasText, isMapping, isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
@@ -11,7 +11,7 @@ import { writeExportBundle } from "../documents/bundle/export-bundle.ts";
 import { exportDestinationProblem } from "../entries/export-destination.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 export function registerExportChannels(
   registry: BridgeRegistry,
@@ -25,7 +25,7 @@ export function registerExportChannels(
     return folder || null;
   });
 
-  registry.handle(members.writeExportBundle, (payload) => writeExportBundle(requireDoverodizRoot(), payload));
+  registry.handle(members.writeExportBundle, (payload) => writeExportBundle(requireWorldRoot(), payload));
 
   registry.handleFrom(
     members.contextBundleSaveAs,

@@ -1,41 +1,41 @@
 /** What the page asks of the open world's git repository. The operations judge their arguments themselves. */
-import { entryMembers } from "../../common/bridge/entries.ts";
+import { entryCalls } from "../../common/bridge/entries.ts";
 import { draftsForFile, markDraft } from "../git/drafts.ts";
 import { logForFile } from "../git/file-history.ts";
 import { fileAtCommit } from "../git/historical-blob.ts";
 import { commitPaths, getGitStatus, initRepo } from "../git/repository.ts";
 import { restoreFileToCommit } from "../git/restore.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerGitChannels(registry: BridgeRegistry): void {
-  const members = entryMembers;
+  const members = entryCalls;
 
-  registry.handle(members.gitStatus, () => getGitStatus(requireDoverodizRoot()));
+  registry.handle(members.gitStatus, () => getGitStatus(requireWorldRoot()));
   registry.handle(members.gitInitRepo, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     await initRepo(root);
     return getGitStatus(root);
   });
   registry.handle(members.gitCommitPaths, (relativePaths, message) =>
-    commitPaths(requireDoverodizRoot(), relativePaths as string[], message as string),
+    commitPaths(requireWorldRoot(), relativePaths as string[], message as string),
   );
   registry.handle(members.gitLogForFile, (relativePath, limit) =>
-    logForFile(requireDoverodizRoot(), relativePath as string, (limit ?? undefined) as number | undefined),
+    logForFile(requireWorldRoot(), relativePath as string, (limit ?? undefined) as number | undefined),
   );
   registry.handle(members.gitFileAtCommit, (relativePath, hash) =>
-    fileAtCommit(requireDoverodizRoot(), relativePath as string, hash as string),
+    fileAtCommit(requireWorldRoot(), relativePath as string, hash as string),
   );
   registry.handle(members.gitRestoreFileToCommit, async (relativePath, hash, expected) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const maps = await buildSchemaFolderMaps(root);
     return restoreFileToCommit(root, relativePath as string, hash as string, expected as string, maps);
   });
   registry.handle(members.gitMarkDraft, (relativePath, name) =>
-    markDraft(requireDoverodizRoot(), relativePath as string, name as string),
+    markDraft(requireWorldRoot(), relativePath as string, name as string),
   );
   registry.handle(members.gitDraftsForFile, (relativePath) =>
-    draftsForFile(requireDoverodizRoot(), relativePath as string),
+    draftsForFile(requireWorldRoot(), relativePath as string),
   );
 }

@@ -1,5 +1,5 @@
 /** A world's revision history, and the faction migration that must come before it. No request switches history off. */
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import type { PlannedFile } from "../../common/history/faction-migration.ts";
 import { SPOILER_THRESHOLDS, type SpoilerThreshold } from "../../common/settings.ts";
 import { isFilledText, isMapping } from "../../common/unknown-values.ts";
@@ -19,7 +19,7 @@ import { preflightFactionOrganisationMigration } from "../identity/faction-previ
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { watchedFrom } from "./migration-watching.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 export interface HistoryChannelServices {
   activation: ActivationServices;
@@ -30,16 +30,16 @@ export interface HistoryChannelServices {
 
 export function registerHistoryChannels(registry: BridgeRegistry, services: HistoryChannelServices): void {
   const { activation, dialogs, layoutDir } = services;
-  const members = worldMembers;
+  const members = worldCalls;
 
-  registry.handle(members.worldHistoryStatus, () => lineageActivationStatus(requireDoverodizRoot()));
-  registry.handle(members.turnOnWorldHistory, () => activateWorldLineage(requireDoverodizRoot(), activation));
+  registry.handle(members.worldHistoryStatus, () => lineageActivationStatus(requireWorldRoot()));
+  registry.handle(members.turnOnWorldHistory, () => activateWorldLineage(requireWorldRoot(), activation));
   registry.handle(members.worldActivityHistory, (threshold) =>
-    readWorldActivity(requireDoverodizRoot(), thresholdOf(threshold)),
+    readWorldActivity(requireWorldRoot(), thresholdOf(threshold)),
   );
   registry.handleFrom(members.saveWorldActivityCsv, (sender, suggestedName, threshold) =>
     saveWorldActivityCsv(
-      requireDoverodizRoot(),
+      requireWorldRoot(),
       suggestedName,
       async (proposedPath) =>
         testSwitch("DEVADIDOV_ACTIVITY_EXPORT_DEFAULT_PATH") ||
@@ -52,11 +52,11 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
   );
 
   registry.handle(members.factionOrganisationMigrationStatus, async () => ({
-    marker: await readMigrationMarker(requireDoverodizRoot()),
+    marker: await readMigrationMarker(requireWorldRoot()),
     currentMigrationVersion: MIGRATION_VERSION,
   }));
   registry.handle(members.factionOrganisationMigrationPreflight, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return preflightFactionOrganisationMigration(root, folderToType, { layoutDir });
   });
@@ -68,7 +68,7 @@ export function registerHistoryChannels(registry: BridgeRegistry, services: Hist
       );
     }
     const watcher = watchedFrom(window);
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return runFactionOrganisationMigration(root, folderToType, {
       expectedFileHashes: approved,

@@ -1,5 +1,5 @@
 /** What the page asks of the identities of a world's objects. */
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import { runEntryIdentityMigration } from "../identity/identity-migration.ts";
 import { buildObjectIdentityIndex } from "../world/occupancy/identity-occupancy.ts";
 import { preflightEntryIdentityMigration } from "../identity/identity-preflight.ts";
@@ -7,7 +7,7 @@ import { readReidentifyRequest, reidentifyByUser } from "../identity/reidentify.
 import { nothingResolved, resolveIdentitiesOnLoad } from "../identity/resolve-on-load.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { stopMigrations, watchedFrom } from "./migration-watching.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import type { WorldLocations } from "../world/world-locations.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -19,11 +19,11 @@ export function registerIdentityChannels(
   registry: BridgeRegistry,
   { locations }: IdentityChannelServices,
 ): void {
-  const members = worldMembers;
+  const members = worldCalls;
 
   registry.handle(members.identityResolveOnLoad, async (expectedPath) =>
     typeof expectedPath === "string" && expectedPath !== ""
-      ? resolveIdentitiesOnLoad(expectedPath, requireDoverodizRoot, buildSchemaFolderMaps)
+      ? resolveIdentitiesOnLoad(expectedPath, requireWorldRoot, buildSchemaFolderMaps)
       : nothingResolved("wrong-world"),
   );
 
@@ -31,17 +31,17 @@ export function registerIdentityChannels(
     // A malformed request is answered even while no world is open.
     const request = readReidentifyRequest(described);
     if ("error" in request) return { ok: false, status: "not-a-collision", detail: request.error };
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     return reidentifyByUser(root, request, await buildSchemaFolderMaps(root));
   });
 
   registry.handle(members.objectIdentityDuplicates, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     return buildObjectIdentityIndex(root, (await buildSchemaFolderMaps(root)).folderToType);
   });
 
   registry.handle(members.entryIdentityPreflight, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return preflightEntryIdentityMigration(root, folderToType, locations);
   });
@@ -53,7 +53,7 @@ export function registerIdentityChannels(
       throw new Error("entry-identity:migrate requires the approved plan from entry-identity:preflight");
     }
     const watcher = watchedFrom(window);
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const { folderToType } = await buildSchemaFolderMaps(root);
     return runEntryIdentityMigration(root, folderToType, approvedPlan, { locations, watcher });
   });

@@ -17,7 +17,7 @@ function channelsOn(root: string) {
   const handlers = new Map<string, RequestHandler>();
   const messages = { handle: (channel: string, handler: RequestHandler) => handlers.set(channel, handler) };
   registerComfyIpcHandlers(createBridgeRegistry(messages as never, noOwnerService), {
-    getDoverodizRoot: () => root,
+    getWorldRoot: () => root,
   });
   return async (verb: string, request?: object) =>
     handlers.get(`comfy:${verb}`)!(undefined as never, request);

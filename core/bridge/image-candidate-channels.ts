@@ -27,11 +27,11 @@ const NOT_A_SLUG = "Entry id must be a kebab-case slug.";
 
 export function registerComfyIpcHandlers(
   registry: BridgeRegistry,
-  { getDoverodizRoot }: { getDoverodizRoot: () => string },
+  { getWorldRoot }: { getWorldRoot: () => string },
 ): void {
   const handle = (channel: string, handler: (root: string, fields: Fields) => Promise<ComfyResult>) =>
     registry.handle(request<[request?: unknown], ComfyResult>(channel), (sent) =>
-      handler(getDoverodizRoot(), isMapping(sent) ? sent : {}),
+      handler(getWorldRoot(), isMapping(sent) ? sent : {}),
     );
   handle("comfy:generateCandidates", handleGenerateCandidates);
   handle("comfy:listEntryBatches", handleListEntryBatches);

@@ -2,7 +2,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 
-import { documentMembers as members } from "../../common/bridge/documents.ts";
+import { documentCalls as members } from "../../common/bridge/documents.ts";
 import {
   MIGRATION_TOOL_LABELS,
   MIGRATION_TOOLS,

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 
-import { languageMembers as members } from "../../common/bridge/languages.ts";
+import { languageCalls as members } from "../../common/bridge/languages.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { createTranslatorHistory } from "../languages/translator-history.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
@@ -57,7 +57,7 @@ test("a word is accepted into the open world, whatever world the page names", as
   const request = {
     languageId: "wall",
     word: { headword: "veth", english: "hold" },
-    doverodizRoot: home.dataFolder,
+    worldRoot: home.dataFolder,
   };
   await ask(members.translatorAcceptWord, request);
   expect(await home.read("languages/wall/vocabulary/veth.md")).toContain("english: hold");

@@ -1,5 +1,5 @@
 /** What the page asks about a language's words, and of the translator. */
-import { languageMembers } from "../../common/bridge/languages.ts";
+import { languageCalls } from "../../common/bridge/languages.ts";
 import type { FrontMatter } from "../../common/entries.ts";
 import type { AcceptWordRequest, PinnedWord, Steering } from "../../common/languages/translator.ts";
 import type { WordSaveAnswer } from "../../common/languages/vocabulary.ts";
@@ -26,7 +26,7 @@ import { OneFileIntentRefused } from "../saving/one-file-intent.ts";
 import { textItems, textOrUndefined } from "./argument-checks.ts";
 import { sentInPortions } from "./long-lists.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 export interface LanguageChannelServices {
   history: TranslatorHistory;
@@ -43,23 +43,23 @@ export function registerLanguageChannels(registry: BridgeRegistry, services: Lan
 }
 
 function registerVocabularyChannels(registry: BridgeRegistry, services: LanguageChannelServices): void {
-  registry.handleFrom(languageMembers.listVocabulary, async (sender, languageId) => {
-    const listing = listVocabulary(requireDoverodizRoot(), textOrEmpty(languageId));
+  registry.handleFrom(languageCalls.listVocabulary, async (sender, languageId) => {
+    const listing = listVocabulary(requireWorldRoot(), textOrEmpty(languageId));
     return sendWords(sender, await listing.catch(whenRefused("list", [])));
   });
-  registry.handleFrom(languageMembers.listAllVocabulary, async (sender) =>
-    sendWords(sender, await listAllVocabulary(requireDoverodizRoot())),
+  registry.handleFrom(languageCalls.listAllVocabulary, async (sender) =>
+    sendWords(sender, await listAllVocabulary(requireWorldRoot())),
   );
-  registry.handle(languageMembers.loadVocabularyEntry, (languageId, wordId) =>
-    loadVocabularyEntry(requireDoverodizRoot(), textOrEmpty(languageId), textOrEmpty(wordId)).catch(
+  registry.handle(languageCalls.loadVocabularyEntry, (languageId, wordId) =>
+    loadVocabularyEntry(requireWorldRoot(), textOrEmpty(languageId), textOrEmpty(wordId)).catch(
       whenRefused("load", null),
     ),
   );
 
   registry.handle(
-    languageMembers.saveVocabularyEntry,
+    languageCalls.saveVocabularyEntry,
     async (languageId, wordId, frontmatter, body, token): Promise<WordSaveAnswer> => {
-      const place = [requireDoverodizRoot(), textOrEmpty(languageId), textOrEmpty(wordId)] as const;
+      const place = [requireWorldRoot(), textOrEmpty(languageId), textOrEmpty(wordId)] as const;
       try {
         const existed = await vocabularyWordExists(...place);
         // The word's writer refuses what is no front matter or no text.
@@ -121,47 +121,47 @@ function registerTranslatorChannels(registry: BridgeRegistry, services: Language
   /** The open world as the reader sees it, and these texts of the request. */
   const inOpenWorld = <Key extends string>(request: unknown, ...keys: Key[]) => ({
     ...textsOf(request, ...keys),
-    doverodizRoot: requireDoverodizRoot(),
+    worldRoot: requireWorldRoot(),
     loadLanguage: languageLoaderFor(services.spoilerThreshold()),
   });
 
-  registry.handle(languageMembers.translatorTranslate, (request) =>
+  registry.handle(languageCalls.translatorTranslate, (request) =>
     translator().translate({
       ...inOpenWorld(request, "sourceLanguage", "targetLanguage", "depth", "input"),
       ...readSteering(request),
     }),
   );
-  registry.handle(languageMembers.translatorRegenerateWord, (request) =>
+  registry.handle(languageCalls.translatorRegenerateWord, (request) =>
     translator().regenerateWord({
       ...inOpenWorld(request, "languageId", "english", "translationContext", "sourceInput"),
       ...readSteering(request),
       rejectionList: textItems(mappingOrEmpty(request)["rejectionList"]),
     }),
   );
-  registry.handle(languageMembers.translatorRegeneratePhrase, (request) =>
+  registry.handle(languageCalls.translatorRegeneratePhrase, (request) =>
     translator().regeneratePhrase({
       ...inOpenWorld(request, "languageId", "sourceInput", "fullTranslation", "selectedText", "instruction"),
       ...readSteering(request),
       direction: mappingOrEmpty(request)["direction"] === "to-english" ? "to-english" : "to-language",
     }),
   );
-  registry.handle(languageMembers.translatorAcceptWord, (request) =>
+  registry.handle(languageCalls.translatorAcceptWord, (request) =>
     acceptWord({
       ...inOpenWorld(request, "languageId", "sourceInput"),
       word: readWordToAccept(mappingOrEmpty(request)["word"]),
       edited: mappingOrEmpty(request)["edited"] === true,
     }),
   );
-  registry.handle(languageMembers.translatorGeneratePronunciation, (request) =>
+  registry.handle(languageCalls.translatorGeneratePronunciation, (request) =>
     translator().generatePronunciation({
       ...inOpenWorld(request, "languageId", "wordId"),
       force: mappingOrEmpty(request)["force"] === true,
     }),
   );
-  registry.handle(languageMembers.translatorGenerateAdHocPronunciation, (request) =>
+  registry.handle(languageCalls.translatorGenerateAdHocPronunciation, (request) =>
     translator().generateAdHocPronunciation(inOpenWorld(request, "languageId", "word")),
   );
-  registry.handle(languageMembers.translatorGetPronunciationBatch, (request) =>
+  registry.handle(languageCalls.translatorGetPronunciationBatch, (request) =>
     getPronunciationBatch({
       ...inOpenWorld(request, "languageId"),
       slugs: textItems(mappingOrEmpty(request)["slugs"]),
@@ -170,17 +170,17 @@ function registerTranslatorChannels(registry: BridgeRegistry, services: Language
 }
 
 function registerHistoryChannels(registry: BridgeRegistry, history: TranslatorHistory): void {
-  registry.handle(languageMembers.translatorHistoryList, () => history.listHistory());
-  registry.handle(languageMembers.translatorHistoryAdd, (entry) => history.addHistoryEntry(entry));
-  registry.handle(languageMembers.translatorHistoryRecordAccepted, (accepted) => {
+  registry.handle(languageCalls.translatorHistoryList, () => history.listHistory());
+  registry.handle(languageCalls.translatorHistoryAdd, (entry) => history.addHistoryEntry(entry));
+  registry.handle(languageCalls.translatorHistoryRecordAccepted, (accepted) => {
     const { id, wordIds } = mappingOrEmpty(accepted);
     return history.recordAcceptedWords(textOrEmpty(id), textItems(wordIds));
   });
-  registry.handle(languageMembers.translatorHistoryDelete, async (id) => ({
+  registry.handle(languageCalls.translatorHistoryDelete, async (id) => ({
     ok: true as const,
     removed: await history.deleteHistoryEntry(textOrEmpty(id)),
   }));
-  registry.handle(languageMembers.translatorHistoryClear, async () => {
+  registry.handle(languageCalls.translatorHistoryClear, async () => {
     await history.clearHistory();
     return { ok: true as const };
   });

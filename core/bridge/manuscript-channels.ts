@@ -1,7 +1,7 @@
 /** Saving a manuscript or a screenplay outside the world, and opening a script from there. */
 import { basename, join } from "node:path";
 
-import { documentMembers as members } from "../../common/bridge/documents.ts";
+import { documentCalls as members } from "../../common/bridge/documents.ts";
 import {
   MANUSCRIPT_FORMATS,
   TEXT_FORMATS,

@@ -2,7 +2,7 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 
-import { bridgeMembers as members } from "../../common/bridge/members.ts";
+import { bridgeCalls as members } from "../../common/bridge/calls.ts";
 import { isText, messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
@@ -11,17 +11,13 @@ import { exportDestinationProblem } from "../entries/export-destination.ts";
 import { writeMapDrawing, writeMapRender } from "../maps/map-files.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 const LARGEST_EXPORT = 200 * 1024 * 1024;
 
 export function registerMapChannels(registry: BridgeRegistry, dialogs: Pick<Dialogs, "showSave">): void {
-  registry.handle(members.writeMapDrawing, (path, text) =>
-    writeMapDrawing(requireDoverodizRoot(), path, text),
-  );
-  registry.handle(members.writeMapRender, (path, bytes) =>
-    writeMapRender(requireDoverodizRoot(), path, bytes),
-  );
+  registry.handle(members.writeMapDrawing, (path, text) => writeMapDrawing(requireWorldRoot(), path, text));
+  registry.handle(members.writeMapRender, (path, bytes) => writeMapRender(requireWorldRoot(), path, bytes));
 
   registry.handleFrom(members.exportMapPicture, async (sender, name, bytes) => {
     const refused = (reason: string) => ({ saved: false, reason }) as const;

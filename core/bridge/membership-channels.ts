@@ -1,4 +1,4 @@
-import { collaborationMembers as members } from "../../common/bridge/collaboration.ts";
+import { collaborationCalls as members } from "../../common/bridge/collaboration.ts";
 import {
   acceptOwnershipInCurrentWorld,
   reopenHostingCurrentWorld,

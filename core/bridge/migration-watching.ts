@@ -1,5 +1,5 @@
 /** A page hears of the migration that it started, and can stop it. */
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import type { AppWindow } from "../../runtime/index.ts";
 import type { MigrationWatcher } from "../identity/migration-watch.ts";
 import { pushTo } from "../shell/push.ts";
@@ -15,6 +15,6 @@ export function stopMigrations(): void {
 export function watchedFrom(window: Pick<AppWindow, "send">): MigrationWatcher {
   return {
     stop: stopper.signal,
-    onProgress: (progress) => pushTo(window, worldMembers.onWorldMigrationProgress, progress),
+    onProgress: (progress) => pushTo(window, worldCalls.onWorldMigrationProgress, progress),
   };
 }

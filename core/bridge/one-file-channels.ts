@@ -1,12 +1,12 @@
 /** What the page asks of objects stored one to a file, and of settings files, with the tokens its saves hand back. */
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { EnumList, OneFileListing, SingletonFamily } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { listCalendars } from "../schemas/calendars.ts";
 import { listRelationshipEdges } from "../schemas/relationship-edges.ts";
 import { ensureSchemasMigrated } from "../schemas/schema-migration.ts";
 import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import {
   crossRefIgnores,
   loreReviewIgnores,
@@ -90,27 +90,27 @@ const STRICT_READERS: Partial<Record<SingletonFamily, StrictReader<unknown>>> = 
 };
 
 export function registerOneFileChannels(registry: BridgeRegistry): void {
-  const members = oneFileMembers;
+  const members = oneFileCalls;
 
   registry.handle(members.oneFileListWithTokens, (kind) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const list = typeof kind === "string" && Object.hasOwn(TOKEN_LISTS, kind) ? TOKEN_LISTS[kind] : undefined;
     if (!list) throw new Error(`'${String(kind)}' has no token-carrying list`);
     return list(root);
   });
 
   registry.handle(members.singletonsListWithToken, (family) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const read = isSingletonFamily(family) ? SETTINGS_READERS[family] : undefined;
     if (!isSingletonFamily(family) || !read)
       throw new Error(`'${String(family)}' has no token-carrying list`);
     return listSingletonWithToken(root, family, () => read(root), STRICT_READERS[family]);
   });
 
-  registry.handle(members.enumListsList, () => listEnumLists(requireDoverodizRoot()));
+  registry.handle(members.enumListsList, () => listEnumLists(requireWorldRoot()));
 
   registry.handle(members.enumListsSave, (list, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (!isMapping(list)) throw new Error("No pick list was saved: none was described.");
     return upsertEnumList(root, list as unknown as EnumList, textOrUndefined(token));
   });

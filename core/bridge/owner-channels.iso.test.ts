@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { OwnerOperationRequest } from "../../common/owner/operations.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { buildPack, packEntry } from "../../test/packs/build-pack.ts";
@@ -26,7 +26,7 @@ import { isOwnerOnly } from "./registry.ts";
 const REFUSED = "This is only available to the Tavro owner.";
 const refusing = (status: number, json?: unknown) => ({ kind: "refuse", status, json }) as const;
 
-const OWNER_ONLY = Object.entries(bridgeMembers).flatMap(([name, member]) =>
+const OWNER_ONLY = Object.entries(bridgeCalls).flatMap(([name, member]) =>
   "channel" in member && isOwnerOnly(member.channel) ? name : [],
 );
 

@@ -2,7 +2,7 @@
  * What the page asks about content packs. It names a pack and a version; addresses, files, sizes and digests are the
  * core's own. Only the catalogue and a download use the network, and neither touches a world.
  */
-import { packMembers } from "../../common/bridge/packs.ts";
+import { packCalls } from "../../common/bridge/packs.ts";
 import { PACK_IMPORT_ACTIONS } from "../../common/packs/import.ts";
 import { parseSupportChoices } from "../../common/packs/support.ts";
 import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
@@ -24,7 +24,7 @@ import { pushToAll } from "../shell/push.ts";
 import { readInstalledPacks } from "../singletons/installed-packs.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 const INVALID = { kind: "invalid-request" } as const;
 const NO_WORLD = { kind: "world-unavailable" } as const;
@@ -37,14 +37,14 @@ export interface PackChannelServices {
 }
 
 export function registerPackChannels(registry: BridgeRegistry, services: PackChannelServices): void {
-  registry.handle(packMembers.marketplaceCatalogue, () => fetchCatalogue());
+  registry.handle(packCalls.marketplaceCatalogue, () => fetchCatalogue());
   registerDownloads(registry, services);
   registerInstalledPacks(registry, services);
   registerPackFiles(registry, services);
 }
 
 function registerDownloads(registry: BridgeRegistry, { dataFolder, messages }: PackChannelServices): void {
-  registry.handle(packMembers.marketplaceDownloadPack, (request) => {
+  registry.handle(packCalls.marketplaceDownloadPack, (request) => {
     const { packUid, version } = fieldsOf(request);
     if (!isText(packUid) || !isText(version)) return INVALID;
     let toldPercent = -1;
@@ -52,19 +52,19 @@ function registerDownloads(registry: BridgeRegistry, { dataFolder, messages }: P
       const percent = Math.floor((100 * received) / total);
       if (percent === toldPercent) return;
       toldPercent = percent;
-      pushToAll(messages, packMembers.onMarketplaceDownloadProgress, { packUid, version, received, total });
+      pushToAll(messages, packCalls.onMarketplaceDownloadProgress, { packUid, version, received, total });
     };
     return downloadPackToCache(packUid, version, { dataFolder, onProgress });
   });
 
-  registry.handle(packMembers.marketplaceCancelDownload, (request) => {
+  registry.handle(packCalls.marketplaceCancelDownload, (request) => {
     const { packUid, version } = fieldsOf(request);
     return cancelPackDownload(textOrEmpty(packUid), textOrEmpty(version), dataFolder);
   });
 
-  registry.handle(packMembers.marketplaceCachedPacks, () => listCachedPacks(dataFolder));
+  registry.handle(packCalls.marketplaceCachedPacks, () => listCachedPacks(dataFolder));
 
-  registry.handle(packMembers.marketplaceRemoveCachedPack, async (request) => {
+  registry.handle(packCalls.marketplaceRemoveCachedPack, async (request) => {
     const { packUid, version } = fieldsOf(request);
     if (!isText(packUid) || !isText(version)) return "not-cached";
     await cancelPackDownload(packUid, version, dataFolder);
@@ -73,25 +73,25 @@ function registerDownloads(registry: BridgeRegistry, { dataFolder, messages }: P
 }
 
 function registerInstalledPacks(registry: BridgeRegistry, { dataFolder }: PackChannelServices): void {
-  registry.handle(packMembers.marketplaceInstalledPacks, () => inOpenWorld([], readInstalledPacks));
+  registry.handle(packCalls.marketplaceInstalledPacks, () => inOpenWorld([], readInstalledPacks));
 
-  registry.handle(packMembers.worldBuilderPackQuestions, () =>
+  registry.handle(packCalls.worldBuilderPackQuestions, () =>
     inOpenWorld([], (root) => readWorldBuilderPackQuestions(root, dataFolder)),
   );
 
-  registry.handle(packMembers.marketplacePackInfo, (request) => {
+  registry.handle(packCalls.marketplacePackInfo, (request) => {
     const { packId } = fieldsOf(request);
     if (!isFilledText(packId) || packId.length > LONGEST_PACK_ID) return null;
     return inOpenWorld(null, (root) => readPackInfo(root, packId, dataFolder));
   });
 
-  registry.handle(packMembers.marketplacePreviewPackInstall, (request) => {
+  registry.handle(packCalls.marketplacePreviewPackInstall, (request) => {
     const { packUid, version } = fieldsOf(request);
     if (!isText(packUid) || !isText(version)) return INVALID;
     return inOpenWorld(NO_WORLD, (root) => previewPackInstall(root, packUid, version, dataFolder));
   });
 
-  registry.handle(packMembers.marketplaceInstallPack, (request) => {
+  registry.handle(packCalls.marketplaceInstallPack, (request) => {
     const { packUid, version, action, supportChoices: sent } = fieldsOf(request);
     const supportChoices = parseSupportChoices(sent);
     if (!isText(packUid) || !isText(version) || !isOneOf(PACK_IMPORT_ACTIONS, action)) return INVALID;
@@ -101,19 +101,19 @@ function registerInstalledPacks(registry: BridgeRegistry, { dataFolder }: PackCh
     );
   });
 
-  registry.handle(packMembers.marketplacePreviewPackUpdate, (request) => {
+  registry.handle(packCalls.marketplacePreviewPackUpdate, (request) => {
     const { packUid, toVersion: version } = fieldsOf(request);
     if (!isText(packUid) || !isText(version)) return INVALID;
     return inOpenWorld(NO_WORLD, (root) => previewPackUpdate(root, { packUid, version, dataFolder }));
   });
 
-  registry.handle(packMembers.marketplacePreviewPackRollback, (request) => {
+  registry.handle(packCalls.marketplacePreviewPackRollback, (request) => {
     const { packUid } = fieldsOf(request);
     if (!isText(packUid)) return INVALID;
     return inOpenWorld(NO_WORLD, (root) => previewPackRollback(root, packUid, dataFolder));
   });
 
-  registry.handle(packMembers.marketplaceApplyPackUpdate, (request) => {
+  registry.handle(packCalls.marketplaceApplyPackUpdate, (request) => {
     const { plan, dispositions } = fieldsOf(request);
     const { entries, images, support } = fieldsOf(dispositions);
     if (!isMapping(plan) || !isMapping(entries) || !isMapping(images)) return INVALID;
@@ -122,7 +122,7 @@ function registerInstalledPacks(registry: BridgeRegistry, { dataFolder }: PackCh
     );
   });
 
-  registry.handle(packMembers.marketplaceUninstallPack, (request) => {
+  registry.handle(packCalls.marketplaceUninstallPack, (request) => {
     const { packUid, dryRun = false } = fieldsOf(request);
     if (!isText(packUid) || typeof dryRun !== "boolean") return INVALID;
     return inOpenWorld(NO_WORLD, (root) => uninstallPack(root, packUid, { dataFolder, dryRun }));
@@ -130,7 +130,7 @@ function registerInstalledPacks(registry: BridgeRegistry, { dataFolder }: PackCh
 }
 
 function registerPackFiles(registry: BridgeRegistry, { dialogs }: PackChannelServices): void {
-  registry.handleFrom(packMembers.packImportPickArchive, async (sender) => {
+  registry.handleFrom(packCalls.packImportPickArchive, async (sender) => {
     const preset = testSwitch("DEVADIDOV_PACK_IMPORT_DEFAULT_PATH");
     if (preset) return preset;
     const filters = [{ name: "Tavro pack", extensions: [PACK_EXTENSION] }];
@@ -138,12 +138,12 @@ function registerPackFiles(registry: BridgeRegistry, { dialogs }: PackChannelSer
     return chosen || null;
   });
 
-  registry.handle(packMembers.packImportPreview, (archivePath) =>
-    previewPackImport(requireDoverodizRoot(), textOrEmpty(archivePath)),
+  registry.handle(packCalls.packImportPreview, (archivePath) =>
+    previewPackImport(requireWorldRoot(), textOrEmpty(archivePath)),
   );
 
-  registry.handle(packMembers.packImportCommit, (archivePath, action, sentChoices) => {
-    const root = requireDoverodizRoot();
+  registry.handle(packCalls.packImportCommit, (archivePath, action, sentChoices) => {
+    const root = requireWorldRoot();
     const supportChoices = parseSupportChoices(sentChoices);
     if (supportChoices === null)
       throw new Error("The choices for this pack could not be read. Nothing was imported.");

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { schemaMembers as members } from "../../common/bridge/schemas.ts";
+import { schemaCalls as members } from "../../common/bridge/schemas.ts";
 import { BUNDLED_SCHEMAS } from "../formats/entry-types/built-in-schemas.ts";
 import { createPresetLibrary } from "../schemas/preset-library.ts";
 import { setActiveWorld } from "../world/world-lease.ts";

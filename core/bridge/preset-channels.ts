@@ -1,7 +1,7 @@
 /** What the page asks of the computer's schema presets. The core opens the file dialogs: no path comes from the page. */
 import { readFile, stat } from "node:fs/promises";
 
-import { schemaMembers } from "../../common/bridge/schemas.ts";
+import { schemaCalls } from "../../common/bridge/schemas.ts";
 import type { PresetProblem } from "../../common/schema-presets.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
@@ -18,7 +18,7 @@ import { PRESET_GONE } from "../schemas/preset-library.ts";
 import type { PresetLibrary } from "../schemas/preset-library.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { choicesAmong } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -35,7 +35,7 @@ export interface PresetChannelServices {
 
 export function registerPresetChannels(registry: BridgeRegistry, services: PresetChannelServices): void {
   const { library, dialogs } = services;
-  const members = schemaMembers;
+  const members = schemaCalls;
 
   registry.handle(members.schemaPresetsList, () => library.listPresets());
 
@@ -47,7 +47,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
       return problem("Give the preset a name and choose its entry types.");
     }
     return orProblem(async () => {
-      const root = requireDoverodizRoot();
+      const root = requireWorldRoot();
       const preset = await savePresetFromWorld(library, root, { name, description, typeIds });
       return { ok: true, preset };
     });
@@ -110,7 +110,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
   });
 
   registry.handle(members.schemaPresetsPlanApply, (id) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (typeof id !== "string") {
       const detail = `${PRESET_GONE} Nothing was changed.`;
       return { status: "refused", reason: "unknown-preset", detail };
@@ -119,7 +119,7 @@ export function registerPresetChannels(registry: BridgeRegistry, services: Prese
   });
 
   registry.handle(members.schemaPresetsApply, (id, choices, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (typeof id !== "string" || typeof token !== "string") {
       const detail = "A preset and its preview are required. Nothing was changed.";
       return { status: "refused", reason: "unknown-preset", detail };

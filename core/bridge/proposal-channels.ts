@@ -1,5 +1,5 @@
 /** The collaborator's half: attaching, proposing, the outbox, and what the owner decided. */
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import { isProposalBinaryKind } from "../../common/collab/proposal-files.ts";
 import { PROPOSAL_IMAGE_EXTS, type ProposalBinaryKind } from "../../common/collab/proposals.ts";
 import type { StagingAnswer } from "../../common/collab/submission.ts";
@@ -28,7 +28,7 @@ export function registerProposalChannels(
   dialogs: Pick<Desktop["dialogs"], "showOpen">,
 ): void {
   // The page names only the kind, so no path of its choosing is ever read.
-  registry.handleFrom(bridgeMembers.stageProposalBinary, async ({ window }, kind): Promise<StagingAnswer> => {
+  registry.handleFrom(bridgeCalls.stageProposalBinary, async ({ window }, kind): Promise<StagingAnswer> => {
     if (!isProposalBinaryKind(kind)) {
       return { ok: false, code: "bad-name", reason: "a proposed file must be a picture or an attachment" };
     }
@@ -36,13 +36,13 @@ export function registerProposalChannels(
     if (!path) return { ok: false, code: "cancelled", reason: "no file was chosen" };
     return stageProposalBinaryForOpenWorld(path, kind);
   });
-  registry.handle(bridgeMembers.submitProposal, async (request) => {
+  registry.handle(bridgeCalls.submitProposal, async (request) => {
     const answer = await submitThroughOutbox(request);
     if (answer.outcome === "refused") noteRefusal(answer.code);
     return answer;
   });
-  registry.handle(bridgeMembers.listSubmissionOutbox, () => listSubmissionOutbox());
-  registry.handle(bridgeMembers.discardSubmissionOutboxItem, (uid) => discardSubmissionOutboxItem(uid));
-  registry.handle(bridgeMembers.returnUnsentProposal, (uid) => returnUnsentProposal(uid));
-  registry.handle(bridgeMembers.readGranularVerdicts, (uid) => readGranularVerdictsForCurrentWorld(uid));
+  registry.handle(bridgeCalls.listSubmissionOutbox, () => listSubmissionOutbox());
+  registry.handle(bridgeCalls.discardSubmissionOutboxItem, (uid) => discardSubmissionOutboxItem(uid));
+  registry.handle(bridgeCalls.returnUnsentProposal, (uid) => returnUnsentProposal(uid));
+  registry.handle(bridgeCalls.readGranularVerdicts, (uid) => readGranularVerdictsForCurrentWorld(uid));
 }

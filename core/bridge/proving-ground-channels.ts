@@ -1,18 +1,16 @@
-import { campaignMembers as members } from "../../common/bridge/campaigns.ts";
+import { campaignCalls as members } from "../../common/bridge/campaigns.ts";
 import { appendLedger, listLedger } from "../campaign/proving-ground/ledger-file.ts";
 import { type LiveClientConfig, provingGroundLiveHandlers } from "../campaign/proving-ground/live-client.ts";
 import { listSessions, readSession, writeSession } from "../campaign/proving-ground/session-files.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 export function registerProvingGroundIpc(registry: BridgeRegistry): void {
-  registry.handle(members.provingGroundLedgerList, () => listLedger(requireDoverodizRoot()));
-  registry.handle(members.provingGroundLedgerAppend, (call) => appendLedger(requireDoverodizRoot(), call));
-  registry.handle(members.provingGroundSessionList, () => listSessions(requireDoverodizRoot()));
-  registry.handle(members.provingGroundSessionRead, (id) => readSession(requireDoverodizRoot(), id));
-  registry.handle(members.provingGroundSessionWrite, (session) =>
-    writeSession(requireDoverodizRoot(), session),
-  );
+  registry.handle(members.provingGroundLedgerList, () => listLedger(requireWorldRoot()));
+  registry.handle(members.provingGroundLedgerAppend, (call) => appendLedger(requireWorldRoot(), call));
+  registry.handle(members.provingGroundSessionList, () => listSessions(requireWorldRoot()));
+  registry.handle(members.provingGroundSessionRead, (id) => readSession(requireWorldRoot(), id));
+  registry.handle(members.provingGroundSessionWrite, (session) => writeSession(requireWorldRoot(), session));
 }
 
 export function registerProvingGroundLiveIpc(registry: BridgeRegistry, config: LiveClientConfig): void {

@@ -1,10 +1,10 @@
 /** A registry without a runtime, for the tests of handlers. */
-import type { RequestMember } from "../../common/bridge/kinds.ts";
+import type { RequestCall } from "../../common/bridge/kinds.ts";
 import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
 import { type BridgeRegistry, createBridgeRegistry } from "./registry.ts";
 
-type Question<Answer> = RequestMember<never, readonly unknown[], Answer>;
+type Question<Answer> = RequestCall<never, readonly unknown[], Answer>;
 
 export interface TestBridge {
   readonly registry: BridgeRegistry;

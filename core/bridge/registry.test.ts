@@ -1,16 +1,16 @@
 import { expect, test, vi } from "vitest";
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { AppWindow, MessageSender } from "../../runtime/index.ts";
 import { isMainWindowSender, senderGuard } from "../shell/sender-guard.ts";
 import { isOwnerOnly } from "./registry.ts";
 import { createTestBridge } from "./registry-testing.ts";
 
-const { packRegistryList, discordInviteFriend } = bridgeMembers;
+const { packRegistryList, discordInviteFriend } = bridgeCalls;
 
 test("pack authoring is only ever registered behind the owner gate", () => {
   const { registry } = createTestBridge();
   expect(() => registry.handle(packRegistryList, () => [])).toThrow("pack-registry:list");
-  const behindTheGate = Object.values(bridgeMembers).filter(
+  const behindTheGate = Object.values(bridgeCalls).filter(
     (member) => "channel" in member && isOwnerOnly(member.channel),
   );
   expect(behindTheGate).toHaveLength(60);
@@ -32,10 +32,10 @@ test("the owner gate is asked first and lets nobody else in", async () => {
 test("what the disk refused is told in words", async () => {
   const { registry, ask } = createTestBridge();
   const refusal = Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
-  registry.handle(bridgeMembers.randomFilterSetsList, () => {
+  registry.handle(bridgeCalls.randomFilterSetsList, () => {
     throw Object.assign(refusal, { syscall: "write" });
   });
-  await expect(ask(bridgeMembers.randomFilterSetsList)).rejects.toThrow("The disk is full (ENOSPC).");
+  await expect(ask(bridgeCalls.randomFilterSetsList)).rejects.toThrow("The disk is full (ENOSPC).");
 });
 
 test("a guarded family answers only the page of the first open window", async () => {

@@ -7,7 +7,7 @@
  * - Every argument is of unknown type until the handler has checked it, before any effect.
  * - An expected failure is an answer. What is thrown reaches the screen as its message alone.
  */
-import type { RequestMember, SendMember } from "../../common/bridge/kinds.ts";
+import type { RequestCall, SendCall } from "../../common/bridge/kinds.ts";
 import type { OwnerGateDecision } from "../../common/owner/vocabulary.ts";
 import type { Messages, MessageSender, RequestHandler, SendListener } from "../../runtime/index.ts";
 import { diskErrorInWords } from "../base/disk-problem.ts";
@@ -16,13 +16,13 @@ import { diskErrorInWords } from "../base/disk-problem.ts";
 export type Unchecked<Args extends readonly unknown[]> = { [Place in keyof Args]: unknown };
 
 /** Any request; only `never` accepts the arguments of every one. */
-type AnyRequest = RequestMember<never, readonly unknown[], unknown>;
+type AnyRequest = RequestCall<never, readonly unknown[], unknown>;
 
 type SentBy<Member extends AnyRequest> =
-  Member extends RequestMember<never, infer Sent, unknown> ? Unchecked<Sent> : never;
+  Member extends RequestCall<never, infer Sent, unknown> ? Unchecked<Sent> : never;
 
 type AnswerOf<Member extends AnyRequest> =
-  Member extends RequestMember<never, readonly unknown[], infer Answer> ? Answer : never;
+  Member extends RequestCall<never, readonly unknown[], infer Answer> ? Answer : never;
 
 type AnswerTo<Member extends AnyRequest> =
   | AnswerOf<Member>
@@ -54,7 +54,7 @@ export interface BridgeRegistry {
   ): void;
   /** Hears a member that sends without an answer. */
   listen<Args extends readonly unknown[]>(
-    member: SendMember<Args>,
+    member: SendCall<Args>,
     listener: (sender: MessageSender, ...args: Unchecked<Args>) => void,
   ): void;
   /** The channels that have a handler or a listener. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import { registerCalendarChannels } from "./calendar-channels.ts";
 import { createTestBridge } from "./registry-testing.ts";
@@ -45,7 +45,7 @@ const pair = (one: object, other: object): object => ({
 
 test("a mirrored pair lands together or not at all, and counts as one relationship", async () => {
   setActiveWorld(world);
-  const save = (intent: object) => bridge.ask(oneFileMembers.relationshipsSaveIntent, intent);
+  const save = (intent: object) => bridge.ask(oneFileCalls.relationshipsSaveIntent, intent);
   expect(await save(pair(edge("a", "ann", "bo", "b"), edge("b", "bo", "ann", "a")))).toMatchObject({
     ok: true,
   });
@@ -59,24 +59,22 @@ test("a mirrored pair lands together or not at all, and counts as one relationsh
 test("only a new relationship is reported", async () => {
   setActiveWorld(world);
   const sent = { id: "a", from_entry_id: "ann", to_entry_id: "bo", type: "allied", score: 1 };
-  await bridge.ask(oneFileMembers.relationshipsSave, sent, null);
-  await bridge.ask(oneFileMembers.relationshipsSave, { ...sent, score: 2 }, 7);
+  await bridge.ask(oneFileCalls.relationshipsSave, sent, null);
+  await bridge.ask(oneFileCalls.relationshipsSave, { ...sent, score: 2 }, 7);
   await expect.poll(() => reported).toHaveLength(1);
-  await expect(bridge.ask(oneFileMembers.relationshipsSave, sent, "absent")).rejects.toThrow(
-    "already exists",
-  );
+  await expect(bridge.ask(oneFileCalls.relationshipsSave, sent, "absent")).rejects.toThrow("already exists");
   expect(reported).toHaveLength(1);
 });
 
 test("the relationship channel saves nothing else, even with no world open", async () => {
   const calendar = { ...edge("a", "ann", "bo", "b"), writer: "calendar" };
   const intent = { intent: "x", subsystem: "x", members: [calendar] };
-  expect(await bridge.ask(oneFileMembers.relationshipsSaveIntent, intent)).toEqual({
+  expect(await bridge.ask(oneFileCalls.relationshipsSaveIntent, intent)).toEqual({
     ok: false,
     status: "invalid-intent",
     error: "this channel saves relationship edges only",
   });
-  await expect(bridge.ask(oneFileMembers.relationshipsList)).rejects.toThrow(
+  await expect(bridge.ask(oneFileCalls.relationshipsList)).rejects.toThrow(
     "no doverodiz folder is configured",
   );
 });
@@ -84,8 +82,8 @@ test("the relationship channel saves nothing else, even with no world open", asy
 test("a new world has an active calendar at the first question", async () => {
   setActiveWorld(world);
   const [active, calendars] = await Promise.all([
-    bridge.ask(oneFileMembers.calendarsConfigGetActive),
-    bridge.ask(oneFileMembers.calendarsList),
+    bridge.ask(oneFileCalls.calendarsConfigGetActive),
+    bridge.ask(oneFileCalls.calendarsList),
   ]);
   expect([active, calendars.length]).toEqual(["gregorian", 1]);
 });

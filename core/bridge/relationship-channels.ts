@@ -1,5 +1,5 @@
 /** What the page asks of the relationships between the open world's entries. */
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { OneFileIntentRequest, OneFileIntentResult } from "../../common/one-file.ts";
 import type { RelationshipEdgeDraft } from "../../common/relationships.ts";
 import { isMapping } from "../../common/unknown-values.ts";
@@ -11,7 +11,7 @@ import {
 } from "../schemas/relationship-edges.ts";
 import { listRelationshipTypesFromDisk } from "../schemas/relationship-types.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { persistOneFileIntent, readOneFileIntentRequest } from "../saving/one-file-intent.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -34,7 +34,7 @@ export function registerRelationshipChannels(
   registry: BridgeRegistry,
   services: RelationshipChannelServices,
 ): void {
-  const members = oneFileMembers;
+  const members = oneFileCalls;
 
   /** Runs beside the answer. The relationships are saved, whatever becomes of it. */
   const reportAchievements = async (root: string, relationships: NewRelationship[]): Promise<void> => {
@@ -48,11 +48,11 @@ export function registerRelationshipChannels(
     }
   };
 
-  registry.handle(members.relationshipTypesList, () => listRelationshipTypesFromDisk(requireDoverodizRoot()));
-  registry.handle(members.relationshipsList, () => listRelationshipEdges(requireDoverodizRoot()));
+  registry.handle(members.relationshipTypesList, () => listRelationshipTypesFromDisk(requireWorldRoot()));
+  registry.handle(members.relationshipsList, () => listRelationshipEdges(requireWorldRoot()));
 
   registry.handle(members.relationshipsSave, async (sent, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (!isMapping(sent)) throw new Error("No relationship was saved: none was described.");
     const edge = sent as unknown as RelationshipEdgeDraft;
     const isNew = !(await relationshipEdgeExists(root, edge));
@@ -69,7 +69,7 @@ export function registerRelationshipChannels(
     if (request.members.some(({ writer }) => writer !== "edge")) {
       return { ok: false, status: "invalid-intent", error: "this channel saves relationship edges only" };
     }
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const outcome = await persistOneFileIntent(root, request);
     if (outcome.ok) void reportAchievements(root, landedNewRelationships(request, outcome.results));
     return outcome;

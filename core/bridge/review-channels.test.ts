@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { oneFileMembers as members } from "../../common/bridge/one-file.ts";
+import { oneFileCalls as members } from "../../common/bridge/one-file.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
 import { planSingletonAction } from "../singletons/singleton-action-planner.ts";

@@ -1,7 +1,7 @@
 /** What the page asks of entry types, game systems, new worlds and personal defaults. */
 import { resolve } from "node:path";
 
-import { schemaMembers } from "../../common/bridge/schemas.ts";
+import { schemaCalls } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { isBundledSchemaId } from "../formats/entry-types/built-in-schemas.ts";
@@ -26,7 +26,7 @@ import {
 import { resetSchemaToBundled, saveSchemaToDisk } from "../schemas/schema-saves.ts";
 import { listUnreadableTypes, setUnreadableTypesAside } from "../schemas/unreadable-types.ts";
 import { listBundledTemplates } from "../formats/entry-types/system-templates.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -41,16 +41,16 @@ export interface SchemaChannelServices {
 }
 
 export function registerSchemaChannels(registry: BridgeRegistry, services: SchemaChannelServices): void {
-  const members = schemaMembers;
+  const members = schemaCalls;
 
   registry.handle(members.schemasListAll, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     await ensureSchemasMigrated(root);
     return listSchemasFromDisk(root);
   });
 
   registry.handle(members.schemasSave, async (record, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     if (!isMapping(record)) throw new Error("The entry type was not saved: it is missing.");
     await ensureSchemasMigrated(root);
     // The one-file boundary and the type's own reader judge the record.
@@ -63,7 +63,7 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
   });
 
   registry.handle(members.schemasResetToBundled, async (id, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     await ensureSchemasMigrated(root);
     await resetSchemaToBundled(root, id as string, textOrUndefined(token));
     return listSchemasFromDisk(root);
@@ -88,15 +88,15 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
 
   // The page shows a world that could not be opened, and may have asked for it before another came.
   const isOpen = (folder: unknown): boolean =>
-    typeof folder === "string" && resolve(folder) === resolve(requireDoverodizRoot());
+    typeof folder === "string" && resolve(folder) === resolve(requireWorldRoot());
 
   registry.handle(members.schemasUnreadable, (folder) =>
-    isOpen(folder) ? listUnreadableTypes(requireDoverodizRoot()) : [],
+    isOpen(folder) ? listUnreadableTypes(requireWorldRoot()) : [],
   );
 
   registry.handle(members.schemasSetUnreadableAside, (folder) =>
     isOpen(folder)
-      ? setUnreadableTypesAside(requireDoverodizRoot())
+      ? setUnreadableTypesAside(requireWorldRoot())
       : { ok: false, reason: "This world is no longer the one Tavro has open." },
   );
 
@@ -105,7 +105,7 @@ export function registerSchemaChannels(registry: BridgeRegistry, services: Schem
 }
 
 function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaChannelServices): void {
-  const members = schemaMembers;
+  const members = schemaCalls;
 
   registry.handle(members.gameSystemListTemplates, async () => {
     const { templates, problems } = await listBundledTemplates();
@@ -113,13 +113,13 @@ function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaCh
     return templates;
   });
 
-  registry.handle(members.gameSystemRead, () => readGameSystemState(requireDoverodizRoot()));
+  registry.handle(members.gameSystemRead, () => readGameSystemState(requireWorldRoot()));
 
   registry.handle(members.gameSystemApplyToFreshWorld, (templateId) => {
     if (typeof templateId !== "string") {
       return { status: "refused", reason: "unknown-template", detail: "a template id is required" };
     }
-    return applyTemplateToFreshWorld(requireDoverodizRoot(), templateId);
+    return applyTemplateToFreshWorld(requireWorldRoot(), templateId);
   });
 
   registry.handle(members.gameSystemInspectFolder, (folder) => {
@@ -141,7 +141,7 @@ function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaCh
 }
 
 function registerPersonalDefaultChannels(registry: BridgeRegistry): void {
-  const members = schemaMembers;
+  const members = schemaCalls;
   registry.handle(members.personalDefaultsList, () => listPersonalDefaults());
   // These operations check what they are given themselves, and refuse in words the screen shows.
   registry.handle(members.personalDefaultsGet, (id) => getPersonalDefault(id as string));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { settingsMembers } from "../../common/bridge/settings.ts";
+import { settingsCalls } from "../../common/bridge/settings.ts";
 import type { AppSettings } from "../../common/settings.ts";
 import type { MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { createSettingsStore } from "../shell/settings.ts";
@@ -56,9 +56,9 @@ afterEach(async () => {
 test("choosing a folder asks over the window of the page and changes nothing", async () => {
   const sender = { window: { id: 7 } } as MessageSender;
   const epoch = currentWorldEpoch();
-  expect(await askFrom(sender, settingsMembers.chooseDoverodizFolder)).toBeNull();
+  expect(await askFrom(sender, settingsCalls.chooseDoverodizFolder)).toBeNull();
   chosen = ["/worlds/ardeth"];
-  expect(await askFrom(sender, settingsMembers.chooseDoverodizFolder)).toBe("/worlds/ardeth");
+  expect(await askFrom(sender, settingsCalls.chooseDoverodizFolder)).toBe("/worlds/ardeth");
   expect(events[0]).toBe(
     "dialog over window 7: Choose your world’s folder, or where Tavro should make a new one",
   );
@@ -70,46 +70,43 @@ test("a development run answers the chooser from its list, then asks again", asy
   vi.stubEnv("DEVADIDOV_FOLDER_CHOOSER_STUB", "cancel,/worlds/second");
   chosen = ["/worlds/third"];
   const answers = [];
-  for (let request = 0; request < 3; request++)
-    answers.push(await ask(settingsMembers.chooseDoverodizFolder));
+  for (let request = 0; request < 3; request++) answers.push(await ask(settingsCalls.chooseDoverodizFolder));
   expect(answers).toEqual([null, "/worlds/second", "/worlds/third"]);
 });
 
 test("opening a world moves the lease, even to the same world, and is remembered until it is closed", async () => {
   const epoch = currentWorldEpoch();
   for (let opened = 0; opened < 2; opened++) {
-    expect(await ask(settingsMembers.setDoverodizFolder, "/worlds/ardeth")).toBe("/worlds/ardeth");
+    expect(await ask(settingsCalls.setDoverodizFolder, "/worlds/ardeth")).toBe("/worlds/ardeth");
   }
   expect(currentWorldEpoch()).toBe(epoch + 2);
   expect((await stored()).doverodizPath).toBe("/worlds/ardeth");
-  expect(await ask(settingsMembers.getSettings)).toMatchObject({ doverodizPath: "/worlds/ardeth" });
+  expect(await ask(settingsCalls.getSettings)).toMatchObject({ doverodizPath: "/worlds/ardeth" });
   expect(events).toEqual(["recent /worlds/ardeth", "recent /worlds/ardeth"]);
 
-  expect(await ask(settingsMembers.closeDoverodizFolder)).toBeNull();
+  expect(await ask(settingsCalls.closeDoverodizFolder)).toBeNull();
   expect(activeWorldRoot()).toBeNull();
   expect((await stored()).doverodizPath).toBeNull();
 });
 
 test("a new theme or spelling language is passed on, an unchanged one is not", async () => {
-  const { accessibility } = await ask(settingsMembers.getSettings);
+  const { accessibility } = await ask(settingsCalls.getSettings);
   const next = { ...accessibility, theme: "grove", spellLanguage: "en-GB" };
-  expect(await ask(settingsMembers.updateAccessibility, next)).toEqual(next);
-  await ask(settingsMembers.updateAccessibility, { ...next, textScale: 2 });
+  expect(await ask(settingsCalls.updateAccessibility, next)).toEqual(next);
+  await ask(settingsCalls.updateAccessibility, { ...next, textScale: 2 });
   expect(events).toEqual(["spelling en-GB", "theme_applied grove"]);
   expect((await stored()).accessibility).toEqual({ ...next, textScale: 2 });
 });
 
 test("what is no section is refused, and the settings stay as they were", async () => {
-  await ask(settingsMembers.updateCustomThemes, [
-    { id: "ct_abcdef", values: { ink: "#FFF", bad: "url(x)" } },
-  ]);
+  await ask(settingsCalls.updateCustomThemes, [{ id: "ct_abcdef", values: { ink: "#FFF", bad: "url(x)" } }]);
   const before = await stored();
   expect(before.customThemes).toMatchObject([{ id: "ct_abcdef", values: { ink: "#ffffff" } }]);
-  const { updateView, updateGit, updateAccessibility, updateCustomThemes } = settingsMembers;
+  const { updateView, updateGit, updateAccessibility, updateCustomThemes } = settingsCalls;
   for (const member of [updateView, updateGit, updateAccessibility, updateCustomThemes]) {
     await expect(ask<unknown>(member, null)).rejects.toThrow("not saved");
   }
-  await expect(ask(settingsMembers.setDoverodizFolder, 5)).rejects.toThrow("No world was opened");
-  expect(await ask(settingsMembers.setTutorialCompleted, 1)).toBe(true);
+  await expect(ask(settingsCalls.setDoverodizFolder, 5)).rejects.toThrow("No world was opened");
+  expect(await ask(settingsCalls.setTutorialCompleted, 1)).toBe(true);
   expect(await stored()).toEqual({ ...before, tutorialCompleted: true });
 });

@@ -1,5 +1,5 @@
 /** What the page asks of the settings, the app log and the development switches. */
-import { settingsMembers } from "../../common/bridge/settings.ts";
+import { settingsCalls } from "../../common/bridge/settings.ts";
 import type { AccessibilitySettings, AppSettings } from "../../common/settings.ts";
 import { isMapping, isFilledText } from "../../common/unknown-values.ts";
 import type { Dialogs } from "../../runtime/index.ts";
@@ -25,7 +25,7 @@ export interface SettingsChannelServices {
 
 export function registerSettingsChannels(registry: BridgeRegistry, services: SettingsChannelServices): void {
   const { settings, dialogs, addRecentFolder } = services;
-  const members = settingsMembers;
+  const members = settingsCalls;
   const nextPresetFolder = presetFolders();
 
   registry.handle(members.getSettings, () => settings.current());
@@ -123,13 +123,13 @@ export interface AppLogChannelServices {
 
 export function registerAppLogChannels(registry: BridgeRegistry, services: AppLogChannelServices): void {
   const { log, system, showInFolder } = services;
-  registry.handle(settingsMembers.appLogRecent, () => recentLog(log, system));
-  registry.handle(settingsMembers.appLogShowFile, async () => {
+  registry.handle(settingsCalls.appLogRecent, () => recentLog(log, system));
+  registry.handle(settingsCalls.appLogShowFile, async () => {
     await log.flushed();
     showInFolder(log.file);
   });
 }
 
 export function registerDevFlagsChannel(registry: BridgeRegistry): void {
-  registry.handle(settingsMembers.getDevFlags, readDevFlags);
+  registry.handle(settingsCalls.getDevFlags, readDevFlags);
 }

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { oneFileMembers as members } from "../../common/bridge/one-file.ts";
+import { oneFileCalls as members } from "../../common/bridge/one-file.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";

@@ -1,10 +1,10 @@
 /** What the page asks of the open world's settings files: variables, presets, event types, anchors, names, profile. */
-import { oneFileMembers } from "../../common/bridge/one-file.ts";
+import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import type { EventTypeConfig, SimPreset, TimelineAnchor } from "../../common/world-settings.ts";
 import { issueReadToken, redeemReadToken, type ReadTokenFamily } from "../singletons/read-tokens.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 import { readEventTypesWithBytes, writeEventTypes } from "../singletons/event-types.ts";
 import { setNamePattern } from "../singletons/name-patterns.ts";
 import { deletePreset, listPresets, upsertPreset } from "../singletons/sim-presets.ts";
@@ -16,33 +16,33 @@ import { textOrUndefined } from "./argument-checks.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
 export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
-  const members = oneFileMembers;
+  const members = oneFileCalls;
 
-  registry.handle(members.variablesList, () => listVariables(requireDoverodizRoot()));
+  registry.handle(members.variablesList, () => listVariables(requireWorldRoot()));
   registry.handle(members.variablesSave, (variable, token) =>
-    upsertVariable(requireDoverodizRoot(), variable, textOrUndefined(token)),
+    upsertVariable(requireWorldRoot(), variable, textOrUndefined(token)),
   );
   registry.handle(members.variablesDelete, (name, token) =>
-    deleteVariable(requireDoverodizRoot(), textOrEmpty(name), textOrUndefined(token)),
+    deleteVariable(requireWorldRoot(), textOrEmpty(name), textOrUndefined(token)),
   );
 
-  registry.handle(members.simPresetsList, () => listPresets(requireDoverodizRoot()));
+  registry.handle(members.simPresetsList, () => listPresets(requireWorldRoot()));
   registry.handle(members.simPresetsSave, (preset, token) => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     // Every field is checked on the way; what is no record has no name, which is the first thing it lacks.
     const given = (isMapping(preset) ? preset : {}) as unknown as SimPreset;
     return upsertPreset(root, given, textOrUndefined(token));
   });
   registry.handle(members.simPresetsDelete, (id, token) =>
-    deletePreset(requireDoverodizRoot(), textOrEmpty(id), textOrUndefined(token)),
+    deletePreset(requireWorldRoot(), textOrEmpty(id), textOrUndefined(token)),
   );
 
   registry.handle(members.worldProfileSet, (profile, token) =>
-    setWorldProfile(requireDoverodizRoot(), profile, textOrUndefined(token)),
+    setWorldProfile(requireWorldRoot(), profile, textOrUndefined(token)),
   );
   registry.handle(members.namePatternsSet, (culture, steps, token) =>
     setNamePattern(
-      requireDoverodizRoot(),
+      requireWorldRoot(),
       textOrEmpty(culture),
       Array.isArray(steps) ? steps : [],
       textOrUndefined(token),
@@ -50,7 +50,7 @@ export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
   );
 
   registry.handle(members.readEventTypes, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const { types, authority } = await readEventTypesWithBytes(root);
     const token = issueReadToken("event-types", root, authority);
     return { types, token, ...(authority.state === "no-authority" && { problem: authority.reason }) };
@@ -61,7 +61,7 @@ export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
     ),
   );
   registry.handle(members.readAnchors, async () => {
-    const root = requireDoverodizRoot();
+    const root = requireWorldRoot();
     const { anchors, authority } = await readAnchorsWithBytes(root);
     return { anchors, token: issueReadToken("timeline-anchors", root, authority) };
   });
@@ -70,7 +70,7 @@ export function registerSettingsFilesChannels(registry: BridgeRegistry): void {
       writeAnchors(root, anchors as TimelineAnchor[], expected),
     ),
   );
-  registry.handle(members.readCalendarConfig, () => readCalendarConfig(requireDoverodizRoot()));
+  registry.handle(members.readCalendarConfig, () => readCalendarConfig(requireWorldRoot()));
 }
 
 /** Saves a whole list over exactly the bytes that its read served, and answers the token for the next save. */
@@ -80,7 +80,7 @@ async function saveOverRead(
   key: "types" | "anchors",
   write: (root: string, list: unknown[], expected: ExpectedPrior) => Promise<string>,
 ): Promise<{ ok: true; token: string } | { ok: false; reason: string }> {
-  const root = requireDoverodizRoot();
+  const root = requireWorldRoot();
   const request = isMapping(payload) ? payload : {};
   const redeemed = redeemReadToken(family, root, request["token"]);
   if (!redeemed.ok) return redeemed;

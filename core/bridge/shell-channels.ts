@@ -1,7 +1,7 @@
 /** What the page asks of the application's frame: closing, starting again, links out of it and links into it. */
-import { accountMembers } from "../../common/bridge/account.ts";
-import { applicationMembers } from "../../common/bridge/application.ts";
-import { collaborationMembers } from "../../common/bridge/collaboration.ts";
+import { accountCalls } from "../../common/bridge/account.ts";
+import { applicationCalls } from "../../common/bridge/application.ts";
+import { collaborationCalls } from "../../common/bridge/collaboration.ts";
 import type { CloseGuard } from "../shell/close-guard.ts";
 import type { InvitationLinks } from "../shell/links/deep-links-invitation.ts";
 import type { OpenEntryLinks } from "../shell/links/deep-links-open-entry.ts";
@@ -18,7 +18,7 @@ export interface ShellChannelServices {
 
 export function registerShellChannels(registry: BridgeRegistry, services: ShellChannelServices): void {
   const { closeGuard, quitSequence, externalLinks } = services;
-  const members = applicationMembers;
+  const members = applicationCalls;
 
   registry.handle(members.relaunchApp, () => quitSequence.relaunchApp());
 
@@ -41,13 +41,13 @@ export interface LinkChannelServices {
 export function registerLinkChannels(registry: BridgeRegistry, services: LinkChannelServices): void {
   const { openEntryLinks, invitationLinks } = services;
 
-  registry.handleFrom(accountMembers.openEntryLinkReady, ({ window }) => {
-    openEntryLinks.setOpenEntrySink((entryId) => pushTo(window, accountMembers.onOpenEntryLink, entryId));
+  registry.handleFrom(accountCalls.openEntryLinkReady, ({ window }) => {
+    openEntryLinks.setOpenEntrySink((entryId) => pushTo(window, accountCalls.onOpenEntryLink, entryId));
     return { outcome: "ok" };
   });
-  registry.handleFrom(collaborationMembers.invitationLinkReady, ({ window }) => {
+  registry.handleFrom(collaborationCalls.invitationLinkReady, ({ window }) => {
     invitationLinks.setInviteCallbackSink((outcome) =>
-      pushTo(window, collaborationMembers.onInvitationLink, outcome),
+      pushTo(window, collaborationCalls.onInvitationLink, outcome),
     );
     return { outcome: "ok" };
   });
@@ -57,8 +57,8 @@ export function registerLinkChannels(registry: BridgeRegistry, services: LinkCha
     pending: invitationLinks.pendingInvitationToken() !== null,
     rejected: invitationLinks.lastInvitationLinkRejection(),
   });
-  registry.handle(collaborationMembers.openedInvitation, opened);
-  registry.handle(collaborationMembers.dismissOpenedInvitation, () => {
+  registry.handle(collaborationCalls.openedInvitation, opened);
+  registry.handle(collaborationCalls.dismissOpenedInvitation, () => {
     invitationLinks.forgetPendingInvitationToken();
     invitationLinks.forgetInvitationLinkRejection();
     return opened();

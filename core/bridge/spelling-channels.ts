@@ -1,4 +1,4 @@
-import { settingsMembers } from "../../common/bridge/settings.ts";
+import { settingsCalls } from "../../common/bridge/settings.ts";
 import type { Spellcheck } from "../shell/spelling/spellcheck.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -7,9 +7,9 @@ export function registerSpellcheckIpc(
   registry: BridgeRegistry,
   spellcheck: () => Spellcheck | undefined,
 ): void {
-  registry.handle(settingsMembers.spellStatus, () => spellcheck()?.status() ?? null);
+  registry.handle(settingsCalls.spellStatus, () => spellcheck()?.status() ?? null);
   registry.handle(
-    settingsMembers.spellLearnWords,
+    settingsCalls.spellLearnWords,
     (words) => spellcheck()?.learnWords(words) ?? { added: 0, total: 0 },
   );
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 
 import { expect, test } from "vitest";
 
-import { authoringMembers } from "../../common/bridge/authoring.ts";
+import { authoringCalls } from "../../common/bridge/authoring.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { messageOf } from "../../common/unknown-values.ts";
@@ -400,7 +400,7 @@ test("without the owner's role every channel of the studio refuses, and nothing 
     "ownerGateCheck",
     "ownerOperation",
   ];
-  const names = Object.keys(authoringMembers).filter((name) => !forEveryone.includes(name));
+  const names = Object.keys(authoringCalls).filter((name) => !forEveryone.includes(name));
   const ask = (name: string) =>
     (visitor.bridge[name as keyof Devadidov] as (...args: unknown[]) => Promise<unknown>)(
       ...studioPack(PACK),

@@ -1,7 +1,7 @@
 /** The pack studio. All of it is the owner's alone, except a pack's run log and the reading of a public text library. */
 import { isAbsolute } from "node:path";
 
-import { authoringMembers as members } from "../../common/bridge/authoring.ts";
+import { authoringCalls as members } from "../../common/bridge/authoring.ts";
 import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
 import { ARTWORK_IMPORT_EXTS } from "../../common/studio/artwork.ts";
 import { isMapping, isText, listOrNone, shown, textOrEmpty } from "../../common/unknown-values.ts";
@@ -78,7 +78,7 @@ import {
 } from "../studio/research/source-library.ts";
 import type { DeviceBin } from "../world/bin/device-bin.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot as world } from "./world-helpers.ts";
+import { requireWorldRoot as world } from "./world-helpers.ts";
 
 export interface StudioChannelServices {
   dataFolder: string;

@@ -1,7 +1,7 @@
 /** Personal sync. The page names nothing: the world is the open one, and the account the one that is signed in. */
 import { basename } from "node:path";
 
-import { accountMembers } from "../../common/bridge/account.ts";
+import { accountCalls } from "../../common/bridge/account.ts";
 import type { SyncRefusal } from "../../common/sync/sync-results.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { createAuthClient, readSession } from "../account/sign-in-client.ts";
@@ -26,14 +26,14 @@ interface Refusals {
 
 export function registerSyncChannels(registry: BridgeRegistry, device: Device): void {
   let stopper = new AbortController();
-  registry.handle(accountMembers.personalSyncStop, () => {
+  registry.handle(accountCalls.personalSyncStop, () => {
     stopper.abort();
     stopper = new AbortController();
   });
-  registry.handleFrom(accountMembers.personalSyncRun, async ({ window }) => {
+  registry.handleFrom(accountCalls.personalSyncRun, async ({ window }) => {
     const watcher: Watcher = {
       stop: stopper.signal,
-      onProgress: (progress) => pushTo(window, accountMembers.onPersonalSyncProgress, progress),
+      onProgress: (progress) => pushTo(window, accountCalls.onPersonalSyncProgress, progress),
     };
     const result = await withOpenWorldAndAccount({ ...device, ...watcher }, syncDesktopWorld, {
       notConfigured:
@@ -43,7 +43,7 @@ export function registerSyncChannels(registry: BridgeRegistry, device: Device): 
     });
     return !result.ok && watcher.stop.aborted ? { ok: false, reason: "stopped", message: STOPPED } : result;
   });
-  registry.handle(accountMembers.personalSyncDeleteCopy, () =>
+  registry.handle(accountCalls.personalSyncDeleteCopy, () =>
     withOpenWorldAndAccount({ ...device, ...UNWATCHED }, deleteSyncedWorldCopy, {
       notConfigured: "Tavro cannot reach your account just now. Update Tavro, then try again.",
       signedOut: "Sign in to your Tavro account first.",

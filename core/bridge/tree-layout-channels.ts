@@ -1,5 +1,5 @@
 /** What the tree views ask about their arrangement. It belongs to this computer, so no world needs to be open. */
-import { viewMembers as members } from "../../common/bridge/views.ts";
+import { viewCalls as members } from "../../common/bridge/views.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { TreeFilters, TreeJunction, TreeLayout, TreePosition } from "../../common/tree-layouts.ts";
 import type { TreeLayouts } from "../world/tree-layouts.ts";

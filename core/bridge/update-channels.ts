@@ -1,4 +1,4 @@
-import { applicationMembers } from "../../common/bridge/application.ts";
+import { applicationCalls } from "../../common/bridge/application.ts";
 import type { CloseGuard } from "../shell/close-guard.ts";
 import type { AppUpdates } from "../shell/updates/update-controller-start.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -8,9 +8,9 @@ export function registerAppUpdateChannels(
   services: { updates: AppUpdates; closeGuard: Pick<CloseGuard, "restartIntoUpdate"> },
 ): void {
   const { updates, closeGuard } = services;
-  registry.handle(applicationMembers.appUpdateStatus, () => updates.appUpdateStatus());
-  registry.handle(applicationMembers.appUpdateCheckNow, () => updates.appUpdateCheckNow());
-  registry.handleFrom(applicationMembers.appUpdateRestart, ({ window }, choice) =>
+  registry.handle(applicationCalls.appUpdateStatus, () => updates.appUpdateStatus());
+  registry.handle(applicationCalls.appUpdateCheckNow, () => updates.appUpdateCheckNow());
+  registry.handleFrom(applicationCalls.appUpdateRestart, ({ window }, choice) =>
     closeGuard.restartIntoUpdate(choice, window, {
       isReady: () => updates.appUpdateStatus().state === "ready",
       restart: () => updates.appUpdateRestart(),

@@ -1,15 +1,13 @@
-import { viewMembers } from "../../common/bridge/views.ts";
+import { viewCalls } from "../../common/bridge/views.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { listWorldBuilderSessions, saveWorldBuilderSession } from "../world-builder/session-files.ts";
 import type { BridgeRegistry } from "./registry.ts";
-import { requireDoverodizRoot } from "./world-helpers.ts";
+import { requireWorldRoot } from "./world-helpers.ts";
 
 export function registerWorldBuilderChannels(registry: BridgeRegistry): void {
-  registry.handle(viewMembers.worldBuilderListSessions, () =>
-    listWorldBuilderSessions(requireDoverodizRoot()),
-  );
-  registry.handle(viewMembers.worldBuilderSaveSession, (request) => {
-    const root = requireDoverodizRoot();
+  registry.handle(viewCalls.worldBuilderListSessions, () => listWorldBuilderSessions(requireWorldRoot()));
+  registry.handle(viewCalls.worldBuilderSaveSession, (request) => {
+    const root = requireWorldRoot();
     return withWorldTransaction(root, () => saveWorldBuilderSession(root, request));
   });
 }

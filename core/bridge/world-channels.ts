@@ -1,4 +1,4 @@
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
 import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
 import {
@@ -27,38 +27,34 @@ export interface WorldChannelServices extends Pick<WorldLoadSteps, "trackedRecov
 export function registerWorldChannels(registry: BridgeRegistry, services: WorldChannelServices): void {
   const { locations, recentFolders, ...recovery } = services;
 
-  registry.handle(worldMembers.worldManifestRead, () => loadManifest(requireActiveWorldRoot()));
-  registry.handle(worldMembers.worldManifestCreate, () =>
-    createWorldManifestGuarded(requireActiveWorldRoot()),
-  );
-  registry.handle(worldMembers.worldIdentityResolve, () =>
+  registry.handle(worldCalls.worldManifestRead, () => loadManifest(requireActiveWorldRoot()));
+  registry.handle(worldCalls.worldManifestCreate, () => createWorldManifestGuarded(requireActiveWorldRoot()));
+  registry.handle(worldCalls.worldIdentityResolve, () =>
     resolveWorldIdentity(requireActiveWorldRoot(), locations),
   );
-  registry.handle(worldMembers.worldIdentityAdopt, () => adoptWorld(requireActiveWorldRoot(), locations));
-  registry.handle(worldMembers.worldIdentityUseThisLocation, () =>
+  registry.handle(worldCalls.worldIdentityAdopt, () => adoptWorld(requireActiveWorldRoot(), locations));
+  registry.handle(worldCalls.worldIdentityUseThisLocation, () =>
     useThisLocation(requireActiveWorldRoot(), locations),
   );
-  registry.handle(worldMembers.worldIdentityCloneAsNew, () =>
+  registry.handle(worldCalls.worldIdentityCloneAsNew, () =>
     cloneAsNewWorld(requireActiveWorldRoot(), locations),
   );
 
-  registry.handle(worldMembers.recentFoldersList, () => recentFolders.listRecentFolders());
-  registry.handle(worldMembers.recentFoldersAdd, (folder) =>
-    recentFolders.addRecentFolder(folderPath(folder)),
-  );
-  registry.handle(worldMembers.recentFoldersRemove, (folder) =>
+  registry.handle(worldCalls.recentFoldersList, () => recentFolders.listRecentFolders());
+  registry.handle(worldCalls.recentFoldersAdd, (folder) => recentFolders.addRecentFolder(folderPath(folder)));
+  registry.handle(worldCalls.recentFoldersRemove, (folder) =>
     recentFolders.removeRecentFolder(folderPath(folder)),
   );
-  registry.handle(worldMembers.recentFoldersMetadata, (folder) => computeFolderMetadata(folderPath(folder)));
+  registry.handle(worldCalls.recentFoldersMetadata, (folder) => computeFolderMetadata(folderPath(folder)));
 
-  registry.handle(worldMembers.recoverInterruptedSaves, (expectedPath) =>
+  registry.handle(worldCalls.recoverInterruptedSaves, (expectedPath) =>
     recoverWorldForLoad(folderPath(expectedPath), {
       ...recovery,
       currentRoot: requireActiveWorldRoot,
       issueLease: issueWorldLease,
     }),
   );
-  registry.handle(worldMembers.setInterruptedSavesAside, (expectedPath) =>
+  registry.handle(worldCalls.setInterruptedSavesAside, (expectedPath) =>
     setInterruptedSavesAside(folderPath(expectedPath), requireActiveWorldRoot),
   );
 }

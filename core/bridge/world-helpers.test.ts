@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 
 import { setActiveWorld } from "../world/world-lease.ts";
-import { requireDoverodizRoot, worldDeletionContext } from "./world-helpers.ts";
+import { requireWorldRoot, worldDeletionContext } from "./world-helpers.ts";
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -23,7 +23,7 @@ function contextOf(trashed: string[]) {
     settings: {
       save: async () => {
         // The file must name no world, so the lease has let go before it is written.
-        expect(requireDoverodizRoot).toThrow("no doverodiz folder is configured");
+        expect(requireWorldRoot).toThrow("no doverodiz folder is configured");
       },
     },
     moveToTrash: async (path) => void trashed.push(path),
@@ -43,7 +43,7 @@ test("a deletion is told the open world, this computer's own folders and how to 
   await context.trashItem?.("/worlds/a");
   expect(trashed).toEqual(["/worlds/a"]);
   await context.closeWorld();
-  expect(requireDoverodizRoot).toThrow("no doverodiz folder is configured");
+  expect(requireWorldRoot).toThrow("no doverodiz folder is configured");
 });
 
 test("a development run can be a computer without a trash", () => {

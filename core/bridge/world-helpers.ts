@@ -6,7 +6,7 @@ import type { SettingsStore } from "../shell/settings.ts";
 import type { WorldDeletionContext } from "../world/removal/deletion-context.ts";
 
 /** The open world's root at this moment. Throws when none is open; handlers let that reach the page. */
-export function requireDoverodizRoot(): string {
+export function requireWorldRoot(): string {
   return requireActiveWorldRoot();
 }
 

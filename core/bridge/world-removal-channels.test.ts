@@ -4,7 +4,7 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
 import { createRecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
@@ -42,18 +42,18 @@ async function openWorldToDelete() {
     showInFolder: () => undefined,
     readLocalAccountId: async () => null,
   });
-  const policy = await ask(worldMembers.worldsDeletionPolicy, world);
+  const policy = await ask(worldCalls.worldsDeletionPolicy, world);
   const token = policy.status === "allowed" ? policy.token : undefined;
   return { world, token, ask, moveToTrash, settings };
 }
 
 test("whatever a page sends, the open world is closed and goes to the trash, and nothing is erased", async () => {
   const { world, token, ask, moveToTrash, settings } = await openWorldToDelete();
-  expect(await ask(worldMembers.worldsDelete, world, "yes")).toMatchObject({
+  expect(await ask(worldCalls.worldsDelete, world, "yes")).toMatchObject({
     reason: "deletion-state-changed",
   });
   const options = { token, permanent: "true", acknowledged: [1] };
-  expect(await ask(worldMembers.worldsDelete, world, options)).toMatchObject({
+  expect(await ask(worldCalls.worldsDelete, world, options)).toMatchObject({
     status: "deleted",
     toOsTrash: true,
     closedCurrent: true,
@@ -68,7 +68,7 @@ test("a world that is opened while another one's deletion waits for a save stays
   let finishSave = () => {};
   const save = new Promise<void>((resolve) => (finishSave = resolve));
   void withWorldTransaction(world, () => save);
-  const deletion = ask(worldMembers.worldsDelete, world, { token });
+  const deletion = ask(worldCalls.worldsDelete, world, { token });
   const next = join(folder, "next");
   setActiveWorld(next);
   finishSave();

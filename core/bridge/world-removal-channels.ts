@@ -1,5 +1,5 @@
 /** Removing worlds from the list, deleting them and showing them. The page names a folder; the core judges it. */
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { type WorldDeletionServices, worldDeletionContext } from "./world-helpers.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
@@ -31,11 +31,11 @@ export function registerWorldRemovalChannels(
     );
   const shownContext = () => ({ currentWorld: activeWorldRoot(), worldList, reveal });
 
-  registry.handle(worldMembers.worldsRemoveFromList, (folder) => removeWorldFromList(folder, shownContext()));
-  registry.handle(worldMembers.worldsDeletionPolicy, (folder) =>
+  registry.handle(worldCalls.worldsRemoveFromList, (folder) => removeWorldFromList(folder, shownContext()));
+  registry.handle(worldCalls.worldsDeletionPolicy, (folder) =>
     previewWorldDeletion(folder, removalContext()),
   );
-  registry.handle(worldMembers.worldsDelete, async (folder, described) => {
+  registry.handle(worldCalls.worldsDelete, async (folder, described) => {
     const options = isMapping(described) ? described : {};
     const token = textOrUndefined(options["token"]);
     const result = await deleteWorld(folder, removalContext(), {
@@ -46,6 +46,6 @@ export function registerWorldRemovalChannels(
     console.log(`[devadidov] delete world ${String(folder)}: ${result.status}`);
     return result;
   });
-  registry.handle(worldMembers.worldsRevealInside, (target) => revealInsideWorld(target, shownContext()));
-  registry.handle(worldMembers.worldsReveal, (folder) => revealWorld(folder, shownContext()));
+  registry.handle(worldCalls.worldsRevealInside, (target) => revealInsideWorld(target, shownContext()));
+  registry.handle(worldCalls.worldsReveal, (folder) => revealWorld(folder, shownContext()));
 }

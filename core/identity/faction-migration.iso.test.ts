@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 
 import { afterEach, expect, test, vi } from "vitest";
 
-import { worldMembers } from "../../common/bridge/world.ts";
+import { worldCalls } from "../../common/bridge/world.ts";
 import { OWN_WORLD } from "../../test/history-world.ts";
 import * as renaming from "../base/patient-rename.ts";
 import { registerHistoryChannels } from "../bridge/history-channels.ts";
@@ -134,7 +134,7 @@ test.each([[undefined], [null], ["all"], [[{ relativePath: ASH }]]])(
       dialogs: { showSave: () => Promise.reject(new Error("not asked")) },
       layoutDir: "",
     });
-    await expect(ask(worldMembers.factionOrganisationMigrationRun, approval)).rejects.toThrow(
+    await expect(ask(worldCalls.factionOrganisationMigrationRun, approval)).rejects.toThrow(
       "requires the approved files",
     );
   },

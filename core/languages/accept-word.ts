@@ -17,7 +17,7 @@ import { collaboratorsOf, failure, type OperationOptions } from "./translator-op
 const QUOTED_SOURCE_CHARS = 160;
 
 export async function acceptWord(options: OperationOptions<AcceptWordRequest>): Promise<AcceptWordResult> {
-  const { doverodizRoot: root, languageId } = options;
+  const { worldRoot: root, languageId } = options;
   const { listVocabulary, loadVocabulary, saveVocabulary, now } = collaboratorsOf(options);
   const word = readProposedWord(options.word);
   if (!word) return failure("invalid", "A word needs both a headword and an English meaning.");

@@ -23,7 +23,7 @@ const ABOUT_SOUND =
 export async function generatePronunciation(
   options: OperationOptions<PronunciationRequest>,
 ): Promise<PronunciationResult> {
-  const { doverodizRoot: root, languageId, wordId, force } = options;
+  const { worldRoot: root, languageId, wordId, force } = options;
   const { loadVocabulary, sendMessage } = collaboratorsOf(options);
   const gate = await enabledLanguage(options);
   if (!gate.ok) return gate;
@@ -55,7 +55,7 @@ export async function storePronunciation(
   { frontmatter, body, token }: VocabularyEntry,
   pronunciation: string,
 ): Promise<void> {
-  const { doverodizRoot: root, languageId, wordId } = options;
+  const { worldRoot: root, languageId, wordId } = options;
   const { saveVocabulary } = collaboratorsOf(options);
   await saveVocabulary(root, languageId, wordId, { ...frontmatter, pronunciation }, body, token, {
     producedBy: "ai",
@@ -80,12 +80,10 @@ export async function getPronunciationBatch(
   const { loadVocabulary } = collaboratorsOf(options);
   const found = new Map<string, StoredPronunciation>();
   for (const id of new Set(options.slugs)) {
-    const word = await loadVocabulary(options.doverodizRoot, options.languageId, id).catch(
-      (error: unknown) => {
-        console.warn(`[devadidov] pronunciation batch read failed for "${id}":`, error);
-        return null;
-      },
-    );
+    const word = await loadVocabulary(options.worldRoot, options.languageId, id).catch((error: unknown) => {
+      console.warn(`[devadidov] pronunciation batch read failed for "${id}":`, error);
+      return null;
+    });
     found.set(id, { inVocabulary: word !== null, pronunciation: pronunciationOf(word) });
   }
   return Object.fromEntries(found);
@@ -97,7 +95,7 @@ export const pronunciationOf = (word: VocabularyEntry | null): string | null =>
 async function enabledLanguage(
   options: OperationOptions<{ languageId: string }>,
 ): Promise<TranslatorOutcome<{ language: LanguageEntry }>> {
-  const { doverodizRoot: root, languageId } = options;
+  const { worldRoot: root, languageId } = options;
   const language = await collaboratorsOf(options).loadLanguage(root, languageId);
   if (!language) return failure("language-not-found", `No Language entry with id "${languageId}" found.`);
   return language.translator_enabled

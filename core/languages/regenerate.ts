@@ -31,7 +31,7 @@ import {
 export async function regenerateWord(
   options: OperationOptions<RegenerateWordRequest & VocabularySizeOverrides>,
 ): Promise<WordRegenerationResult> {
-  const { doverodizRoot: root, languageId, pinnedWords } = options;
+  const { worldRoot: root, languageId, pinnedWords } = options;
   const { loadLanguage, listVocabulary, loadVocabulary, sendMessage } = collaboratorsOf(options);
   const gate = await loadLanguageContext(loadLanguage, root, languageId, options.register, options.mode);
   if (!gate.ok) return failure(gate.kind, gate.message);
@@ -102,7 +102,7 @@ function coiningRequest(
 export async function regeneratePhrase(
   options: OperationOptions<RegeneratePhraseRequest & VocabularySizeOverrides>,
 ): Promise<PhraseRegenerationResult> {
-  const { doverodizRoot: root, languageId, selectedText, direction, pinnedWords } = options;
+  const { worldRoot: root, languageId, selectedText, direction, pinnedWords } = options;
   const { loadLanguage, listVocabulary, sendMessage } = collaboratorsOf(options);
   if (!hasText(selectedText)) {
     return failure("empty-input", "Select the part of the translation you want redone first.");

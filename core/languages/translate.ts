@@ -38,7 +38,7 @@ const ASK_FOR_JSON =
 export async function translate(
   options: OperationOptions<TranslateRequest & VocabularySizeOverrides>,
 ): Promise<TranslationResult> {
-  const { doverodizRoot: root, sourceLanguage, targetLanguage, input } = options;
+  const { worldRoot: root, sourceLanguage, targetLanguage, input } = options;
   const { loadLanguage, listVocabulary, sendMessage } = collaboratorsOf(options);
   if (!hasText(input)) return failure("empty-input", "Input cannot be empty.");
   const direction = sourceLanguage === ENGLISH ? "to-language" : "to-english";

@@ -26,7 +26,7 @@ const COLLABORATORS = {
 type Collaborators = typeof COLLABORATORS;
 
 /** A request, the world it was made in, and whichever collaborators a test replaces. None of these come from a page. */
-export type OperationOptions<Request> = Request & Partial<Collaborators> & { doverodizRoot: string };
+export type OperationOptions<Request> = Request & Partial<Collaborators> & { worldRoot: string };
 
 export const collaboratorsOf = (options: Partial<Collaborators>): Collaborators => ({
   ...COLLABORATORS,

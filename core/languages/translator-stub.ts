@@ -56,8 +56,8 @@ export const TRANSLATOR_STUB: Translator = {
   }),
 
   async generatePronunciation(options) {
-    const { doverodizRoot, languageId, wordId, force } = options;
-    const word = await loadVocabularyEntry(doverodizRoot, languageId, wordId).catch(() => null);
+    const { worldRoot, languageId, wordId, force } = options;
+    const word = await loadVocabularyEntry(worldRoot, languageId, wordId).catch(() => null);
     const stored = pronunciationOf(word);
     if (stored && !force) return { ok: true, pronunciation: stored, cached: true, model_used: null };
     const pronunciation = cannedPronunciation(wordId);

@@ -38,7 +38,7 @@ test("a translation is given the accepted words and the vocabulary, proposes eac
   };
   const model = scriptedModel(`Here it is: ${JSON.stringify(answer)} Enjoy.`);
   const pinnedWords = [{ headword: "ya", english: "indeed", register: "low" }];
-  expect(await translate({ ...INTO_WALL, ...model, pinnedWords, doverodizRoot: home.world })).toMatchObject({
+  expect(await translate({ ...INTO_WALL, ...model, pinnedWords, worldRoot: home.world })).toMatchObject({
     translation: "Karn veth.",
     notes: null,
     proposed_words: [{ id: "veth", ...VETH }],
@@ -63,7 +63,7 @@ test("reading into English names the words of the passage, also beyond the budge
     vocabularyBudget: 1,
     vocabularyFullListThreshold: 0,
   };
-  expect(await translate({ ...request, ...model, doverodizRoot: home.world })).toMatchObject({
+  expect(await translate({ ...request, ...model, worldRoot: home.world })).toMatchObject({
     proposed_words: [],
   });
   expect(model.asked()).toMatch(
@@ -85,13 +85,13 @@ test.each([
 ])("only an answer without JSON is asked for again, and only once: %s", async (_name, answers, outcome) => {
   await using home = await worldOnDisk(FILES);
   const model = scriptedModel(...answers);
-  expect(await translate({ ...INTO_WALL, ...model, doverodizRoot: home.world })).toMatchObject(outcome);
+  expect(await translate({ ...INTO_WALL, ...model, worldRoot: home.world })).toMatchObject(outcome);
   expect(model.calls.map(({ messages }) => messages.length)).toEqual([1, 3].slice(0, answers.length));
 });
 
 test("nothing is sent for a blank passage or a language that is missing, shut or damaged", async () => {
   await using home = await worldOnDisk(FILES);
-  const options = { ...INTO_WALL, ...scriptedModel(), doverodizRoot: home.world };
+  const options = { ...INTO_WALL, ...scriptedModel(), worldRoot: home.world };
   for (const [change, kind] of [
     [{ input: " " }, "empty-input"],
     [{ targetLanguage: "gone" }, "language-not-found"],
@@ -116,7 +116,7 @@ test("another word is neither one that was turned down nor one that the language
   const ask = () =>
     regenerateWord({
       ...model,
-      doverodizRoot: home.world,
+      worldRoot: home.world,
       languageId: "wall",
       english: "hold",
       rejectionList: ["veth", " "],
@@ -139,13 +139,11 @@ test("a part that is redone keeps its established words, also those that the bud
     direction: "to-language",
   } as const;
   const sizes = { vocabularyBudget: 1, vocabularyFullListThreshold: 0 };
-  expect(await regeneratePhrase({ ...request, ...sizes, ...model, doverodizRoot: home.world })).toMatchObject(
-    {
-      replacement: "veth akarn",
-      proposed_words: [{ id: "veth" }],
-      vocabulary_used: { sent: 1 },
-    },
-  );
+  expect(await regeneratePhrase({ ...request, ...sizes, ...model, worldRoot: home.world })).toMatchObject({
+    replacement: "veth akarn",
+    proposed_words: [{ id: "veth" }],
+    vocabulary_used: { sent: 1 },
+  });
   expect(model.asked()).toMatch(
     /the selected phrase[^]*- Karn: stone\n[^]*2 of 2 recorded[^]*- vel: sea\n- Karn · noun: stone\n/,
   );
@@ -162,7 +160,7 @@ test("an accepted word says where it came from", async () => {
   };
   const now = () => new Date("2026-03-04T05:06:07.089Z");
   const sourceInput = `${"a".repeat(159)}😀`;
-  await acceptWord({ doverodizRoot: home.world, languageId: "wall", word, sourceInput, edited: true, now });
+  await acceptWord({ worldRoot: home.world, languageId: "wall", word, sourceInput, edited: true, now });
   const { data, content } = parseMarkdownUncached(await home.read(`${WORDS}/stone-heart.md`));
   expect([...Object.entries(data), content.trim()]).toEqual([
     ["id", "stone-heart"],
@@ -184,7 +182,7 @@ test("an accepted word says where it came from", async () => {
 test("a word is found by its present headword, although its file keeps the old one", async () => {
   const renamed = { [`${WORDS}/karn.md`]: wordFile("Łarn", "stone") };
   await using home = await worldOnDisk({ ...FILES, ...renamed });
-  const here = { doverodizRoot: home.world, languageId: "wall" };
+  const here = { worldRoot: home.world, languageId: "wall" };
   const accept = (headword: string) =>
     acceptWord({ ...here, word: { headword, english: "wall", compounds_of: ["łarn"] } });
   expect(await accept("łarn")).toMatchObject({
@@ -201,7 +199,7 @@ test("a word is found by its present headword, although its file keeps the old o
 test("accepting never replaces a word, even when two are accepted at once", async () => {
   await using home = await worldOnDisk(FILES);
   const accept = (headword: string, english = "x") =>
-    acceptWord({ doverodizRoot: home.world, languageId: "wall", word: { headword, english } });
+    acceptWord({ worldRoot: home.world, languageId: "wall", word: { headword, english } });
   expect(await accept("kárn")).toMatchObject({
     error: { kind: "collision", existing: { id: "karn", headword: "Karn", meaning: "stone" } },
   });
@@ -219,7 +217,7 @@ test("a pronunciation is asked for once and kept in the word's file, with all el
     { pronunciation: "KAR-ən" },
     { pronunciation: "other" },
   );
-  const options = { ...model, doverodizRoot: home.world, languageId: "wall", wordId: "karn" };
+  const options = { ...model, worldRoot: home.world, languageId: "wall", wordId: "karn" };
   expect(await generatePronunciation(options)).toMatchObject({ pronunciation: "KARN", cached: false });
   expect(model.asked()).toBe(
     "Word: Karn.\nSound rules this language has recorded:\nStress falls on the last syllable.",
@@ -254,7 +252,7 @@ test("an edit that lands while the model thinks wins over its pronunciation", as
   await using home = await worldOnDisk(FILES);
   const edited = wordFile("Karn", "flint");
   const answer = await generatePronunciation({
-    doverodizRoot: home.world,
+    worldRoot: home.world,
     languageId: "wall",
     wordId: "karn",
     async sendMessage(call) {
@@ -275,7 +273,7 @@ test("whatever the model answers, only texts come of it", async () => {
   };
   const asked = (text: string) => ({
     ...scriptedModel(text, text),
-    doverodizRoot: "",
+    worldRoot: "",
     languageId: "wall",
     loadLanguage: async () => readLanguageEntry({ translator_enabled: true }, "wall"),
     listVocabulary: async () => [row("vel", "sea")],

@@ -3,7 +3,7 @@
  * unsaved; the person is asked here, because a closing page can no longer ask anything; and the page then saves or
  * tidies up and answers.
  */
-import { applicationMembers } from "../../common/bridge/application.ts";
+import { applicationCalls } from "../../common/bridge/application.ts";
 import type { CloseRequest, UnsavedChoice, UpdateRestartOutcome } from "../../common/bridge/application.ts";
 import type { AppWindow, Dialogs, MessageBoxOptions } from "../../runtime/index.ts";
 import { pushTo } from "./push.ts";
@@ -77,7 +77,7 @@ export function createCloseGuard({ dialogs, disabled }: CloseGuardServices): Clo
         isDiscard ? DISCARD_ANSWER_WAIT_MS : SAVE_ANSWER_WAIT_MS,
       );
       closeRequestAnswers.set(id, settle);
-      pushTo(window, applicationMembers.onCloseRequest, request);
+      pushTo(window, applicationCalls.onCloseRequest, request);
     });
   }
 

@@ -1,11 +1,11 @@
 /** What the core tells a page without being asked. */
-import type { ListenerMember } from "../../common/bridge/kinds.ts";
+import type { ListenerCall } from "../../common/bridge/kinds.ts";
 import type { AppWindow, Messages } from "../../runtime/index.ts";
 
 /** Pushes to the page of one window. */
 export function pushTo<Pushed>(
   window: Pick<AppWindow, "send">,
-  member: ListenerMember<readonly unknown[], Pushed>,
+  member: ListenerCall<readonly unknown[], Pushed>,
   payload: NoInfer<Pushed>,
 ): void {
   window.send(member.channel, payload);
@@ -14,7 +14,7 @@ export function pushTo<Pushed>(
 /** Pushes to the page of every main window. */
 export function pushToAll<Pushed>(
   messages: Pick<Messages, "sendToAll">,
-  member: ListenerMember<readonly unknown[], Pushed>,
+  member: ListenerCall<readonly unknown[], Pushed>,
   payload: NoInfer<Pushed>,
 ): void {
   messages.sendToAll(member.channel, payload);

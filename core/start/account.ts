@@ -1,4 +1,4 @@
-import { accountMembers } from "../../common/bridge/account.ts";
+import { accountCalls } from "../../common/bridge/account.ts";
 import { createSignInCallbacks } from "../account/links/sign-in-callback.ts";
 import { configureSecureStores } from "../account/secure-store.ts";
 import { stopAuthEventSubscription } from "../account/session-events.ts";
@@ -26,7 +26,7 @@ export function startAccount({ desktop, registry, bringForward }: FeatureService
       callbacks.setCallbackSink((outcome) => {
         const [window] = desktop.windows.all();
         if (!window || window.isDestroyed()) return;
-        pushTo(window, accountMembers.onAccountCallback, outcome);
+        pushTo(window, accountCalls.onAccountCallback, outcome);
         bringForward();
       });
     },

@@ -1,4 +1,4 @@
-import { campaignTableMembers as members } from "../../common/bridge/campaign-table.ts";
+import { campaignTableCalls as members } from "../../common/bridge/campaign-table.ts";
 import { getCurrentAccessToken, readAuthActivation } from "../account/access-token.ts";
 import { createAuthClient } from "../account/sign-in-client.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 
-import { captureMembers } from "../../common/bridge/capture.ts";
+import { captureCalls } from "../../common/bridge/capture.ts";
 import { type DictationInstallStatus, SPEECH_MODEL_SCHEME } from "../../common/capture/speech-model.ts";
 import { registerDictationIpc } from "../bridge/dictation-channels.ts";
 import { DictationInstaller } from "../capture/speech-model/model-installer.ts";
@@ -30,7 +30,7 @@ export function startDictation({
     made ??= new DictationInstaller({
       folder,
       endpoint,
-      onStatus: (status) => pushToAll(desktop.messages, captureMembers.onDictationStatus, status),
+      onStatus: (status) => pushToAll(desktop.messages, captureCalls.onDictationStatus, status),
     });
     return made;
   }

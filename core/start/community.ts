@@ -1,4 +1,4 @@
-import { communityMembers } from "../../common/bridge/community.ts";
+import { communityCalls } from "../../common/bridge/community.ts";
 import { getCurrentAuthenticatedSessionSnapshot } from "../account/access-token.ts";
 import { afterAuthTransition } from "../account/channel-follow-ups.ts";
 import { registerCommunityChannels } from "../bridge/community-channels.ts";
@@ -16,7 +16,7 @@ export function startCommunity({ registry, desktop, log }: FeatureServices): Fea
     readSnapshot: getCurrentAuthenticatedSessionSnapshot,
     post: postProductEvent,
     onAchievementStateChanged: () =>
-      pushToAll(desktop.messages, communityMembers.onCommunityAchievementChanged, undefined),
+      pushToAll(desktop.messages, communityCalls.onCommunityAchievementChanged, undefined),
   });
   const achievements = createAchievementTriggers(delivery.recordAchievementCandidate);
   registerCommunityChannels(registry, {

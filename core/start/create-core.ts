@@ -10,7 +10,7 @@
  */
 import { join } from "node:path";
 
-import { applicationMembers } from "../../common/bridge/application.ts";
+import { applicationCalls } from "../../common/bridge/application.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { AppWindow, Desktop } from "../../runtime/index.ts";
 import { type CoreServices, registerIpcHandlers } from "../bridge/register-channels.ts";
@@ -166,9 +166,8 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
       await updates.start({
         application,
         system,
-        announceStatus: (status) => pushToAll(messages, applicationMembers.onAppUpdateStatus, status),
-        announceReady: (ready) =>
-          pushToAll(messages, applicationMembers.onAppUpdateReady, { version: ready }),
+        announceStatus: (status) => pushToAll(messages, applicationCalls.onAppUpdateStatus, status),
+        announceReady: (ready) => pushToAll(messages, applicationCalls.onAppUpdateReady, { version: ready }),
         testReadyVersion: testSwitch("HALVEK_TEST_UPDATE_READY"),
       });
     } catch (error) {

@@ -10,7 +10,7 @@ import { type StandIns, startStandIns } from "../../test/services/frame/stand-in
 import { type StoreAccountService, storeAccountStandIn } from "../../test/services/store-account.ts";
 import { signIn } from "../../test/signed-in.ts";
 import { useNotificationStore } from "../services/notifications.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { useAccountStore } from "./account-store.ts";
 
 let standIns: StandIns;
@@ -168,7 +168,7 @@ test("a shared world holds up the deletion; a scheduled one can be cancelled", a
 
 test("somebody invited signs in before any world, and finds the invitation once there is one", async () => {
   await using tavro = await signedOutAt("/browser");
-  await act(useDoverodizStore.getState().closeWorld);
+  await act(useWorldStore.getState().closeWorld);
   tavro.openLink(`halvek://invite/accept/${"a".repeat(64)}`);
   await screen.findByText(/^You opened an invitation link/);
   await follow("Sign in to your account");
@@ -177,7 +177,7 @@ test("somebody invited signs in before any world, and finds the invitation once 
   await screen.findByText(/^You opened an invitation link/);
   await follow("Your account");
   await press("Back");
-  await act(() => useDoverodizStore.getState().loadInto(tavro.world, { activate: true }));
+  await act(() => useWorldStore.getState().loadInto(tavro.world, { activate: true }));
   expect(tavro.address()).toBe("/vodeziz-eviz?tab=room");
 });
 

@@ -12,7 +12,7 @@ import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { entryForThreshold, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { EntryTypeChip } from "../widgets/entry-type-chip.tsx";
 import { Menu } from "../widgets/menu.tsx";
 import { Tooltip } from "../widgets/tooltip.tsx";
@@ -28,7 +28,7 @@ interface LinkedWorld {
 
 /** Compact, it is one run of text. In full it is a block, and a link to nothing can be given its entry. */
 export function MarkdownPreview({ value, compact = false }: { value: string; compact?: boolean }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const [wanted, setWanted] = useState<{ id: string; name: string } | null>(null);
   const paragraphs = value.trim().split(/(?:\r?\n){2,}/);

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { CONNECTIVITY_CHANNEL, CONNECTIVITY_WATCH_CHANNEL } from "../../common/bridge/connectivity.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { PagePort } from "../../common/page-port.ts";
 import { type PageScope, publishBridge } from "./bridge-script.ts";
 
@@ -50,7 +50,7 @@ function openPage({ watch = false as unknown, online = true } = {}) {
 
 test("the page gets functions for every member and cannot change them", () => {
   const { devadidov, page } = openPage();
-  expect(Object.keys(devadidov).sort()).toEqual(Object.keys(bridgeMembers).sort());
+  expect(Object.keys(devadidov).sort()).toEqual(Object.keys(bridgeCalls).sort());
   expect(Object.values(devadidov).every((member) => typeof member === "function")).toBe(true);
   expect(() => Object.assign(devadidov, { getSettings: null })).toThrow(TypeError);
   expect(() => Object.assign(page, { devadidov: null })).toThrow(TypeError);

@@ -13,8 +13,8 @@ import {
   type ConnectivityReport,
 } from "../../common/bridge/connectivity.ts";
 import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import type { ListenerMember, Member } from "../../common/bridge/kinds.ts";
-import { bridgeMembers } from "../../common/bridge/members.ts";
+import type { ListenerCall, Member } from "../../common/bridge/kinds.ts";
+import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { PagePort } from "../../common/page-port.ts";
 
 /** Opening links again and again must not fill the page's memory. */
@@ -30,7 +30,7 @@ export interface PageScope {
 
 export function publishBridge(port: PagePort, page = globalThis as PageScope): void {
   const devadidov: Record<string, unknown> = {};
-  for (const [name, member] of Object.entries(bridgeMembers)) devadidov[name] = memberFunction(member, port);
+  for (const [name, member] of Object.entries(bridgeCalls)) devadidov[name] = memberFunction(member, port);
   Object.defineProperty(page, "devadidov", {
     value: Object.freeze(devadidov as Devadidov),
     enumerable: true,
@@ -55,7 +55,7 @@ function memberFunction(member: Member, port: PagePort): (...args: never) => unk
   }
 }
 
-function subscription(member: ListenerMember<readonly unknown[], unknown>, port: PagePort) {
+function subscription(member: ListenerCall<readonly unknown[], unknown>, port: PagePort) {
   return (listener: Listener) =>
     port.on(member.channel, (payload) => {
       const heard = member.toHeard(payload);
@@ -64,7 +64,7 @@ function subscription(member: ListenerMember<readonly unknown[], unknown>, port:
 }
 
 /** One subscriber at a time. What is pushed while there is none waits for the next. */
-function bufferedSubscription(member: ListenerMember<readonly unknown[], unknown>, port: PagePort) {
+function bufferedSubscription(member: ListenerCall<readonly unknown[], unknown>, port: PagePort) {
   const pending: (readonly unknown[])[] = [];
   let subscriber: Listener | null = null;
 

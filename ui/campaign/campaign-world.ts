@@ -10,7 +10,7 @@ import { UNHIDEABLE_FIELDS } from "../store/rules/spoilers.ts";
 import { asText } from "../store/rules/stored-values.ts";
 import { useSchemasStore } from "../store/schemas-store.ts";
 import { useLoaded } from "../store/world-data.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import type { ObjectNames } from "./audience/audience-choices.ts";
 
 export interface SourceInput {
@@ -161,7 +161,7 @@ function worldOf(...parts: WorldParts): CampaignWorld {
 }
 
 export function campaignWorld(): CampaignWorld {
-  const { entries, status } = useDoverodizStore.getState();
+  const { entries, status } = useWorldStore.getState();
   return worldOf(
     entries,
     useEnumListsStore.getState().lists,
@@ -173,9 +173,9 @@ export function campaignWorld(): CampaignWorld {
 export function useCampaignWorld(): CampaignWorld {
   useLoaded(useEnumListsStore);
   return worldOf(
-    useDoverodizStore((world) => world.entries),
+    useWorldStore((world) => world.entries),
     useEnumListsStore((state) => state.lists),
     useSchemasStore((state) => state.schemas),
-    useDoverodizStore((world) => world.status === "ready"),
+    useWorldStore((world) => world.status === "ready"),
   );
 }

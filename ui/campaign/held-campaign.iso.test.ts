@@ -9,7 +9,7 @@ import { connectCampaignMoves } from "../editing/rename/campaign-moves.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
 import { createMemoryDraftDatabase } from "../store/draft-database.ts";
 import { setDraftDatabase } from "../store/kept-drafts.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { grantAccess } from "./audience/grants.ts";
 import { campaignWorld } from "./campaign-world.ts";
 import {
@@ -47,7 +47,7 @@ beforeAll(async () => {
   globalThis.devadidov = core.bridge;
   setDraftDatabase(createMemoryDraftDatabase());
   connectCampaignMoves(campaignsNaming);
-  await useDoverodizStore.getState().loadInto(home.world, { activate: true });
+  await useWorldStore.getState().loadInto(home.world, { activate: true });
   await core.bridge.worldIdentityAdopt();
 });
 afterAll(async () => {

@@ -5,7 +5,7 @@ import { isWorldRole } from "../../common/collab/roles.ts";
 import { useAccountStore } from "../account/account-store.ts";
 import { WorldActivity } from "../history/world-activity.tsx";
 import { VoicePage } from "../services/voice-section.tsx";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Page } from "../widgets/page.tsx";
 import { Tabs } from "../widgets/tabs.tsx";
 import { refreshCollaborationStatus, useCollaborationView } from "./collaboration-store.ts";
@@ -46,7 +46,7 @@ export function VodezizEvizScreen() {
   const [address, setAddress] = useSearchParams();
   const tab = TABS.find((known) => known === address.get("tab")) ?? "room";
   const role = roleInRoom(useCollaborationView());
-  const world = useDoverodizStore((store) => store.path);
+  const world = useWorldStore((store) => store.path);
   const { draft } = useDesk(world ?? "");
   useFreshStatus(world, tab);
 

@@ -9,11 +9,11 @@ import { pageOnCore } from "../../test/page-on-core.ts";
 import { useUiStore } from "../services/frame-state.ts";
 import { useEntryModeStore } from "../store/editing-stores.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 
 const file = (id: string, name: string, fields: object = {}, body = "") =>
   `---\n${dump({ id, name, ...fields })}---\n${body}`;
-const saved = (id: string) => useDoverodizStore.getState().getEntryById(id)!.entry;
+const saved = (id: string) => useWorldStore.getState().getEntryById(id)!.entry;
 const setMode = (mode: "read" | "edit") => act(() => useEntryModeStore.getState().setMode(mode));
 const press = async (name: string | RegExp, root: HTMLElement = document.body) =>
   fireEvent.click(await within(root).findByRole("button", { name }));
@@ -203,8 +203,8 @@ test("a mixed faction is locked until one record is kept, and a failed attempt c
   expect(screen.queryByText("Add an office…")).toBeNull();
   expect(dialog.querySelector(".hvk-facts")?.textContent).toBe("Only as a memberbo, Cook");
 
-  const { updateEntry } = useDoverodizStore.getState();
-  useDoverodizStore.setState({
+  const { updateEntry } = useWorldStore.getState();
+  useWorldStore.setState({
     updateEntry: (row) =>
       row.entry.id === "bo" ? Promise.reject(new Error("the disk is full")) : updateEntry(row),
   });
@@ -213,7 +213,7 @@ test("a mixed faction is locked until one record is kept, and a failed attempt c
   await screen.findByText(/^Tavro could not finish updating the files \(the disk is full\)/);
   expect(await tavro.read("factions/bell.md")).toContain("members:");
 
-  useDoverodizStore.setState({ updateEntry });
+  useWorldStore.setState({ updateEntry });
   await press("Remove the members");
   await screen.findByText("Add an office…");
   expect(["ann", "bo"].map((id) => saved(id)["faction_memberships"])).toEqual([

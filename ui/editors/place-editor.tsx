@@ -5,7 +5,7 @@ import { useEditController } from "../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
 import { findEntryById } from "../store/entry-index.ts";
 import { wikiLinkTarget } from "../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Icon } from "../widgets/icon.tsx";
 import { editorOf } from "./frame/dedicated-editor.tsx";
 import { useDraftKey } from "./frame/editor-context.ts";
@@ -47,7 +47,7 @@ export const PlaceEditor = editorOf({
 function WayDown() {
   const { id } = useEditController();
   const [parent] = useDraftKey("parent_place");
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const way: string[] = [];
   let above = wikiLinkTarget(parent);
   while (above !== null && above !== id && !way.includes(above)) {

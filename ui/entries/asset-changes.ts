@@ -2,7 +2,7 @@
 import { counted } from "../../common/display-words.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { alertDialog } from "../services/dialogs.tsx";
 
 const assetsIn = (rows: readonly LoadedEntry[]): LoadedEntry[] => rows.filter((row) => row.type === "asset");
@@ -36,7 +36,7 @@ async function change(
   patch: (entry: LoadedEntry["entry"]) => Record<string, unknown> | null,
 ): Promise<void> {
   try {
-    await useDoverodizStore.getState().bulkUpdateEntries(assets, patch, intent);
+    await useWorldStore.getState().bulkUpdateEntries(assets, patch, intent);
   } catch (error) {
     await alertDialog(`Nothing was changed: ${messageOf(error)}`, { title: "The assets were not changed" });
   }

@@ -3,7 +3,7 @@ import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { passageHtml } from "./copied-passages.ts";
 import { EntryBody } from "./entry-body.tsx";
 
@@ -20,7 +20,7 @@ test("a copied passage has the links, the pictures and the hidden parts of its t
       { type: "asset", fields: { id: "dawn", name: "Dawn", file_path: "images/dawn.png" } },
     ],
   });
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   const text = "Ask [[hesper]] or [[hesper|her]].\n\n[[dawn|At low water]]\n\n> [spoiler:hidden] She did it.";
   const { container } = render(<EntryBody text={text} />);
   const copied = (node: Node) => {

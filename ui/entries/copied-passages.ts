@@ -3,7 +3,7 @@
  * are there, and what was hidden stays so. Other programs get plain words for links that only Tavro can follow.
  */
 import { findEntryById } from "../store/entry-index.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { isForTyping } from "../widgets/typing-target.ts";
 import { classifyAddress } from "./entry-body-links.ts";
 
@@ -61,7 +61,7 @@ function linkOf(link: HTMLElement): Node {
   const target = classifyAddress(address);
   const words = (link.textContent ?? "").replace(/^⚠ /, "").trim();
   if (target.kind !== "entry") return document.createTextNode(words);
-  const name = findEntryById(useDoverodizStore.getState().entries, target.id)?.entry.name ?? target.id;
+  const name = findEntryById(useWorldStore.getState().entries, target.id)?.entry.name ?? target.id;
   return wikiLinkPiece(target.id, words === name ? "" : words, words);
 }
 

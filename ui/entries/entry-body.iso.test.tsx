@@ -5,7 +5,7 @@ import { afterEach, expect, test } from "vitest";
 import { DialogHost } from "../services/dialogs.tsx";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { EntryBody } from "./entry-body.tsx";
 
 let core: FakeBridge;
@@ -26,7 +26,7 @@ async function show(text: string, onEnlargePicture?: (index: number) => void) {
       { type: "asset", fields: { id: "mask", file_path: "images/mask.png", spoiler_level: "hidden" } },
     ],
   });
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   act(() => useSettingsStore.setState(({ view }) => ({ view: { ...view, spoilerThreshold: "revealed" } })));
   render(
     <>

@@ -8,7 +8,7 @@ import { spoilerVisible, splitSpoilerBlocks, type SpoilerThreshold } from "../st
 import { isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { parseWikiLink } from "../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import {
   inlinePieces,
   markdownBlocksAndTables,
@@ -47,7 +47,7 @@ interface Reader {
 }
 
 function useReader(): Reader {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return useMemo(() => {
     const find: FindEntry = (id) => findEntryById(entries, id);

@@ -4,7 +4,7 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { entryForThreshold, HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { beginningOf, plainExcerpt } from "./entry-body-excerpt.ts";
 
@@ -55,5 +55,5 @@ export function entryExcerpt(row: LoadedEntry, reader: ExcerptReader, options: E
 /** Read from the store as text, so that a card is drawn again only when its words change. */
 export function useEntryExcerpt(row: LoadedEntry, options?: ExcerptOptions): string {
   const threshold = useSpoilerThreshold();
-  return useDoverodizStore(({ entries }) => entryExcerpt(row, { entries, threshold }, options));
+  return useWorldStore(({ entries }) => entryExcerpt(row, { entries, threshold }, options));
 }

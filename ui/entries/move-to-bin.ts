@@ -2,7 +2,7 @@
 import { messageOf } from "../../common/unknown-values.ts";
 import { assetCount } from "./asset-changes.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { alertDialog, confirmDialog } from "../services/dialogs.tsx";
 
 const MOST_NAMED = 8;
@@ -58,7 +58,7 @@ function askAboutSeveral(
 
 async function move(rows: readonly LoadedEntry[], failure: string, intent?: string): Promise<boolean> {
   try {
-    await useDoverodizStore.getState().trashEntries(rows, intent);
+    await useWorldStore.getState().trashEntries(rows, intent);
     return true;
   } catch (error) {
     await alertDialog(`${failure}: ${messageOf(error)}`, { title: "Still here" });

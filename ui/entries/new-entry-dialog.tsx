@@ -3,7 +3,7 @@ import { useState } from "react";
 import { freeEntryId, isFreeEntryId } from "../store/entry-index.ts";
 import { entryPathFor, slugify } from "../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { FormDialog } from "../widgets/form-dialog.tsx";
 import { humanizeLabel } from "../widgets/labels.ts";
 import { SelectField } from "../widgets/select-field.tsx";
@@ -42,7 +42,7 @@ export function NewEntryDialog({
   onConfirm,
 }: NewEntryDialogProps) {
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const [type, setType] = useState(givenType ?? "");
   const [name, setName] = useState(initialName);
   /** Follows the name until the person writes one. */

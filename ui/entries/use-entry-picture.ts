@@ -3,7 +3,7 @@ import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { isEntryHidden, visibleEntries, withVisiblePictures } from "../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { entryPicture } from "./entry-picture.ts";
 
 /** The address of the picture on an entry's card; null without one that the reader may see. */
@@ -11,7 +11,7 @@ export function useEntryPicture(row: LoadedEntry): string | null {
   const schema = useSchemasStore((state) => schemaOf(state.schemas, row.type));
   const assets = useAssetManifestStore((state) => state.assets);
   const threshold = useSpoilerThreshold();
-  return useDoverodizStore(({ entries, path }) =>
+  return useWorldStore(({ entries, path }) =>
     isEntryHidden(row, threshold)
       ? null
       : entryPicture(

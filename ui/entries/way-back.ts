@@ -3,13 +3,13 @@ import { decodeUriSafely } from "../../common/decoded-uri.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { useRouteTrailStore } from "../store/route-trail.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 
 export const ENTRY_PAGES = "/entries/";
 
 /** Back along the entries a person came through; false when there is nothing before this one. */
 export function goBack(pathname: string, navigate: (route: string) => void): boolean {
-  const { path: worldPath, entries } = useDoverodizStore.getState();
+  const { path: worldPath, entries } = useWorldStore.getState();
   const context = { worldPath, entryExists: (id: string) => findEntryById(entries, id) !== undefined };
   return useRouteTrailStore.getState().goBackFrom(entryIdOf(pathname), context, navigate);
 }

@@ -8,7 +8,7 @@ import { useGitStore } from "../store/git-store.ts";
 import { toLoadedEntry, type LoadedEntry } from "../store/loaded-entry.ts";
 import { commitWorldPaths } from "../store/world-commits.ts";
 import { applySavedRows, beginSave, type StoreAccess, type WorldMark } from "../store/world-saves.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 
 /** Of the commit that keeps what was not in the history yet. */
 const KEPT_MESSAGE = "Kept before an earlier version came back";
@@ -25,7 +25,7 @@ export type BroughtBack =
   | { ok: true; kind: "unchanged" }
   | { ok: false; reason: string };
 
-const store: StoreAccess = { get: useDoverodizStore.getState, set: useDoverodizStore.setState };
+const store: StoreAccess = { get: useWorldStore.getState, set: useWorldStore.setState };
 
 /** `intent` says what the person did, for the history. */
 export async function bringBack(entry: LoadedEntry, commit: string, intent: string): Promise<BroughtBack> {

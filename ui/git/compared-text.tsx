@@ -4,7 +4,7 @@ import { findEntryById } from "../store/entry-index.ts";
 import { HIDDEN_BY_FILTER, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { classNames } from "../widgets/class-names.ts";
 import type { ComparedParagraph, TextPart } from "./text-comparison.ts";
 
@@ -108,7 +108,7 @@ function Paragraph({ parts }: { parts: readonly TextPart[] }) {
 
 /** A link is read as the name it shows. */
 function Words({ text }: { text: string }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   let shown = "";
   let at = 0;

@@ -11,7 +11,7 @@ import { hiddenEntryFinder } from "../store/rules/names-hidden-entry.ts";
 import { shownEntryName } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
 import { keepAllInHistory } from "../store/world-commits.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { bringBack, commitsAreDone } from "./bring-back.ts";
 import type { HistoricalEntry } from "./entry-comparison.ts";
 import { historyDays, versionTime } from "./version-list.ts";
@@ -53,7 +53,7 @@ export function useEntryHistory(entry: LoadedEntry) {
   const threshold = useSpoilerThreshold();
   const days = useMemo(() => {
     if (history.kind !== "ready") return [];
-    const { entries } = useDoverodizStore.getState();
+    const { entries } = useWorldStore.getState();
     // Of an entry that is gone, nobody knows whether it was hidden.
     const nameOf = (id: string): string =>
       shownEntryName(entries, id, threshold) ?? (threshold === "all" ? id : "another entry");

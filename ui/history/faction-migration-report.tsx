@@ -8,7 +8,7 @@ import type {
 import { entryRoute } from "../store/entry-route.ts";
 import { HIDDEN_ENTRY } from "../store/rules/visible-entries.ts";
 import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { CollapsibleSection } from "../widgets/section.tsx";
 import { useLinkTargets } from "../widgets/link-targets.ts";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
@@ -95,7 +95,7 @@ export function Blockers({ blockers }: { blockers: readonly PlanBlocker[] }) {
 }
 
 function Blocker({ blocker: { kind, message, relativePath, factionId, detail } }: { blocker: PlanBlocker }) {
-  const row = useDoverodizStore(({ entries }) =>
+  const row = useWorldStore(({ entries }) =>
     entries.find((one) =>
       relativePath === undefined
         ? one.type === "faction" && one.entry.id === factionId

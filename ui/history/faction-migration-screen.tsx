@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 import type { FactionMigrationPreflight, PlannedFaction } from "../../common/history/faction-migration.ts";
 import { HIDDEN_BY_FILTER } from "../store/rules/visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { LinkButton } from "../widgets/link-button.tsx";
 import { Page } from "../widgets/page.tsx";
@@ -19,7 +19,7 @@ import { previewFactionMigration, runFactionMigration, useFactionReview } from "
 /** What turning a world's lists of members into offices would do; and, once the person has agreed, what it did. */
 export function FactionMigrationScreen() {
   const review = useFactionReview();
-  const path = useDoverodizStore((world) => world.path);
+  const path = useWorldStore((world) => world.path);
   useEffect(() => void previewFactionMigration(), [path]);
   const isOver = review.step === "result" && review.result.ok;
   const mayLookAgain =

@@ -7,7 +7,7 @@ import type {
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { resetWithWorld } from "../store/world-reset.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { watchMigration } from "./migration-progress.ts";
 
 export type FactionReview =
@@ -50,7 +50,7 @@ export async function runFactionMigration(): Promise<void> {
     const result = await watchMigration(() => bridge().factionOrganisationMigrationRun(review.preview.files));
     // From the backup on, files may have changed under the rows that the page holds.
     if (result.backupPath && result.outcome !== "stopped" && isCurrent())
-      await useDoverodizStore.getState().reload();
+      await useWorldStore.getState().reload();
     if (isCurrent()) show({ step: "result", result });
   } catch (error) {
     if (isCurrent()) show({ step: "failed", message: `The update did not finish. ${messageOf(error)}` });

@@ -2,7 +2,7 @@
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useWorldManifestStore } from "../store/world-identity-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { watchMigration } from "./migration-progress.ts";
 
 const store = useWorldManifestStore;
@@ -24,7 +24,7 @@ export function giveObjectIdentities(approvedPlan: string): Promise<void> {
     const migration = await watchMigration(() => bridge().entryIdentityMigrate(approvedPlan));
     // The files have changed under every row that the page holds.
     if (migration.backupPath && migration.reason !== "stopped" && isSameWorld())
-      await useDoverodizStore.getState().reload();
+      await useWorldStore.getState().reload();
     return { preflight: null, migration };
   });
 }

@@ -4,13 +4,13 @@ import type { WorldActivityRead } from "../../common/history/history.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { activityCsvNotice, type ActivityCsvNotice } from "./activity-rows.ts";
 
 /** The open world's activity; null until it is read. */
 export function useWorldActivity(): WorldActivityRead | null {
-  const path = useDoverodizStore((world) => world.path);
-  const entries = useDoverodizStore((world) => world.entries);
+  const path = useWorldStore((world) => world.path);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const [read, setRead] = useState<{
     path: typeof path;
@@ -36,7 +36,7 @@ export function useActivityExport() {
   const [isSaving, setSaving] = useState(false);
   const [notice, setNotice] = useState<ActivityCsvNotice | null>(null);
   async function save(): Promise<void> {
-    const world = useDoverodizStore.getState().path?.split(/[/\\]/).findLast(Boolean);
+    const world = useWorldStore.getState().path?.split(/[/\\]/).findLast(Boolean);
     setSaving(true);
     setNotice(null);
     const answer = await bridge()

@@ -3,7 +3,7 @@ import { wordPath } from "../../common/languages/vocabulary.ts";
 import { type EditDraft, expectedTokenFor } from "../store/edit-drafts.ts";
 import { refreshVocabulary } from "../store/vocabulary-store.ts";
 import { commitSavedFiles } from "../store/world-commits.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 
 /** `from` says in which world they were saved. */
 export function wordsWereSaved(
@@ -26,7 +26,7 @@ export async function moveWordToBin(
   { languageId, id, headword }: { languageId: string; id: string; headword: string },
   asLoaded: EditDraft,
 ): Promise<void> {
-  await useDoverodizStore.getState().persistCrossFamily({
+  await useWorldStore.getState().persistCrossFamily({
     intent: `Move word ${headword} to the Bin`,
     subsystem: "ui:vocabulary",
     authored: [

@@ -17,7 +17,7 @@ import {
   setDraftDatabase,
 } from "../store/kept-drafts.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { newDrawing } from "./drawing/drawing.ts";
 import { parseMapDrawing, serialiseMapDrawing } from "./files/drawing-file.ts";
 import { withBackingPicture } from "./files/import-picture.ts";
@@ -168,7 +168,7 @@ test("Undo takes back a pin after it was saved, but none that came from elsewher
     files: { "maps/isle.md": mapFile(`pins:\n${pin}`), [DRAWING]: GOOD },
     route: "/browser",
   });
-  const { getState } = useDoverodizStore;
+  const { getState } = useWorldStore;
   const row = getState().getEntryById("isle", "map")!;
   const controller = createEntryEditController(row, {
     openEntry() {},

@@ -9,7 +9,7 @@ import { entryRoute } from "../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { EmptyState } from "../widgets/empty-state.tsx";
 import { Icon } from "../widgets/icon.tsx";
@@ -30,7 +30,7 @@ export function MapsScreen() {
   const [isNaming, setNaming] = useState(false);
 
   async function create({ id, name }: NamedEntry): Promise<void> {
-    const { getEntryById, createEntry } = useDoverodizStore.getState();
+    const { getEntryById, createEntry } = useWorldStore.getState();
     if (getEntryById(id, "map")) throw new Error("Another map has this file name.");
     await createEntry("map", { id, name, entry_type: "map", spoiler_level: "public" }, "");
     setNaming(false);

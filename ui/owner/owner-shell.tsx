@@ -7,7 +7,7 @@ import { mayOfferOwnerConsole, useAccountStore } from "../account/account-store.
 import { useOwnerTwoStepStore } from "../account/owner-operation.ts";
 import { TwoStepPanel } from "../account/two-step-panel.tsx";
 import { bridge } from "../bridge/devadidov.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { LockIcon } from "../widgets/lock-icon.tsx";
 import { Page } from "../widgets/page.tsx";
@@ -115,7 +115,7 @@ function OwnerRail({ pathname }: { pathname: string }) {
   const name = profile?.displayName ?? identity?.email;
   function leave(): void {
     useOwnerStore.getState().reset();
-    void navigate(leaveTarget(useDoverodizStore.getState().path));
+    void navigate(leaveTarget(useWorldStore.getState().path));
   }
   return (
     <nav className="community-stack owner-rail" aria-label="Owner Console">

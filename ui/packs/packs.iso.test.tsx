@@ -11,7 +11,7 @@ import { BESTIARY, FERRY, sampleArchive, sampleStoreStandIn } from "../../test/s
 import { signIn } from "../../test/signed-in.ts";
 import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { useMarketplaceStore } from "./model/marketplace-store.ts";
 import { MY_LIBRARY_ROUTE, packRoute } from "./pack-routes.ts";
 
@@ -166,13 +166,13 @@ test.each([
   const { asked, release } = holdAnswer(member);
   const installing = useMarketplaceStore.getState().installPack("river-folk", "1.0.0");
   await asked;
-  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   release();
   await act(() => installing);
 
   const hasIt = (read: typeof other.read) => read("characters/traitor.md").then(Boolean, () => false);
   expect([await hasIt(tavro.read), await hasIt(other.read)]).toEqual([landsInTheFirst, false]);
-  expect(useDoverodizStore.getState()).toMatchObject({ status: "ready", path: other.world });
+  expect(useWorldStore.getState()).toMatchObject({ status: "ready", path: other.world });
   expect(useMarketplaceStore.getState()).toMatchObject({ installing: null, installResult: null });
 });
 

@@ -3,7 +3,7 @@ import { spoilerVisible } from "../../common/spoiler-levels.ts";
 import { findEntryById } from "../store/entry-index.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 
 interface NamedEntry extends NameInPack {
   entry_type: string;
@@ -13,7 +13,7 @@ interface NamedEntry extends NameInPack {
 
 /** The core names every entry that a pack brings or meets. This takes the name from one that the spoiler setting hides. */
 export function useHiddenNames(): <Item extends NamedEntry>(item: Item) => Item {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return (item) => {
     const row = item.entry_id === null ? undefined : findEntryById(entries, item.entry_id, item.entry_type);

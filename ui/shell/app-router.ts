@@ -1,6 +1,6 @@
 import { createHashRouter, redirect, type RouteObject } from "react-router";
 
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { DEVELOPMENT_SCREENS } from "./development/development-screens.ts";
 import { FrameCrash } from "./frame/frame.tsx";
 import { WindowFrame } from "./frame/frame-without-world.tsx";
@@ -38,7 +38,7 @@ export function createAppRouter(): AppRouter {
       children: [...moved, ...screens, { path: "*", Component: NotFoundScreen }],
     },
   ]);
-  useDoverodizStore.subscribe((world, before) => {
+  useWorldStore.subscribe((world, before) => {
     // An address in one world means nothing in the next.
     if (before.path !== null && world.path !== before.path) {
       void router.navigate(LIBRARY_ROUTE, { replace: true });

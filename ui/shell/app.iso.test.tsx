@@ -8,7 +8,7 @@ import type { WorldRecoveryOutcome } from "../../common/world.ts";
 import { hearCaptureStatus } from "../capture/capture-stores.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { App } from "./app.tsx";
 
 let core: FakeBridge;
@@ -18,7 +18,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   useNotificationStore.setState(useNotificationStore.getInitialState());
   core.uninstall();
 });
@@ -45,11 +45,11 @@ test("keeps unsaved work when the world is read again and cannot be opened", asy
   draft.value = "The sea went out.";
 
   recoverWith({ state: "blocked", detail: "its note cannot be read." });
-  await act(() => useDoverodizStore.getState().reload());
+  await act(() => useWorldStore.getState().reload());
   expect(screen.getByRole("alert").textContent).toContain("its note cannot be read.");
 
   recoverWith({ state: "nothing-to-do", lease: { root: FAKE_WORLD, epoch: 1 } });
-  await act(() => useDoverodizStore.getState().reload());
+  await act(() => useWorldStore.getState().reload());
   expect(screen.getByLabelText<HTMLInputElement>("A draft").value).toBe("The sea went out.");
   expect(screen.queryByRole("alert")).toBeNull();
 });
@@ -101,7 +101,7 @@ test("says that the microphone is on while an error covers the frame, and turns 
   await screen.findByLabelText("A draft");
   hearCaptureStatus({ ...stopped, state: "active" });
   recoverWith({ state: "blocked", detail: "its note cannot be read." });
-  await act(() => useDoverodizStore.getState().reload());
+  await act(() => useWorldStore.getState().reload());
   expect(screen.getByText("The microphone is still on.")).toBeTruthy();
   await act(async () => fireEvent.click(screen.getByRole("button", { name: "Turn it off" })));
   expect(screen.queryByText("The microphone is still on.")).toBeNull();
@@ -111,7 +111,7 @@ test("takes the screens of one world away before another is shown", async () => 
   await start(FAKE_WORLD);
   await screen.findByLabelText("A draft");
   core.answer("recoverInterruptedSaves", () => () => new Promise(() => undefined));
-  act(() => void useDoverodizStore.getState().loadInto("/worlds/other", { activate: true }));
+  act(() => void useWorldStore.getState().loadInto("/worlds/other", { activate: true }));
   expect(screen.queryByLabelText("A draft")).toBeNull();
   await screen.findByText("Loading your world…");
 });
@@ -122,10 +122,10 @@ test("offers a way out when a world takes long, and begins the wait anew with an
   expect(screen.getByText("Loading your world…")).toBeTruthy();
   vi.useFakeTimers();
   try {
-    act(() => void useDoverodizStore.getState().loadInto("/worlds/slow"));
+    act(() => void useWorldStore.getState().loadInto("/worlds/slow"));
     act(() => void vi.advanceTimersByTime(10_000));
     expect(screen.getByTestId("world-loading-stalled").textContent).toContain("/worlds/slow");
-    act(() => void useDoverodizStore.getState().loadInto("/worlds/other"));
+    act(() => void useWorldStore.getState().loadInto("/worlds/other"));
     expect(screen.queryByTestId("world-loading-stalled")).toBeNull();
   } finally {
     vi.useRealTimers();

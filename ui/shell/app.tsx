@@ -6,7 +6,7 @@ import { isAccountAddress } from "../account/account-routes.ts";
 import { useAccountBoot } from "../account/use-account-boot.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { CoveredMicrophone } from "../capture/capture-indicator.tsx";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { runAgreementGate } from "./agreement.ts";
 import { AgreementDialog } from "./agreement-dialog.tsx";
@@ -81,7 +81,7 @@ async function enter(lastWorld: string | null): Promise<Gate> {
   } catch (error) {
     return { failure: messageOf(error) };
   }
-  if (lastWorld !== null) void useDoverodizStore.getState().loadInto(lastWorld);
+  if (lastWorld !== null) void useWorldStore.getState().loadInto(lastWorld);
   return "open";
 }
 
@@ -90,8 +90,8 @@ const COVER_AFTER_MS = 400;
 
 function WorldWindow({ router }: { router: AppRouter }) {
   useAccountBoot(router);
-  const status = useDoverodizStore((world) => world.status);
-  const path = useDoverodizStore((world) => world.path);
+  const status = useWorldStore((world) => world.status);
+  const path = useWorldStore((world) => world.path);
   // The world whose screens are there. They stay while it is read again, for they may hold unsaved work.
   const [shown, setShown] = useState<string | null>(null);
   const next = status === "ready" || path === shown ? path : null;
@@ -146,10 +146,10 @@ function useIsLong(isOn: boolean, delay: number): boolean {
 }
 
 function WorldErrorScreen() {
-  const message = useDoverodizStore((world) => world.errorMessage);
-  const obstacle = useDoverodizStore((world) => world.obstacle);
-  const hasUnreadableTypes = useDoverodizStore((world) => world.unreadableTypes.length > 0);
-  const path = useDoverodizStore((world) => world.path);
+  const message = useWorldStore((world) => world.errorMessage);
+  const obstacle = useWorldStore((world) => world.obstacle);
+  const hasUnreadableTypes = useWorldStore((world) => world.unreadableTypes.length > 0);
+  const path = useWorldStore((world) => world.path);
   return (
     <DesktopErrorScreen
       title="This world could not be opened"

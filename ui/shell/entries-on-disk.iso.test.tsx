@@ -7,10 +7,10 @@ import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-re
 import { useUiStore } from "../services/frame-state.ts";
 import { freeEntryId } from "../store/entry-index.ts";
 import { useNamePatternsStore } from "../store/name-patterns-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 
 const file = (fields: string) => `---\n${fields}\n---\n`;
-const world = () => useDoverodizStore.getState();
+const world = () => useWorldStore.getState();
 
 test("a class comes back to its holder, whose date stays as it was written", async () => {
   const ringer = "ringer-".repeat(28) + "2";

@@ -8,7 +8,7 @@ import { keptDraftsOf, loadKeptDraft } from "../store/kept-drafts.ts";
 import { entryKey, rowKey, type LoadedEntry } from "../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { SeverityNotice } from "../widgets/severity-notice.tsx";
 import { findWorkOfLostFolders } from "./worlds/moved-world.ts";
@@ -18,7 +18,7 @@ import { findWorkOfLostFolders } from "./worlds/moved-world.ts";
  * offer it back. There it keeps quiet, and whoever returns from one sees what is left.
  */
 export function KeptDraftsNotice() {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const isEntryPage = /^\/(?:entries|documents)\//.test(useLocation().pathname);
   const [dismissedIn, setDismissedIn] = useState<string | null>(null);
   if (world === null || isEntryPage || dismissedIn === world) return null;
@@ -67,7 +67,7 @@ function EntriesWithKeptDrafts({ world, onDismiss }: { world: string; onDismiss:
 
 /** The entries whose pages would offer something back. */
 async function entriesWithKeptDrafts(world: string): Promise<readonly LoadedEntry[]> {
-  const { byKey } = entryIndexOf(useDoverodizStore.getState().entries);
+  const { byKey } = entryIndexOf(useWorldStore.getState().entries);
   const places = await findWorkOfLostFolders(world, byKey)
     .then(() => keptDraftsOf(world))
     .catch((error: unknown) => {

@@ -3,7 +3,7 @@ import { useLocation, useNavigate } from "react-router";
 
 import { SUPPORT_EMAIL, SUPPORT_SITE, supportLine } from "../../common/maker.ts";
 import { bridgeIfPresent } from "../bridge/devadidov.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { Page } from "../widgets/page.tsx";
 import { Spinner } from "../widgets/spinner.tsx";
@@ -42,7 +42,7 @@ export interface WorldLoadingScreenProps {
 }
 
 export function WorldLoadingScreen(props: WorldLoadingScreenProps) {
-  const path = useDoverodizStore((world) => world.path);
+  const path = useWorldStore((world) => world.path);
   return (
     <main className="shell-splash" data-testid="world-loading">
       <BrandLockup large />
@@ -54,8 +54,8 @@ export function WorldLoadingScreen(props: WorldLoadingScreenProps) {
 }
 
 function StalledPart({ onRetry, onChooseFolder }: WorldLoadingScreenProps) {
-  const status = useDoverodizStore((world) => world.status);
-  const path = useDoverodizStore((world) => world.path);
+  const status = useWorldStore((world) => world.status);
+  const path = useWorldStore((world) => world.path);
   const [isStalled, setStalled] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setStalled(true), STALL_MS);

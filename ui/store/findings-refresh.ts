@@ -6,7 +6,7 @@ import { useRelationshipTypesStore } from "./relationship-types-store.ts";
 import { useSchemasStore } from "./schemas-store.ts";
 import { useVariablesStore } from "./variables-store.ts";
 import { currentReferenceData, isReportOutdated, prepareRows, worldStateOf } from "./world-report.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
 /** What entries are checked against. */
 const REFERENCES = [
@@ -43,11 +43,11 @@ async function renewFindings(): Promise<void> {
   // What is being read is missing meanwhile, and its rules would fall silent. The end of the reading leads here again.
   const isReading = () => REFERENCES.some((store) => store.getState().status === "loading");
   for (;;) {
-    const { status, entries, report } = useDoverodizStore.getState();
+    const { status, entries, report } = useWorldStore.getState();
     if (status !== "ready" || !report || isReading() || !isReportOutdated(report)) return;
     const references = currentReferenceData();
-    const isWanted = () => useDoverodizStore.getState().report === report;
+    const isWanted = () => useWorldStore.getState().report === report;
     await prepareRows(entries, references, isWanted);
-    if (isWanted()) useDoverodizStore.setState({ report: worldStateOf(entries, references).report });
+    if (isWanted()) useWorldStore.setState({ report: worldStateOf(entries, references).report });
   }
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { setWorldReload, useIdentityReportStore } from "./identity-report.ts";
 import { installFakeBridge, type FakeBridge } from "./testing/fake-bridge.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
 const report = useIdentityReportStore.getState;
 
@@ -17,7 +17,7 @@ beforeEach(() => {
 
 afterEach(() => {
   report().resetForWorld();
-  setWorldReload(useDoverodizStore.getState().reload);
+  setWorldReload(useWorldStore.getState().reload);
   core.uninstall();
 });
 

@@ -7,9 +7,9 @@ import { AS_OWNER, studioPack } from "../../test/studio-world.ts";
 import { applyEntryRename, buildRenamePreview } from "../editing/rename/entry-rename.ts";
 import { readPackContext } from "./pack-entries.ts";
 import { usePackRegistryStore } from "./pack-registry-store.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
-const world = () => useDoverodizStore.getState();
+const world = () => useWorldStore.getState();
 const members = () => usePackRegistryStore.getState().packs[0]?.entry_ids.map(({ id }) => id);
 
 test.each(["without", "with"])(

@@ -6,7 +6,7 @@ import { isFilledText, isText, listOrNone } from "../../common/unknown-values.ts
 import { bridge } from "../bridge/devadidov.ts";
 import { fileIdOf, type LoadedEntry } from "./loaded-entry.ts";
 import { changePacksInTurn, readPackContext } from "./pack-entries.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
 export interface PlannedEntry {
   entry_type: string;
@@ -57,11 +57,11 @@ export function writePackRunEntry(
   const { body, entry_type: _fromFolder, ...written } = record;
   const name = isFilledText(record["name"]) ? record["name"] : (planned.name ?? id);
   const fields = { ...written, id, name, pack_origin: { pack_id: packId, pack_version: packVersion } };
-  const { path } = useDoverodizStore.getState();
+  const { path } = useWorldStore.getState();
 
   return changePacksInTurn(async () => {
     const { registryToken, members } = await readPackContext(packId, `"${id}" was not written`);
-    const world = useDoverodizStore.getState();
+    const world = useWorldStore.getState();
     if (world.path !== path) throw new Error(`Another world was opened, so "${name}" was not written.`);
     const alreadyMember = members.some((member) => member.type === type && member.id === id);
     await world.createEntryInPack(type, fields, isText(body) ? body : "", {

@@ -15,7 +15,7 @@ import { useVariablesStore } from "./variables-store.ts";
 import { useWorldManifestStore } from "./world-identity-store.ts";
 import { useWorldProfileStore, EMPTY_WORLD_PROFILE } from "./world-profile-store.ts";
 import { resetWorldStores } from "./world-reset.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
 let core: FakeBridge;
 
@@ -73,16 +73,16 @@ test("a profile is not saved into the world that was opened while its own was st
   let answerFirst: (answer: typeof listing) => void;
   const answers = [new Promise<typeof listing>((resolve) => (answerFirst = resolve))];
   core.answer("singletonsListWithToken", () => async () => answers.shift() ?? listing);
-  useDoverodizStore.setState({ path: "/worlds/one" });
+  useWorldStore.setState({ path: "/worlds/one" });
 
   const saving = store().save({ ...EMPTY_WORLD_PROFILE, genre: "horror" });
   resetWorldStores();
-  useDoverodizStore.setState({ path: "/worlds/two" });
+  useWorldStore.setState({ path: "/worlds/two" });
   await store().load();
   answerFirst!(listing);
   await expect(saving).rejects.toMatchObject({ status: "draft-mismatch" });
   expect(core.requestsOf("worldProfileSet")).toEqual([]);
-  useDoverodizStore.setState({ path: null });
+  useWorldStore.setState({ path: null });
 });
 
 const edge = (id: string, mirror_of?: string): RelationshipEdge => ({
@@ -160,7 +160,7 @@ test("what was saved while another world was opened is not committed in that one
   await useGitStore.getState().load();
   core.answer("calendarsSave", (save) => async (calendar, token) => {
     const saved = await save(calendar, token);
-    useDoverodizStore.setState({ path: "/worlds/other" });
+    useWorldStore.setState({ path: "/worlds/other" });
     return saved;
   });
   const { save } = useCalendarsStore.getState();
@@ -171,7 +171,7 @@ test("what was saved while another world was opened is not committed in that one
   await expect
     .poll(() => core.requestsOf("gitCommitPaths"))
     .toEqual([[["calendars/moons.yaml"], "Save calendar Moons"]]);
-  useDoverodizStore.setState({ path: null });
+  useWorldStore.setState({ path: null });
 });
 
 test("a partner that points elsewhere is no partner", () => {

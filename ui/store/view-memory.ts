@@ -1,5 +1,5 @@
 /** How the screens of the open world were left, by each screen's key. */
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
 let memoryOf: string | null = null;
 const views = new Map<string, unknown>();
@@ -7,7 +7,7 @@ const views = new Map<string, unknown>();
 /** For the frame around all screens: another world begins without memories, also one that was open before. */
 export function useViewMemoryScope(): void {
   // Not in an effect: the screens inside look up their memories while they are drawn.
-  forgetUnlessOf(useDoverodizStore((world) => world.path));
+  forgetUnlessOf(useWorldStore((world) => world.path));
 }
 
 function forgetUnlessOf(world: string | null): void {

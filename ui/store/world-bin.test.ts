@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 
 import { entryKey } from "./loaded-entry.ts";
 import { installFakeBridge, type FakeBridge, type FakeBridgeOptions } from "./testing/fake-bridge.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
 let core: FakeBridge;
 afterEach(async () => {
@@ -10,7 +10,7 @@ afterEach(async () => {
   core.uninstall();
 });
 
-const world = () => useDoverodizStore.getState();
+const world = () => useWorldStore.getState();
 const row = (type: string, id: string) => world().getEntryById(id, type)!;
 const shown = () => world().entries.map(({ type, entry }) => entryKey(type, entry.id));
 

@@ -6,9 +6,9 @@ import { draftFor, expectedTokenFor } from "./edit-drafts.ts";
 import { useEnumListsStore } from "./enum-lists-store.ts";
 import { findEntryById } from "./entry-index.ts";
 import { installFakeBridge, type FakeBridge, type FakeBridgeOptions } from "./testing/fake-bridge.ts";
-import { useDoverodizStore } from "./world-store.ts";
+import { useWorldStore } from "./world-store.ts";
 
-const world = useDoverodizStore.getState;
+const world = useWorldStore.getState;
 
 let core: FakeBridge;
 

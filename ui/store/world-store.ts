@@ -34,7 +34,7 @@ const NO_WORLD = {
 /** One and the same each time: a component that reads a new list at every look would never come to rest. */
 const noBacklinks: readonly Backlink[] = [];
 
-export const useDoverodizStore = create<WorldState>()((set, get) => {
+export const useWorldStore = create<WorldState>()((set, get) => {
   const access = { get, set: (part: Partial<WorldState>) => set(part) };
   return {
     ...NO_WORLD,
@@ -61,17 +61,17 @@ export const useDoverodizStore = create<WorldState>()((set, get) => {
   };
 });
 
-setDraftWorldSource(() => useDoverodizStore.getState().path);
-setWorldReload(() => useDoverodizStore.getState().reload());
+setDraftWorldSource(() => useWorldStore.getState().path);
+setWorldReload(() => useWorldStore.getState().reload());
 
 /** One entry of the open world. The component draws again only when that entry changes. */
 export function useEntry(id: string, type?: string): LoadedEntry | undefined {
-  return useDoverodizStore((world) => findEntryById(world.entries, id, type));
+  return useWorldStore((world) => findEntryById(world.entries, id, type));
 }
 
 const noEntries: readonly LoadedEntry[] = [];
 
 /** The entries of one type, in the order of their files. */
 export function useEntriesOfType(type: string): readonly LoadedEntry[] {
-  return useDoverodizStore((world) => entryIndexOf(world.entries).byType.get(type) ?? noEntries);
+  return useWorldStore((world) => entryIndexOf(world.entries).byType.get(type) ?? noEntries);
 }

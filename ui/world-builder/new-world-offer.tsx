@@ -2,13 +2,13 @@ import { useNavigate } from "react-router";
 
 import { useNewWorldOfferStore } from "../store/new-world-offer-store.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
-import { useDoverodizStore } from "../store/world-store.ts";
+import { useWorldStore } from "../store/world-store.ts";
 import { Button } from "../widgets/button.tsx";
 import { WORLD_BUILDER_ROUTE } from "./route.ts";
 
 export function NewWorldOffer() {
   const { path, dismiss } = useNewWorldOfferStore();
-  const isThatWorld = useDoverodizStore((world) => path !== null && world.path === path);
+  const isThatWorld = useWorldStore((world) => path !== null && world.path === path);
   // One guide at a time: the offer waits for the tour.
   const isTourOver = useSettingsStore((settings) => settings.tutorialCompleted);
   const navigate = useNavigate();

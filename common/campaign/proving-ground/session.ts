@@ -33,7 +33,7 @@ export interface ProvingGroundDurableState {
 }
 
 /** Places and sizes on a board are fractions of its width and height. */
-export interface BoardToken {
+export interface BoardPiece {
   id: string;
   label: string;
   shape: TokenShape;
@@ -55,7 +55,7 @@ export interface BoardRegion {
 export interface ProvingGroundBoard {
   /** The picture's path in the world. */
   imageRef: string;
-  tokens?: BoardToken[];
+  tokens?: BoardPiece[];
   regions?: BoardRegion[];
 }
 
@@ -102,7 +102,7 @@ export function piecesOf(
 
 export function boardOf(
   imageRef: string,
-  tokens: BoardToken[] = [],
+  tokens: BoardPiece[] = [],
   regions: BoardRegion[] = [],
 ): ProvingGroundBoard {
   return { imageRef, ...(tokens.length > 0 && { tokens }), ...(regions.length > 0 && { regions }) };
@@ -161,7 +161,7 @@ export function salvageBoard(stored: unknown): ProvingGroundBoard | undefined {
   );
 }
 
-function salvageToken(row: Record<string, unknown>): BoardToken[] {
+function salvageToken(row: Record<string, unknown>): BoardPiece[] {
   const { id, label, colour } = textsOf(row, "id", "label", "colour");
   const { shape } = row;
   if (id === "" || !isOneOf(TOKEN_SHAPES, shape)) return [];

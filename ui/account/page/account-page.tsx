@@ -4,7 +4,7 @@ import { useLocation, useSearchParams } from "react-router";
 import type { AccountIdentity } from "../../../common/account/account.ts";
 import { formatMemberSince } from "../../../common/account/profile.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -73,7 +73,7 @@ export function AccountPage({ identity }: TabProps) {
 function AccountTabs({ current }: { current: string }) {
   const isOwner = useAccountStore((account) => mayOfferOwnerConsole(account.snapshot));
   // Unlike these pages, the console is a screen of an open world.
-  const mayOpenConsole = useDoverodizStore((world) => world.path !== null) && isOwner;
+  const mayOpenConsole = useWorldStore((world) => world.path !== null) && isOwner;
   return (
     <nav className="hvk-tabs account-tabs" aria-label="Account">
       {TABS.map(({ id, label, href }) =>
@@ -134,7 +134,7 @@ function ClosingBanner() {
 
 function OverviewTab({ identity: { email, emailVerified } }: TabProps) {
   const profile = useAccountStore((account) => account.profile);
-  const hasWorld = useDoverodizStore((world) => world.path !== null);
+  const hasWorld = useWorldStore((world) => world.path !== null);
   const rows = [
     { k: "Email address", v: email },
     { k: "Display name", v: profile?.displayName },

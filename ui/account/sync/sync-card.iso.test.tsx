@@ -8,7 +8,7 @@ import { pageOnCore, press } from "../../../test/page-on-core.ts";
 import { accountStandIn } from "../../../test/services/account.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 test("the card syncs, shows what arrived, names what was left alone, and deletes the copy after a question", async () => {
   await using standIns = await startStandIns();
@@ -45,10 +45,10 @@ test("the card syncs, shows what arrived, names what was left alone, and deletes
   // Without its base, this computer is one that has never had the entry.
   await rm(`${tavro.dataFolder}/personal-sync`, { recursive: true });
   await rm(`${tavro.world}/places/mill.md`);
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   await press("Sync now");
   await screen.findByText("Synced: 1 received.");
-  expect(useDoverodizStore.getState().getEntryById("mill")).toBeDefined();
+  expect(useWorldStore.getState().getEntryById("mill")).toBeDefined();
 
   // Without its base, a file that differs was changed on both.
   await rm(`${tavro.dataFolder}/personal-sync`, { recursive: true });

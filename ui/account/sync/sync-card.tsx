@@ -1,7 +1,7 @@
 import type { PersonalSyncResult, SyncSummary } from "../../../common/sync/sync-results.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { StoppableProgress } from "../../widgets/stoppable-progress.tsx";
@@ -18,7 +18,7 @@ import {
 } from "./sync-texts.ts";
 
 export function SyncCard() {
-  const hasWorld = useDoverodizStore((world) => world.path !== null);
+  const hasWorld = useWorldStore((world) => world.path !== null);
   if (hasWorld) return <OpenWorldSyncCard />;
   return (
     <AccountCard eyebrow="Sync" title="Keep a world in step">
@@ -99,13 +99,13 @@ function Outcome({ activity }: { activity: SyncActivity }) {
 }
 
 function useHiddenPaths(): string[] {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return entries.filter((row) => isEntryHidden(row, threshold)).map((row) => row.relativePath);
 }
 
 function Summary({ summary }: { summary: SyncSummary }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const hiddenPaths = useHiddenPaths();
   const { skipped, conflicts, kept } = summary;
   return (

@@ -13,7 +13,7 @@ import { confirmDialog } from "../../services/dialogs.tsx";
 import { refreshVocabulary } from "../../store/vocabulary-store.ts";
 import { refreshWorldData } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useAccountStore } from "../account-store.ts";
 
 export type SyncActivity =
@@ -41,15 +41,15 @@ useAccountStore.subscribe((now, before) => {
 
 export async function syncNow(): Promise<void> {
   if (isBusy()) return;
-  const { path } = useDoverodizStore.getState();
+  const { path } = useWorldStore.getState();
   const syncing = { kind: "syncing" } as const;
   show(syncing);
   const note = (progress: SyncProgress) => shown() === syncing && useSyncStore.setState({ progress });
   const stopListening = bridge().onPersonalSyncProgress(note);
   const result = await bridge().personalSyncRun().catch(failed);
   stopListening();
-  if (mayHaveChangedFiles(result) && useDoverodizStore.getState().path === path) {
-    await useDoverodizStore.getState().reload();
+  if (mayHaveChangedFiles(result) && useWorldStore.getState().path === path) {
+    await useWorldStore.getState().reload();
     refreshVocabulary();
     await refreshWorldData();
   }
@@ -69,12 +69,12 @@ function mayHaveChangedFiles(result: PersonalSyncResult): boolean {
 }
 
 export async function askToDeleteSyncedCopy(): Promise<void> {
-  const { path } = useDoverodizStore.getState();
+  const { path } = useWorldStore.getState();
   const isWanted = await confirmDialog(
     "The copy of this world in your account is deleted. The world stays as it is on this computer and on your other devices. The next sync, from any of them, makes a new copy.",
     { title: "Delete the synced copy?", okLabel: "Delete the copy", cancelLabel: "Cancel", danger: true },
   );
-  if (!isWanted || isBusy() || useDoverodizStore.getState().path !== path) return;
+  if (!isWanted || isBusy() || useWorldStore.getState().path !== path) return;
   const deleting = { kind: "deleting" } as const;
   show(deleting);
   const result = await bridge().personalSyncDeleteCopy().catch(failed);

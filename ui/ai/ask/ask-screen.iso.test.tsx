@@ -8,7 +8,7 @@ import { HOSTILE_MARKUP } from "../../../test/hostile-answers.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useAssistantStore } from "./assistant-store.ts";
 
 afterEach(() => {
@@ -221,7 +221,7 @@ test("an answer that comes after Stop, or after another world was opened, goes t
   await waitFor(() => expect(stored()).toContain("One? First."));
   expect(thread().textContent).toMatch(/Two\?Reading your world…$/);
 
-  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   await tavro.go(route);
   second.open();
   await waitFor(() => expect(stored()).toContain("Two? Second."));

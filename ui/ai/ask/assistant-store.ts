@@ -21,7 +21,7 @@ import { isOneOf, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { heldBackAnswers } from "./held-back-answers.ts";
 
 const HISTORY_MESSAGES = 12;
@@ -357,7 +357,7 @@ function hasGoneOn({ id, messages }: AssistantConversation): boolean {
 
 function requestFor({ conversation, question, earlier, choices }: Question): AssistantAskRequest {
   const { spoilerThreshold } = useSettingsStore.getState().view;
-  const heldBack = heldBackAnswers(earlier, useDoverodizStore.getState().entries, spoilerThreshold);
+  const heldBack = heldBackAnswers(earlier, useWorldStore.getState().entries, spoilerThreshold);
   return {
     question,
     conversationHistory: earlier

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { BreadthWarning } from "../../../common/ai/assistant.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -20,7 +20,7 @@ interface BreadthPanelProps {
 export function BreadthPanel({ messageId, warning, proceeded }: BreadthPanelProps) {
   const [excluded, setExcluded] = useState<readonly string[]>([]);
   const inFlight = useAssistantStore((state) => state.inFlight);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const typeName = useTypeName();
 

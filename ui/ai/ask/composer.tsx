@@ -5,7 +5,7 @@ import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { entryIndexOf, findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { type AiAvailability, AiStatusNotice } from "../ai-status.tsx";
@@ -29,7 +29,7 @@ export function Composer({ conversation, ai, isContextOpen, onToggleContext }: C
   const draft = useAssistantStore((state) => state.draftInput);
   const inFlight = useAssistantStore((state) => state.inFlight);
   const pinned = usePinnedContextStore((state) => state.pinnedIds.length);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const focusedId = conversation?.focusedEntryId;
   const focused = focusedId ? findEntryById(entries, focusedId) : undefined;
   const isFromElsewhere = useMemo(() => drewOnOtherWorld(conversation, entries), [conversation, entries]);

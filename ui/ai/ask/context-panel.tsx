@@ -8,7 +8,7 @@ import {
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold, useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -33,7 +33,7 @@ interface ContextPanelProps {
 export function ContextPanel({ conversation, onClose }: ContextPanelProps) {
   const { pinnedIds, pin, unpin } = usePinnedContextStore();
   const nextMode = useAssistantStore((state) => state.nextBudgetMode);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const visible = useVisibleEntries();
   const pinnable = useMemo(() => visible.filter(isReadByAssistant), [visible]);

@@ -4,7 +4,7 @@ import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs
 import { findEntryById } from "../../store/entry-index.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Menu } from "../../widgets/menu.tsx";
@@ -18,7 +18,7 @@ const ROWS_AT_A_TIME = 40;
 export function ConversationRail({ isOpen, onClose }: { isOpen: boolean; onClose: () => void }) {
   const conversations = useAssistantStore((state) => state.conversations);
   const activeId = useAssistantStore((state) => state.activeConversationId);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   // Its title names the entry.
   const isAboutHiddenEntry = ({ focusedEntryId }: AssistantConversation) => {

@@ -7,7 +7,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { useAttempt } from "../../widgets/use-attempt.ts";
@@ -27,7 +27,7 @@ export function MissingEntities({ message }: { message: AssistantMessage }) {
 function MissingEntityRow({ messageId, entity }: { messageId: string; entity: Entity }) {
   const { name, suggestedType, resolvedToEntryId } = entity;
   const inFlight = useAssistantStore((state) => state.inFlight);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const visible = useVisibleEntries();
   const type = useSchemasStore(({ schemas }) => schemaOf(schemas, suggestedType)?.id ?? "character");
   const [isCreating, setCreating] = useState(false);

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 
 import type { AssistantConversation, AssistantMessage } from "../../../common/ai/assistant.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { useDrawnRows } from "../../widgets/use-drawn-rows.ts";
@@ -28,7 +28,7 @@ export function Thread({ conversation, onOpenRail }: ThreadProps) {
   const isWaiting = useAssistantStore((state) => state.inFlight) && wasAskedHere;
   const error = useAssistantStore((state) => (wasAskedHere ? state.lastError : null));
   const errorKind = useAssistantStore((state) => state.lastErrorKind);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const heldBack = heldBackAnswers(messages, entries, useSpoilerThreshold());
   const isLarge = useIsLargeWindow();
   const scroller = useEndKeptInView(isWaiting, messages.length > 0);

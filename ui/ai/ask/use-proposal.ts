@@ -6,7 +6,7 @@ import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { HIDDEN_ENTRY, isEntryHidden, shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { recordSavedProposal } from "./assistant-store.ts";
 import { buildProposedEntry, checkProposal } from "./proposal-check.ts";
@@ -18,7 +18,7 @@ export type StoredProposal = NonNullable<AssistantMessage["proposedEntry"]>;
 export function useProposal(messageId: string, proposal: StoredProposal) {
   const listsStatus = useLoaded(useEnumListsStore);
   const pickLists = useEnumListsStore((state) => state.lists);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const check = useMemo(
     () =>
@@ -42,7 +42,7 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
 
   async function saveProposedEntry(): Promise<void> {
     if (!check.ok || savedId !== undefined) return;
-    const { entries: present, path, createEntry, setFactionMembership } = useDoverodizStore.getState();
+    const { entries: present, path, createEntry, setFactionMembership } = useWorldStore.getState();
     const built = buildProposedEntry(
       check,
       name ?? "",
@@ -52,7 +52,7 @@ export function useProposal(messageId: string, proposal: StoredProposal) {
     setSavedNow(id);
     const notJoined: string[] = [];
     for (const factionId of built.factions) {
-      if (useDoverodizStore.getState().path !== path) break;
+      if (useWorldStore.getState().path !== path) break;
       await setFactionMembership(id, factionId, "").catch(() =>
         notJoined.push(shownEntryName(present, factionId, threshold, "faction") ?? factionId),
       );

@@ -8,7 +8,7 @@ import { signIn } from "../../../test/signed-in.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { keepDraft, recoveryDraftKey, setDraftDatabase } from "../../store/kept-drafts.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { writeOperationsFor } from "../import-review/import-world.ts";
 
 const filler = "and so on ".repeat(400);
@@ -58,7 +58,7 @@ test("a long reading shows its progress, can be stopped, and is not left without
 test("changes that were kept from an earlier edit are not restored over a review without a question", async () => {
   await using tavro = await pageWithAi({ ...world("Oda Vane rows."), route: "/" });
   setDraftDatabase(createMemoryDraftDatabase());
-  const { path, entries } = useDoverodizStore.getState();
+  const { path, entries } = useWorldStore.getState();
   const { entry, byteHash } = entries[0]!;
   keepDraft(recoveryDraftKey(path!, "asset", "notes"), { loadedAs: byteHash, entry, body: "Typed." });
   await tavro.go("/entries/notes");
@@ -116,10 +116,10 @@ test("a world that is opened during a reading gets nothing of it, though it has 
   tavro.broker.script("extract-entities", () => {
     return answer.passed.then(() => '[{"type": "character", "name": "Oda Vane"}]');
   });
-  const ofFirstWorld = writeOperationsFor(useDoverodizStore.getState().path);
+  const ofFirstWorld = writeOperationsFor(useWorldStore.getState().path);
   await press("Read this document");
   await waitFor(() => expect(tavro.broker.calls).toHaveLength(1));
-  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   answer.open();
   await tavro.go(LONG.route);
   await screen.findByRole("button", { name: "Read this document" });

@@ -9,7 +9,7 @@ import {
 } from "../../editing/warnings/finding-stores.ts";
 import { HeldBackNote } from "../../editing/warnings/held-back-note.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { lastCheckedText } from "../../widgets/relative-time.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
@@ -100,7 +100,7 @@ function Rows({ rows, ...choices }: { rows: readonly HubFinding[] } & RowChoices
 function FindingRow({ finding, isIgnored, onMoved }: { finding: HubFinding } & RowChoices) {
   const { severity, title, description, evidence, suggestion, law, entryId, warning } = finding;
   const navigate = useNavigate();
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   // The model may name an entry that the world does not have.
   const related = [...new Set(finding.related.map(({ id }) => id))].filter(
     (id) => id !== entryId && findEntryById(entries, id),

@@ -10,7 +10,7 @@ import { applyEntryRename, buildRenamePreview } from "../../editing/rename/entry
 import { runNamingCheck } from "../../editors/naming/naming-check.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { readRuleCheckTimes } from "./rule-check-times.ts";
 import { useReadingRun } from "./scan-runs.ts";
 
@@ -92,7 +92,7 @@ test("a world that is opened during a run gets nothing of it", async () => {
     .getState()
     .run(["ash", "bel"].map((entryId) => ({ entryId, entryName: entryId })));
   await expect.poll(() => tavro.broker.calls).toHaveLength(1);
-  await act(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }));
+  await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   answer.open();
   await act(() => running);
   expect(
@@ -109,7 +109,7 @@ test("what a run has found follows an entry to its new file name", async () => {
     .getState()
     .run(["ash", "bel"].map((entryId) => ({ entryId, entryName: entryId })));
   await expect.poll(() => tavro.broker.calls).toHaveLength(2);
-  const ash = findEntryById(useDoverodizStore.getState().entries, "ash")!;
+  const ash = findEntryById(useWorldStore.getState().entries, "ash")!;
   const outcome = await act(async () =>
     applyEntryRename(await buildRenamePreview(ash, "cinder"), "character"),
   );
@@ -126,13 +126,13 @@ test("a check of the laws notes the rules it reached; a finding is ignored, brou
   tavro.broker.script("rule-contradiction", found("Iron teeth"), failure, failure);
   await press("Make 3 checks");
   await screen.findByText(/Bel against No iron and Cor against No salt/);
-  const { entries, updateEntry } = useDoverodizStore.getState();
+  const { entries, updateEntry } = useWorldStore.getState();
   const cor = findEntryById(entries, "cor")!;
   await act(() => updateEntry({ ...cor, entry: { ...cor.entry, spoiler_level: "hidden" } }));
   await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "public" }));
   await screen.findByText(/Bel against No iron and Hidden entry/);
   await act(() => useSettingsStore.getState().updateView({ spoilerThreshold: "all" }));
-  expect([...readRuleCheckTimes(useDoverodizStore.getState().path).keys()]).toEqual(["no-iron"]);
+  expect([...readRuleCheckTimes(useWorldStore.getState().path).keys()]).toEqual(["no-iron"]);
 
   await press("Ignore");
   await waitFor(() => screen.getByText("No open findings."));

@@ -10,7 +10,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { lastCheckedText } from "../../widgets/relative-time.ts";
 import { TickBox } from "../../widgets/tick.tsx";
@@ -45,7 +45,7 @@ export function LawsChoice({ aboutId, canScan }: { aboutId: string | null; canSc
   const entries = useVisibleEntries();
   const schemas = useSchemasStore((state) => state.schemas);
   const hasFindings = useRuleContradictionFindingsStore((state) => state.findings.length > 0);
-  const checkTimes = readRuleCheckTimes(useDoverodizStore((world) => world.path));
+  const checkTimes = readRuleCheckTimes(useWorldStore((world) => world.path));
   const run = useLawsRun();
   const [leftOut, setLeftOut] = useState<readonly string[]>([]);
   const laws = useMemo(() => lawsOf(entries, schemas, aboutId), [entries, schemas, aboutId]);

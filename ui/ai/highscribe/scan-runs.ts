@@ -16,7 +16,7 @@ import {
 import { useNotificationStore } from "../../services/notifications.ts";
 import type { WorldDataState } from "../../store/world-data.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { noteRuleChecks } from "./rule-check-times.ts";
 
 export interface ReadingTarget {
@@ -93,10 +93,10 @@ function createScanRun<Target extends ReadingTarget, Finding>(parts: RunParts<Ta
 
       // Findings are written to whichever world is open, so every step looks whether that is still this one.
       const world = worldsOpened;
-      const folder = useDoverodizStore.getState().path;
+      const folder = useWorldStore.getState().path;
       const hasLeftWorld = () => {
         if (world !== worldsOpened) return true;
-        if (useDoverodizStore.getState().path === folder) return false;
+        if (useWorldStore.getState().path === folder) return false;
         set(IDLE);
         return true;
       };

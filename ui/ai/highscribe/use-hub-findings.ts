@@ -10,7 +10,7 @@ import {
 } from "../../editing/warnings/finding-stores.ts";
 import type { WorldWarnings } from "../../editing/warnings/use-world-warnings.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { type HubFinding, hubFindings, mayTellSecret } from "./hub-findings.ts";
 
 export interface HubFindings {
@@ -27,7 +27,7 @@ export function useHubFindings({ all, entriesById }: WorldWarnings): HubFindings
   const rule = useRuleContradictionFindingsStore((state) => state.findings);
   const loreIgnores = useLoreReviewIgnoresStore();
   const ruleIgnores = useRuleIntegrityIgnoresStore();
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
 
   return useMemo(() => {

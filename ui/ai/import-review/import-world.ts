@@ -14,7 +14,7 @@ import { entryForThreshold, isEntryHidden, shownEntryName } from "../../store/ru
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   candidateTypesFromSchemas,
   type PickListResolver,
@@ -86,19 +86,19 @@ export function useImportWorld(): ImportWorld & { isReady: boolean } {
   const status = useLoaded(useEnumListsStore);
   const pickLists = useEnumListsStore((state) => state.lists);
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const world = sharedImportWorld({ schemas, entries, pickLists, threshold });
   return { ...world, isReady: status === "ready" || status === "error" };
 }
 
 export const takenEntryIds = (): string[] =>
-  useDoverodizStore.getState().entries.flatMap((row) => [row.entry.id, fileIdOf(row)]);
+  useWorldStore.getState().entries.flatMap((row) => [row.entry.id, fileIdOf(row)]);
 
 /** They write to the world at `path` and refuse any other. */
 export function writeOperationsFor(path: string | null): WriteOperations {
   function world() {
-    const state = useDoverodizStore.getState();
+    const state = useWorldStore.getState();
     if (state.path !== path) throw new Error("Another world is open now, so nothing was saved.");
     return state;
   }

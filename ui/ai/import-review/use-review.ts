@@ -1,7 +1,7 @@
 import { useCallback, useState } from "react";
 
 import { bridge } from "../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { ConsolidatedEntity } from "../extraction/consolidation.ts";
 import { applyWritePlan, hasLanded, type LandedOutcome } from "./apply-review.ts";
 import { takenEntryIds, useImportWorld, writeOperationsFor } from "./import-world.ts";
@@ -16,7 +16,7 @@ export function useReview(entities: readonly ConsolidatedEntity[]) {
   const latest = useImportWorld();
   // Held still while the review is saved, or every write would have all proposals drawn anew.
   const [{ context, matcher }, setWorld] = useState(latest);
-  const [path] = useState(() => useDoverodizStore.getState().path);
+  const [path] = useState(() => useWorldStore.getState().path);
   const [proposals, setProposals] = useState(() => buildReviewProposals(entities, context, matcher));
   const [landed, setLanded] = useState<readonly LandedOutcome[]>([]);
   const [problems, setProblems] = useState<ReadonlyMap<string, string | undefined>>(new Map());
@@ -50,7 +50,7 @@ export function useReview(entities: readonly ConsolidatedEntity[]) {
     setProblems(failed);
     setProposals(proposals.filter(({ key }) => failed.has(key) || !settled.has(key)));
     setSaving(null);
-    if (written.length === 0 || useDoverodizStore.getState().path !== path) return;
+    if (written.length === 0 || useWorldStore.getState().path !== path) return;
     const ids = written.slice(0, MOST_REPORTED_IDS).map(({ entryId }) => entryId);
     // The entries are there whether or not anybody hears of it.
     await bridge()

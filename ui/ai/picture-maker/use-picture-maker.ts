@@ -9,7 +9,7 @@ import type {
 import { bridge } from "../../bridge/devadidov.ts";
 import type { PictureMakerProps } from "../../editing/assets/picture-maker-slot.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { pictureFailureSentence } from "./picture-failures.ts";
 
 type MakerState = { kind: "setup" | "drawing" } | { kind: "result" | "saving"; picture: GeneratedPicture };
@@ -60,8 +60,8 @@ export function usePictureMaker({ entryId, onKept }: PictureMakerProps) {
   async function keepGeneratedPicture(): Promise<void> {
     if (state.kind !== "result") return;
     const { picture } = state;
-    const { path } = useDoverodizStore.getState();
-    const isStillWanted = () => wanted.current !== null && useDoverodizStore.getState().path === path;
+    const { path } = useWorldStore.getState();
+    const isStillWanted = () => wanted.current !== null && useWorldStore.getState().path === path;
     setNotice(null);
     setState({ kind: "saving", picture });
     const answer = await bridge()

@@ -5,7 +5,7 @@ import type { Cell, GridSize } from "../../../common/campaign/board/cells.ts";
 import { blockAround } from "../../../common/campaign/board/fog-rects.ts";
 import { tokenLetters } from "../../../common/campaign/board/projected-map.ts";
 import { Icon } from "../../widgets/icon.tsx";
-import type { MapMarker, MapToken } from "../store/battle-maps.ts";
+import type { MapMarker, MapPiece } from "../store/battle-maps.ts";
 import type { BoardInteraction, BoardTool } from "./board-tools.ts";
 import type { FightMarkState } from "./fight-marks.ts";
 import { markerLabel, tokenLabel } from "./map-labels.ts";
@@ -69,7 +69,7 @@ function FightMark({ mark: { ring, defeated, turn }, r }: { mark: FightMarkState
 }
 
 interface TokenMarkProps {
-  token: MapToken;
+  token: MapPiece;
   mark: FightMarkState | undefined;
   isSelected: boolean;
 }

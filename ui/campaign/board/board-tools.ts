@@ -1,6 +1,6 @@
 /** The board's tools: each is a step from a map and what is in hand to the next ones, taken at one cell. */
 import { cellLabel, isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
-import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import { addMarker, addToken, addWall, changeToken, cover, uncover } from "./map-edits.ts";
 
 export type BoardTool =
@@ -32,7 +32,7 @@ export const NO_INTERACTION: BoardInteraction = {
 
 export interface ToolForm {
   tokenName: string;
-  tokenSide: MapToken["side"];
+  tokenSide: MapPiece["side"];
   markerNote: string;
 }
 
@@ -42,10 +42,10 @@ export interface BoardState {
 }
 
 /** Of several on one cell, the one that is drawn on top. */
-export const tokenAt = (map: BattleMap, cell: Cell): MapToken | null =>
+export const tokenAt = (map: BattleMap, cell: Cell): MapPiece | null =>
   map.tokens.findLast((token) => isSameCell(token.initialCell, cell)) ?? null;
 
-export const selectedToken = ({ map, interaction }: BoardState): MapToken | null =>
+export const selectedToken = ({ map, interaction }: BoardState): MapPiece | null =>
   map.tokens.find(({ id }) => id === interaction.selectedTokenId) ?? null;
 
 export function applyTool(

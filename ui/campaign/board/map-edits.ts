@@ -13,7 +13,7 @@ import {
   normaliseToken,
   type BattleMap,
   type MapMarker,
-  type MapToken,
+  type MapPiece,
   type TokenDraft,
 } from "../store/battle-maps.ts";
 import type { Campaign } from "../store/campaign-record.ts";
@@ -72,7 +72,7 @@ export function addToken(map: BattleMap, draft: Omit<TokenDraft, "id">): BattleM
   return updateMap(map, { tokens: [...map.tokens, token] });
 }
 
-export function changeToken(map: BattleMap, id: string, patch: Patch<MapToken>): BattleMap {
+export function changeToken(map: BattleMap, id: string, patch: Patch<MapPiece>): BattleMap {
   // Only one of the party can belong to a player.
   const settled = patch.side === "npc" ? { ...patch, ownerPlayerId: undefined } : patch;
   return updateMap(map, {

@@ -1,17 +1,17 @@
 /** What the things on a battle map are called on the game master's screen. */
 import { cellLabel } from "../../../common/campaign/board/cells.ts";
-import type { MapMarker, MapToken, MapWall } from "../store/battle-maps.ts";
+import type { MapMarker, MapPiece, MapWall } from "../store/battle-maps.ts";
 
-export const TOKEN_SIDE_LABELS: Record<MapToken["side"], string> = { party: "Party", npc: "NPC" };
+export const TOKEN_SIDE_LABELS: Record<MapPiece["side"], string> = { party: "Party", npc: "NPC" };
 
-export const PRESENTATION_LABELS: Record<MapToken["presentation"], string> = {
+export const PRESENTATION_LABELS: Record<MapPiece["presentation"], string> = {
   portrait: "Portrait",
   name: "Name",
   number: "Number",
   none: "Plain disc",
 };
 
-export const tokenLabel = ({ name }: MapToken): string => name.trim() || "Unnamed token";
+export const tokenLabel = ({ name }: MapPiece): string => name.trim() || "Unnamed token";
 export const markerLabel = ({ note }: MapMarker): string => note.trim() || "Marker without a note";
 
 export const visibilityLabel = ({ isHidden }: { isHidden: boolean }): string =>

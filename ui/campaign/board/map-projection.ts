@@ -3,7 +3,7 @@ import { audienceKey } from "../../../common/campaign/audiences.ts";
 import { isRevealed, revealedOnGrid } from "../../../common/campaign/board/fog-rects.ts";
 import type { MapProjection, ProjectedToken } from "../../../common/campaign/board/projected-map.ts";
 import type { ProjectionRegistry } from "../audience/projection-registry.ts";
-import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import { drawableGrid } from "./map-edits.ts";
 import { assetUidFor, heldEntryUid, wordsFor, type StageReader } from "./stage-reader.ts";
 
@@ -13,7 +13,7 @@ export function projectMap(map: BattleMap, reader: StageReader): MapProjection {
   const revealed = revealedOnGrid(map.fog.revealed, grid);
   const uidFor = (kind: string, id: string) => registry.uidFor(kind, `${map.map_uid}/${id}`, audience);
 
-  const projectToken = (token: MapToken): ProjectedToken => {
+  const projectToken = (token: MapPiece): ProjectedToken => {
     const projectionRef = token.entryRef === undefined ? null : heldEntryUid(reader, token.entryRef);
     // A player's key holds their own uid, and the others have no use for it.
     const isOwn = audience.kind === "player" && audience.playerUid === ownerOfToken(token);
@@ -56,7 +56,7 @@ export function projectMap(map: BattleMap, reader: StageReader): MapProjection {
   };
 }
 
-export const ownerOfToken = (token: MapToken): string | undefined =>
+export const ownerOfToken = (token: MapPiece): string | undefined =>
   token.side === "party" ? token.ownerPlayerId : undefined;
 
 /** Each projected token with the one of this map that it stands for, if that still exists. */

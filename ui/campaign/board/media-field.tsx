@@ -18,7 +18,7 @@ import { assetKindOfPath, fileNameOf } from "../../editing/assets/asset-kinds.ts
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -38,7 +38,7 @@ interface Chosen {
 function useWorldMedia(kind: MediaClass): AssetChoice[] {
   useLoaded(useAssetManifestStore);
   const assets = useAssetManifestStore((state) => state.assets);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return assetChoices(entries, assets, { kinds: [kind], threshold }).sort((a, b) =>
     byCodeUnits(a.name, b.name),

@@ -2,7 +2,7 @@
 import { centreOf } from "../../../common/campaign/board/area-templates.ts";
 import { cellLabel, type Cell } from "../../../common/campaign/board/cells.ts";
 import { counted } from "../../../common/display-words.ts";
-import type { BattleMap, MapToken, MapWall } from "../store/battle-maps.ts";
+import type { BattleMap, MapPiece, MapWall } from "../store/battle-maps.ts";
 import { tokenLabel } from "./map-labels.ts";
 
 export interface SightLine {
@@ -54,7 +54,7 @@ export function sightLines({ tokens, walls }: BattleMap, tokenId: string): Sight
     });
 }
 
-export function sightSummary(lines: readonly SightLine[], selected: MapToken | null, walls: number): string {
+export function sightSummary(lines: readonly SightLine[], selected: MapPiece | null, walls: number): string {
   if (!selected) return "Select a token to see what it can and cannot see.";
   if (lines.length === 0) return "There is nothing else on the board to see.";
   if (walls === 0) return "There are no walls on this map, so nothing blocks anything.";

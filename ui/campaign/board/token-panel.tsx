@@ -12,7 +12,7 @@ import { useCampaignWorld } from "../campaign-world.ts";
 import { EntryChooser } from "../entry-chooser.tsx";
 import { useCampaign } from "../held-campaign.ts";
 import { CampaignSection } from "../section-card.tsx";
-import { TOKEN_PRESENTATIONS, type MapToken } from "../store/battle-maps.ts";
+import { TOKEN_PRESENTATIONS, type MapPiece } from "../store/battle-maps.ts";
 import type { Patch } from "../../store/rules/patched-record.ts";
 import { changeToken, removeFromMap } from "./map-edits.ts";
 import { PRESENTATION_LABELS, tokenLabel, visibilityLabel } from "./map-labels.ts";
@@ -51,7 +51,7 @@ export function TokenList({ board }: { board: OpenBoard }) {
   );
 }
 
-export function TokenVisibility({ board, token }: { board: OpenBoard; token: MapToken }) {
+export function TokenVisibility({ board, token }: { board: OpenBoard; token: MapPiece }) {
   return (
     <TickBox
       checked={!token.initiallyHidden}
@@ -64,10 +64,10 @@ export function TokenVisibility({ board, token }: { board: OpenBoard; token: Map
   );
 }
 
-export function TokenEditor({ board, token }: { board: OpenBoard; token: MapToken }) {
+export function TokenEditor({ board, token }: { board: OpenBoard; token: MapPiece }) {
   const campaign = useCampaign();
   const { objectNames } = useCampaignWorld();
-  const change = (patch: Patch<MapToken>) => board.edit((map) => changeToken(map, token.id, patch));
+  const change = (patch: Patch<MapPiece>) => board.edit((map) => changeToken(map, token.id, patch));
   const owners = campaign.players.map(({ playerUid }) => ({
     value: playerUid,
     label: playerName(campaign, playerUid),

@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import { templateCells, type AreaTemplate } from "../../../common/campaign/board/area-templates.ts";
 import { isSameCell, type Cell } from "../../../common/campaign/board/cells.ts";
 import { changeCampaign } from "../held-campaign.ts";
-import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import { patched } from "../store/lists.ts";
 import { narrateTool } from "./board-narration.ts";
 import {
@@ -29,7 +29,7 @@ export function useBoard(map: BattleMap) {
 
   /** The map with its tokens where the table has them. For showing only: it is never saved. */
   const drawn = useMemo(() => {
-    const placed = (token: MapToken) =>
+    const placed = (token: MapPiece) =>
       patched(token, { initialCell: live.cells.get(token.id) ?? token.initialCell });
     return live.cells.size === 0 ? map : updateMap(map, { tokens: map.tokens.map(placed) });
   }, [map, live.cells]);

@@ -8,7 +8,7 @@ import { tableCallMessage } from "../hosted/table-messages.ts";
 import { useLiveStage } from "../hosted/use-live-stage.tsx";
 import { type Places, placesOf, readLiveSnapshot, tokenHandle } from "../scenes/live-board.ts";
 import { sceneMapOf } from "../scenes/scene-projection.ts";
-import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 
 const READ_EVERY_MS = 3000;
 
@@ -59,7 +59,7 @@ export function useLiveBoard(map: BattleMap) {
   }, [isOnTable, map.tokens, places]);
 
   /** Takes a piece that was moved at the table back to its prepared cell. */
-  async function putBack({ id, initialCell }: MapToken): Promise<void> {
+  async function putBack({ id, initialCell }: MapPiece): Promise<void> {
     if (!live || !cells.has(id)) return;
     const move = {
       tokenProjectionUid: tokenHandle(live.sessionUid, map.map_uid, id),
@@ -81,6 +81,6 @@ export function useLiveBoard(map: BattleMap) {
     isLive: live !== null,
     cells,
     problem,
-    putBack: (token: MapToken) => void putBack(token),
+    putBack: (token: MapPiece) => void putBack(token),
   };
 }

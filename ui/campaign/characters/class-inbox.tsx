@@ -2,7 +2,7 @@
 import { useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Segments } from "../../widgets/segments.tsx";
 import { campaignWorld, useCampaignWorld } from "../campaign-world.ts";
@@ -25,7 +25,7 @@ async function saveChoice(row: ReceivedChoice): Promise<string> {
   const saved = saveChoiceOntoCharacter(campaignWorld().facts, row);
   if (!saved.ok) return saved.because;
   try {
-    await useDoverodizStore.getState().updateEntry(saved.character);
+    await useWorldStore.getState().updateEntry(saved.character);
   } catch (error) {
     return `The choice was not saved, and is still waiting. ${messageOf(error)}`;
   }

@@ -6,7 +6,7 @@ import { Switch } from "../../widgets/tick.tsx";
 import { playerName } from "../audience/audience-choices.ts";
 import { useCampaign } from "../held-campaign.ts";
 import { Seen } from "../section-card.tsx";
-import type { MapToken } from "../store/battle-maps.ts";
+import type { MapPiece } from "../store/battle-maps.ts";
 import { withCondition } from "../store/conditions.ts";
 import type { PreparedCombatant } from "../store/encounter-record.ts";
 import { MOST_OF_ONE_COMBATANT, newCombatant } from "../store/encounters.ts";
@@ -16,7 +16,7 @@ import { NumericField } from "./numeric-cell.tsx";
 
 interface Props {
   combatant: PreparedCombatant;
-  tokens: readonly MapToken[];
+  tokens: readonly MapPiece[];
   isOpen: boolean;
   onToggle: () => void;
   onChange: (combatant: PreparedCombatant) => void;

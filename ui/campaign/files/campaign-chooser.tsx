@@ -4,7 +4,7 @@ import { counted } from "../../../common/display-words.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { notifyCampaignFilesChanged, useCampaignFilesSignal } from "../../store/campaign-files-signal.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -24,7 +24,7 @@ function useSurvey(): Survey | null {
   const [survey, setSurvey] = useState<Survey | null>(null);
   const changes = useCampaignFilesSignal((signal) => signal.changes);
   const identity = useWorldManifestStore((state) => state.resolution);
-  const loadGeneration = useDoverodizStore((world) => world.loadGeneration);
+  const loadGeneration = useWorldStore((world) => world.loadGeneration);
   useEffect(() => {
     let isCurrent = true;
     void surveyCampaigns(bridge()).then((answer) => isCurrent && setSurvey(answer));

@@ -3,7 +3,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import type { CampaignMoves, EntryMove, NamingCampaign } from "../../editing/rename/campaign-moves.ts";
 import { NO_CAMPAIGNS } from "../../editing/rename/campaign-moves.ts";
 import { rewriteWikiLinks } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { changeIfHeld, heldCampaign } from "../held-campaign.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { listCampaigns, loadCampaign, saveCampaign } from "../store/campaign-store.ts";
@@ -27,9 +27,7 @@ const idOf = (path: string) => path.slice(path.lastIndexOf("/") + 1, -".md".leng
 /** Links in texts and players' choices go by the file name. Where two entries have that name, they stay as they are. */
 function followFileName(campaign: Campaign, fromPath: string, toPath: string): Campaign {
   const [fromId, toId] = [idOf(fromPath), idOf(toPath)];
-  const named = useDoverodizStore
-    .getState()
-    .entries.filter(({ entry: { id } }) => id === fromId || id === toId);
+  const named = useWorldStore.getState().entries.filter(({ entry: { id } }) => id === fromId || id === toId);
   if (named.length > 1) return campaign;
   return renameChosenEntry(rewriteWikiLinks(campaign, fromId, toId).value, fromId, toId);
 }

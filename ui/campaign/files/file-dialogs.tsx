@@ -6,7 +6,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 import { notifyCampaignFilesChanged } from "../../store/campaign-files-signal.ts";
 import { useWorldManifestStore } from "../../store/world-identity-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -107,7 +107,7 @@ async function readSummary(campaignUid: string): Promise<Summary | string> {
   const others = (survey.outcome === "surveyed" ? survey.cards : []).filter(
     (card) => card.campaignUid !== campaignUid && card.state === "readable" && card.named,
   );
-  const worldName = useDoverodizStore.getState().path?.split(/[/\\]/).at(-1) ?? null;
+  const worldName = useWorldStore.getState().path?.split(/[/\\]/).at(-1) ?? null;
   return describeCampaignDeletion(
     opened.campaign,
     others.map(({ label }) => label),

@@ -5,7 +5,7 @@
 import { useEffect } from "react";
 
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { changeCampaign, heldCampaign, useHeldCampaign } from "../held-campaign.ts";
 import { stopOtherSounds } from "../scenes/table-playback.ts";
 import { followChairs, rereadRoster, useTableChairs } from "./chairs/table-chairs.ts";
@@ -89,7 +89,7 @@ function attend(sessionUid: string): () => void {
   const stops = [
     () => clearTimeout(timer),
     useHeldCampaign.subscribe((now, before) => now.campaign !== before.campaign && refreshSoon()),
-    useDoverodizStore.subscribe(
+    useWorldStore.subscribe(
       (now, before) => (now.entries !== before.entries || now.status !== before.status) && refreshSoon(),
     ),
     useStageState.subscribe((now, before) => now.shown !== before.shown && void hush()),

@@ -1,7 +1,7 @@
 /** The board and the cards in words, since the referee sees no picture. */
 import type {
   BoardRegion,
-  BoardToken,
+  BoardPiece,
   ProvingGroundCard,
   TablePieces,
 } from "../../../common/campaign/proving-ground/session.ts";
@@ -34,9 +34,9 @@ export function buildBoardDigest({ board, cards = [] }: TablePieces): string {
 }
 
 export function describeToken(
-  token: BoardToken,
+  token: BoardPiece,
   regions: readonly BoardRegion[],
-  tokens: readonly BoardToken[],
+  tokens: readonly BoardPiece[],
 ): string {
   const { x, y } = token;
   const opening = `${nameOf(token.label, "token")} (a ${token.shape})`;

@@ -12,7 +12,7 @@ import { ImageAssetPickerDialog } from "../../editing/assets/asset-picker.tsx";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { findEntryById } from "../../store/entry-index.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -58,7 +58,7 @@ export function BoardEditor({ session: { board, cards = [] } }: { session: Provi
 
   function takePicture(link: string) {
     setPicking(false);
-    const asset = findEntryById(useDoverodizStore.getState().entries, wikiLinkTarget(link) ?? "", "asset");
+    const asset = findEntryById(useWorldStore.getState().entries, wikiLinkTarget(link) ?? "", "asset");
     const imageRef = slashedPath(asset?.entry["file_path"]);
     if (imageRef !== "") changePieces((now) => piecesOf({ ...now.board, imageRef }, now.cards));
   }

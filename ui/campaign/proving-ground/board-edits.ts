@@ -2,7 +2,7 @@
 import {
   boardOf,
   type BoardRegion,
-  type BoardToken,
+  type BoardPiece,
   onBoard,
   piecesOf,
   type ProvingGroundSession,
@@ -31,7 +31,7 @@ export function changePieces(make: (pieces: ProvingGroundSession) => TablePieces
   });
 }
 
-export function changeTokens(make: (tokens: BoardToken[]) => BoardToken[]): void {
+export function changeTokens(make: (tokens: BoardPiece[]) => BoardPiece[]): void {
   changePieces(({ board, cards }) =>
     piecesOf(board && boardOf(board.imageRef, make(board.tokens ?? []), board.regions), cards),
   );
@@ -44,7 +44,7 @@ export function changeRegions(make: (regions: BoardRegion[]) => BoardRegion[]): 
 }
 
 /** Each new piece lands beside the one before, not on top of it. */
-export function newToken(place: number): BoardToken {
+export function newToken(place: number): BoardPiece {
   const [x, y] = [0.2 + (place % 5) * 0.15, 0.6 + (Math.floor(place / 5) % 3) * 0.13];
   return { id: crypto.randomUUID(), label: "", shape: "circle", colour: nthColour(place), x, y };
 }
@@ -64,7 +64,7 @@ export function newRegion(place: number): BoardRegion {
 
 const between = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value));
 
-export const movedToken = (token: BoardToken, dx: number, dy: number): BoardToken => ({
+export const movedToken = (token: BoardPiece, dx: number, dy: number): BoardPiece => ({
   ...token,
   x: onBoard(token.x + dx),
   y: onBoard(token.y + dy),

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import { worldAssetUrlFor } from "../../../common/asset-url.ts";
 import type {
   BoardRegion,
-  BoardToken,
+  BoardPiece,
   ProvingGroundBoard,
 } from "../../../common/campaign/proving-ground/session.ts";
 import { changeRegions, changeTokens, movedRegion, movedToken, resizedRegion } from "./board-edits.ts";
@@ -86,7 +86,7 @@ function useDrag<Piece>(
   return { dragged, handlers };
 }
 
-function Token({ token, place, canMove }: { token: BoardToken; place: number; canMove: boolean }) {
+function Token({ token, place, canMove }: { token: BoardPiece; place: number; canMove: boolean }) {
   const { dragged, handlers } = useDrag(token, movedToken, (moved) =>
     changeTokens((tokens) => tokens.with(place, moved)),
   );

@@ -1,7 +1,7 @@
 import { useState } from "react";
 
 import type { ProvingGroundSession } from "../../../common/campaign/proving-ground/session.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -21,7 +21,7 @@ export function InviteDialog({
 }) {
   const { mode, inviteCode, busy, startHosting, stopHosting } = useLiveTableStore();
   function wholeTable(): string {
-    const code = inviteCodeOf(tableForGuests(session, useDoverodizStore.getState().entries));
+    const code = inviteCodeOf(tableForGuests(session, useWorldStore.getState().entries));
     if (code.length > LONGEST_CODE) throw new Error("This table is too big for an invite code.");
     return code;
   }

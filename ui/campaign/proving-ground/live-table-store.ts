@@ -9,7 +9,7 @@ import { isText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   addLiveSeats,
   liveErrorSentence,
@@ -209,7 +209,7 @@ async function keepTable(at: Seating, { players, inviteCode }: LiveTableView): P
   if (seated !== active) change(() => seated);
 
   let failure: string | null = null;
-  const snapshot = tableForGuests(seated, useDoverodizStore.getState().entries);
+  const snapshot = tableForGuests(seated, useWorldStore.getState().entries);
   const bytes = JSON.stringify(snapshot);
   if (isPlaying && bytes !== at.published) {
     const published = await answerOf(bridge().provingGroundLivePublish(at.tableUid, snapshot));

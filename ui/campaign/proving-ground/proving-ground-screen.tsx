@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 
 import { useAiStatus } from "../../ai/ai-status.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Page } from "../../widgets/page.tsx";
 import { BoardEditorDialog } from "./board-editor.tsx";
 import { useProvingGroundLedgerStore } from "./ledger-store.ts";
@@ -19,7 +19,7 @@ export function ProvingGroundScreen() {
   const ai = useAiStatus();
 
   // Until a world has loaded, the core may still answer for the one before.
-  const world = useDoverodizStore(({ status, path }) => (status === "loading" ? null : path));
+  const world = useWorldStore(({ status, path }) => (status === "loading" ? null : path));
   useEffect(() => {
     if (world === null) return;
     void useProvingGroundSessionStore.getState().load();

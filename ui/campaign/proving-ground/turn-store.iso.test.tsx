@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { gate, pageWithAi } from "../../../test/ai-page.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { changeTokens, newToken } from "./board-edits.ts";
 import { useProvingGroundSessionStore } from "./session-store.ts";
 import { newSession } from "./setup-store.ts";
@@ -43,7 +43,7 @@ test("a token placed while the referee thinks is kept, and a turn never lands in
     board: { tokens: [{ shape: "circle" }] },
   });
 
-  expect(await turnWhile(() => useDoverodizStore.getState().loadInto(other.world, { activate: true }))).toBe(
+  expect(await turnWhile(() => useWorldStore.getState().loadInto(other.world, { activate: true }))).toBe(
     false,
   );
   expect(await tavro.bridge.provingGroundSessionList()).toEqual([]);

@@ -12,7 +12,7 @@ import { watchUnsavedWork } from "../../services/close-guard.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { buildBoardDigest } from "./board-digest.ts";
 import { type Roll, seatAction } from "./dice.ts";
 import { useProvingGroundLedgerStore } from "./ledger-store.ts";
@@ -104,7 +104,7 @@ function takeProvingGroundTurn(
   const threshold = useSettingsStore.getState().view.spoilerThreshold;
   const { durableState, transcript, summary } = session;
   const rules = resolveRules(durableState.activeRuleIds, {
-    entries: useDoverodizStore.getState().entries,
+    entries: useWorldStore.getState().entries,
     threshold,
     hasGuests,
   });

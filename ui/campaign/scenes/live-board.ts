@@ -7,7 +7,7 @@ import { sha256Hex } from "../../../common/sha256.ts";
 import { isFilledText, isMapping } from "../../../common/unknown-values.ts";
 import { drawableGrid } from "../board/map-edits.ts";
 import { ownerOfToken } from "../board/map-projection.ts";
-import type { BattleMap, MapToken } from "../store/battle-maps.ts";
+import type { BattleMap, MapPiece } from "../store/battle-maps.ts";
 import type { Campaign } from "../store/campaign-record.ts";
 import { patched, replaceIn } from "../store/lists.ts";
 import type { ScenePreview } from "./scene-projection.ts";
@@ -101,7 +101,7 @@ export function placesAcrossFog({ tokens, fog, grid }: BattleMap, places: Places
 
 /** As if the game master had moved each piece to where the players left it. */
 export function withPlaces(campaign: Campaign, mapUid: string, places: Places): Campaign {
-  const settle = (token: MapToken): MapToken => {
+  const settle = (token: MapPiece): MapPiece => {
     const place = places.get(token.id);
     return place && isSameCell(place.published, token.initialCell)
       ? { ...token, initialCell: place.live }

@@ -41,7 +41,7 @@ export interface MapMarker {
 export const TOKEN_SIDES = ["party", "npc"] as const;
 export const TOKEN_PRESENTATIONS = ["portrait", "name", "number", "none"] as const;
 
-export interface MapToken {
+export interface MapPiece {
   id: string;
   name: string;
   side: (typeof TOKEN_SIDES)[number];
@@ -59,7 +59,7 @@ export interface BattleMap {
   art: MapArt;
   grid: MapGrid;
   walls: readonly MapWall[];
-  tokens: readonly MapToken[];
+  tokens: readonly MapPiece[];
   /** Everything else is under fog. */
   fog: { revealed: readonly CellRect[] };
   markers: readonly MapMarker[];
@@ -71,7 +71,7 @@ const readArt = object<MapArt>({ path: text });
 const readCell = object<Cell>({ cx: whole, cy: whole });
 const idOf = ({ id }: { id: string }) => id;
 
-const readToken = object<MapToken>({
+const readToken = object<MapPiece>({
   id: filled,
   name: text,
   side: word(TOKEN_SIDES),
@@ -104,12 +104,12 @@ export const readMap = object<BattleMap>({
   status: word(["draft", "ready"]),
 });
 
-export type TokenDraft = Pick<MapToken, "id" | "name" | "side" | "initialCell"> & Partial<MapToken>;
+export type TokenDraft = Pick<MapPiece, "id" | "name" | "side" | "initialCell"> & Partial<MapPiece>;
 export type MapDraft = Pick<BattleMap, "name" | "art" | "grid"> &
   Partial<Omit<BattleMap, "tokens">> & { tokens?: readonly TokenDraft[] };
 
 /** A token is hidden until the game master says otherwise. */
-export function normaliseToken(draft: TokenDraft): MapToken {
+export function normaliseToken(draft: TokenDraft): MapPiece {
   return structuredClone({ presentation: "portrait", initiallyHidden: true, ...draft });
 }
 

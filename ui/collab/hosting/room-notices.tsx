@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 
 import { RetryButton } from "../../widgets/retry-button.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { ServiceNotice } from "../../widgets/service-notice.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
 import { rememberedChanges } from "../propose/sent-changes.ts";
@@ -39,7 +39,7 @@ export function RoomNotices({ membership }: { membership: Membership }) {
 
 function MissingRoster({ membership }: { membership: Membership }) {
   const { read, reload, notice: told } = membership;
-  const world = useDoverodizStore((store) => store.path);
+  const world = useWorldStore((store) => store.path);
   if (!read) return <Spinner>Asking the Vodeziz’ Eviz…</Spinner>;
   if (read.outcome === "ok") return null;
   if (isOutsideRoom(membership)) {

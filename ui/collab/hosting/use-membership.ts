@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { useAccountStore } from "../../account/account-store.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { refreshCollaborationStatus } from "../collaboration-store.ts";
 import { confirmWorldHistoryForHosting } from "./history-check.ts";
 import type { ActionSuccess, MemberAction } from "./member-actions.ts";
@@ -54,7 +54,7 @@ export function useMembership(): Membership {
   useEffect(() => void reload(), [reload, account]);
 
   async function run(action: MemberAction): Promise<boolean> {
-    const { path } = useDoverodizStore.getState();
+    const { path } = useWorldStore.getState();
     if (action.question) {
       const { text, ...options } = action.question;
       if (!(await confirmDialog(text, { ...options, cancelLabel: "Not now" }))) return false;
@@ -66,7 +66,7 @@ export function useMembership(): Membership {
       if (history?.outcome === "refused") setNotice(refusedNotice(history.sentence));
       if (history && history.outcome !== "proceed") return false;
       // The core acts on whichever world is open, and the person said yes to this one.
-      if (useDoverodizStore.getState().path !== path) return false;
+      if (useWorldStore.getState().path !== path) return false;
       const result = await askMembership(action.send, action.read);
       setNotice(result.outcome === "ok" ? result.value.notice : membershipNotice(result));
       if (result.outcome === "ok") {

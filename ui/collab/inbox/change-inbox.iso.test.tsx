@@ -13,7 +13,7 @@ import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { recordBeforeNextLoad, useInboxStore } from "./inbox-store.ts";
 
 const IDS = ["ford", "mill", "pond"] as const;
@@ -59,7 +59,7 @@ async function inboxWith(proposals: (places: Places) => Record<string, ProposedO
 
 /** As Bram found the entry, before Ada wrote its summary. */
 const earlier = (entry: ParsedEntry) => withFields(entry, { summary: "Older." });
-const shownSummary = (id: string) => useDoverodizStore.getState().getEntryById(id)?.entry["summary"];
+const shownSummary = (id: string) => useWorldStore.getState().getEntryById(id)?.entry["summary"];
 
 async function press(name: string | RegExp, role = "button"): Promise<void> {
   const control = await screen.findByRole(role, { name });

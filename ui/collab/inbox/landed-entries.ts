@@ -4,7 +4,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { applySavedRows, type WorldMark } from "../../store/world-saves.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** Lets the rest of the window show what an acceptance wrote. Answers what went wrong, or null. */
 export async function showLandedEntries(
@@ -16,7 +16,7 @@ export async function showLandedEntries(
   try {
     const read = await Promise.all(results.map(({ relativePath }) => bridge().loadEntry(relativePath)));
     const rows = read.flatMap((parsed) => (parsed ? toLoadedEntry(parsed) : []));
-    const store = { get: useDoverodizStore.getState, set: useDoverodizStore.setState };
+    const store = { get: useWorldStore.getState, set: useWorldStore.setState };
     applySavedRows(store, world, rows, intent, { furtherPaths: touchedPaths });
     if (binaries?.length) await useAssetManifestStore.getState().refresh();
     return null;

@@ -29,7 +29,7 @@ import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, shownEntryName } from "../../store/rule
 import { extractWikiLinks, wikiLink } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { humanizeLabel, optionLabel } from "../../widgets/labels.ts";
 import { fieldLabel } from "../field-label.ts";
 
@@ -60,7 +60,7 @@ export interface ChangeReader {
 }
 
 export function useChangeReader(): ChangeReader {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const schemas = useSchemasStore((store) => store.schemas);
   const threshold = useSpoilerThreshold();
   return useMemo(() => changeReader(entries, schemas, threshold), [entries, schemas, threshold]);

@@ -8,7 +8,7 @@ import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EntryTypeChip } from "../../widgets/entry-type-chip.tsx";
@@ -53,7 +53,7 @@ interface Props {
 export function DraftEntryEditor({ entry, onChange, onAttach, onRemove }: Props) {
   const { entryType, entryId } = entry;
   const schemas = useSchemasStore((state) => state.schemas);
-  const onDisk = useDoverodizStore((world) => rowOnDisk(entry, world.entries));
+  const onDisk = useWorldStore((world) => rowOnDisk(entry, world.entries));
   const threshold = useSpoilerThreshold();
   const schema = schemaOf(schemas, entryType);
   const { frontmatter, body } = proposedStateOf(entry, onDisk);

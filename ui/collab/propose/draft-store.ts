@@ -10,7 +10,7 @@ import type { ProposalSubmissionOutcome } from "../../../common/collab/submissio
 import { isFilledText, messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { type LoadedEntry, toLoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { answerToInterruptedSend } from "./interrupted-send.ts";
 import { keepProposal, loadKeptProposal, proposalKept } from "./kept-proposals.ts";
 import { loadOutboxListing } from "./outbox-listing.ts";
@@ -42,7 +42,7 @@ const useDesks = create<Readonly<Record<string, Desk>>>(() => ({}));
 const LOOK_AGAIN_MS = 500;
 const UNOPENED: Desk = { draft: EMPTY_DRAFT, isKept: true, problem: null, isSending: false, answer: null };
 
-const worldEntries = () => useDoverodizStore.getState().entries;
+const worldEntries = () => useWorldStore.getState().entries;
 const deskOf = (world: string): Desk => useDesks.getState()[world] ?? UNOPENED;
 
 const opening = new Map<string, Promise<void>>();
@@ -132,7 +132,7 @@ export async function submitDraft(world: string): Promise<void> {
   // A crash from here on must find the mark.
   await proposalKept(world);
   const request = requestOf(draft, await entriesAsOnDisk(draft));
-  if (useDoverodizStore.getState().path !== world) {
+  if (useWorldStore.getState().path !== world) {
     const reason = "another world was opened before it could leave";
     return finishSend(world, { outcome: "not-submitted", code: "world-changed", reason });
   }

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -26,7 +26,7 @@ export function NewEntryDialog({ inDraft, onAdd, onDismiss }: Props) {
     // A name in another script leaves no letters for a file name.
     const stem = slugify(name) || `entry-${crypto.randomUUID().slice(0, 8)}`;
     const drafted = inDraft.map((entry) => entry.entryId);
-    const entryId = freeEntryId(useDoverodizStore.getState().entries, stem, drafted);
+    const entryId = freeEntryId(useWorldStore.getState().entries, stem, drafted);
     onAdd({ entryType, entryId, fields: { name: name.trim() }, attachments: [], create: true });
     onDismiss();
   }

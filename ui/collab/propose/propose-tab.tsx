@@ -4,7 +4,7 @@ import { ROLES_THAT_MAY_PROPOSE } from "../../../common/collab/roles.ts";
 import type { CollaborationStatus } from "../../../common/collab/status.ts";
 import type { ProposalSubmissionOutcome } from "../../../common/collab/submission.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
@@ -32,7 +32,7 @@ const AI_ANSWERS = [
 
 /** Writing a proposal and sending it. */
 export function ProposeTab({ status }: { status?: CollaborationStatus }) {
-  const world = useDoverodizStore((state) => state.path) ?? "";
+  const world = useWorldStore((state) => state.path) ?? "";
   const { draft, isKept, problem, isSending, answer } = useDesk(world);
   const [isNaming, setNaming] = useState(false);
   useEffect(() => void settleInterruptedSend(world), [world]);

@@ -10,7 +10,7 @@ import { collaborationStandIn } from "../../../test/services/collaboration.ts";
 import { PEOPLE } from "../../../test/services/frame/accounts.ts";
 import { type StandIns, startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signInAs } from "../../../test/signed-in.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { changeDraft } from "./draft-store.ts";
 import { requestOf } from "./proposal-draft.ts";
 
@@ -65,7 +65,7 @@ test(
     await screen.findByRole("button", { name: "Remove portrait.gif" }, PATIENTLY);
     // Another program corrects an entry that the proposal renames.
     const mira = { entryType: "character", entryId: "mira", attachments: [], create: false };
-    changeDraft(useDoverodizStore.getState().path!, (draft) => ({
+    changeDraft(useWorldStore.getState().path!, (draft) => ({
       ...draft,
       entries: [...draft.entries, { ...mira, fields: { name: "Mira Vane" } }],
     }));
@@ -169,7 +169,7 @@ test("a draft whose send arrived just before Tavro was killed is not offered a s
     ],
     sendingSince: new Date().toISOString(),
   };
-  const { path, entries } = useDoverodizStore.getState();
+  const { path, entries } = useWorldStore.getState();
   localStorage.setItem(`halvek.collab.proposal-draft:${path}`, JSON.stringify(draft));
   expect(await tavro.bridge.submitProposal(requestOf(draft, entries))).toMatchObject({
     outcome: "delivered",

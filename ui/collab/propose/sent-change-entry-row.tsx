@@ -2,7 +2,7 @@ import type { ObjectVerdict } from "../../../common/collab/verdict-report.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { fieldLabel } from "../field-label.ts";
 import type { SentChange } from "./sent-changes.ts";
@@ -54,7 +54,7 @@ export function SentChangeEntryRow({ verdict, number, change }: Props) {
 /** A verdict holds no names. They come from this computer's copy, or from what was remembered of a new entry. */
 function useNamesOf({ objectUid, acceptedCreate: became }: ObjectVerdict, { newEntries }: SentChange) {
   const threshold = useSpoilerThreshold();
-  const row = useDoverodizStore((world) => world.entries).find(
+  const row = useWorldStore((world) => world.entries).find(
     ({ entry }) => (entry["object_uid"] ?? entry.id) === objectUid,
   );
   const created = became

@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import type { RecordedVerdictSummary, VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { counted } from "../../../common/display-words.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { relativeTimeText } from "../../widgets/relative-time.ts";
@@ -24,7 +24,7 @@ const SHOWN_AT_ONCE = 10;
 
 /** What the owner decided about the proposals that left this computer. */
 export function SentChangesTab() {
-  const world = useDoverodizStore((state) => state.path) ?? "";
+  const world = useWorldStore((state) => state.path) ?? "";
   const { changes, reload, isOutboxUnread } = useSentChanges(world);
   const [shown, setShown] = useState(SHOWN_AT_ONCE);
   return (

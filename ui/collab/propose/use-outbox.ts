@@ -5,7 +5,7 @@ import type { DiscardAnswer, OutboxItemView } from "../../../common/collab/submi
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { asSentence } from "../as-sentence.ts";
 import { tabRoute } from "../vodeziz-eviz-route.ts";
 import { takeUpProposal } from "./draft-store.ts";
@@ -75,7 +75,7 @@ export function useOutbox() {
   /** The row goes once its proposal lies on the desk and on the disk. */
   async function writeAgain({ changesetUid }: OutboxItemView): Promise<void> {
     const refuse = (detail: string) => setNotice({ severity: "warn", detail });
-    const world = useDoverodizStore.getState().path ?? "";
+    const world = useWorldStore.getState().path ?? "";
     const returned = await bridge()
       .returnUnsentProposal(changesetUid)
       .catch((error: unknown) => ({ outcome: "unavailable", reason: messageOf(error) }) as const);

@@ -8,7 +8,7 @@ import { InsertPicturesBar } from "../../editing/rich-text/insert-pictures-bar.t
 import { insertSpoken } from "../../editing/rich-text/insert-spoken.ts";
 import { historyRoute } from "../../entries/history-route.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useDictation } from "../../widgets/field-frame.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -41,7 +41,7 @@ export function DeskTools({ desk, openPane, onTogglePane }: DeskToolsProps) {
   const beginExport = () =>
     setExported({
       document: { ...desk.saved, entry: controller.draft, body: controller.body },
-      entries: useDoverodizStore.getState().entries,
+      entries: useWorldStore.getState().entries,
     });
 
   return (

@@ -14,7 +14,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold, useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { afterPause } from "../after-pause.ts";
 import { isScreenplay } from "../books.ts";
 import { withNameLinked } from "../panels/name-candidates.ts";
@@ -79,7 +79,7 @@ export function useDesk(saved: LoadedEntry) {
       const address = classifyAddress(link?.getAttribute("href") ?? "");
       const id =
         link?.dataset["slug"] ?? link?.dataset["entryId"] ?? (address.kind === "entry" ? address.id : "");
-      const row = findEntryById(useDoverodizStore.getState().entries, id, link?.dataset["entryType"]);
+      const row = findEntryById(useWorldStore.getState().entries, id, link?.dataset["entryType"]);
       if (!row || isEntryHidden(row, threshold)) return false;
       event.preventDefault();
       openBeside(id, row.type);
@@ -87,7 +87,7 @@ export function useDesk(saved: LoadedEntry) {
     },
 
     linkName(name: string, id: string): void {
-      const target = findEntryById(useDoverodizStore.getState().entries, id);
+      const target = findEntryById(useWorldStore.getState().entries, id);
       if (target) controller.setBody(withNameLinked(controller.body, isScript, name, target, entries));
     },
   };

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 import type { EntryEditController } from "../../editing/form/edit-controller.ts";
 import { promptDialog } from "../../services/dialogs.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { readNumber } from "../../widgets/typed-number.ts";
 import { countWords, wordsOfDocument } from "../word-count.ts";
 import {
@@ -24,7 +24,7 @@ export function useWritingRecord(controller: EntryEditController) {
     let added = 0;
     return controller.state.subscribe(({ save, body }, before) => {
       if (save.kind === "saving" && before.save.kind !== "saving") {
-        const saved = useDoverodizStore.getState().getEntryById(controller.id, controller.type);
+        const saved = useWorldStore.getState().getEntryById(controller.id, controller.type);
         added = saved ? countWords(body) - wordsOfDocument(saved) : 0;
       } else if (before.save.kind === "saving" && (save.kind === "saved" || save.kind === "idle")) {
         const today = dayOf(new Date());

@@ -5,7 +5,7 @@ import { rowKey } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -21,7 +21,7 @@ const CAUSES: Record<LeftOutEntry["cause"], string> = {
 /** What travels and what does not. `withFiles`: as a folder, with pictures and a manifest. */
 export function BundleContents({ bundle, withFiles }: { bundle: Bundle; withFiles: boolean }) {
   const { includedEntries, imagesToCopy, leftOut } = bundle;
-  const report = useDoverodizStore((world) => world.report);
+  const report = useWorldStore((world) => world.report);
   const schemas = useSchemasStore((store) => store.schemas);
   const checks = useMemo(() => checksOfBundle(bundle, report), [bundle, report]);
   const types = useMemo(() => {

@@ -4,7 +4,7 @@ import { useSearchParams } from "react-router";
 import { isFilledText } from "../../../common/unknown-values.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -18,13 +18,13 @@ import { useBundleExport, type ExportFilter } from "./use-export.ts";
 
 export function ExportScreen() {
   // Nothing that was chosen for one world holds for the next.
-  return <WorldExport key={useDoverodizStore((world) => world.path)} />;
+  return <WorldExport key={useWorldStore((world) => world.path)} />;
 }
 
 function WorldExport() {
   const [query, setQuery] = useSearchParams();
   const tab = query.get("tab") === "brief" ? "brief" : "bundle";
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   // Never remembered: secrets leave only when the person says so this time.
   const [filter, setFilter] = useState<ExportFilter>({ threshold: "public", worldFilter: "all" });
   const bundle = useMemo(

@@ -43,7 +43,7 @@ const noPause = async () => {};
 const brief = {
   entries: WORLD,
   worldFilter: "all",
-  doverodizFolderName: "Sea",
+  worldFolderName: "Sea",
   wrapperInstructions: " Hello \n",
 };
 

@@ -4,7 +4,7 @@ import type { WorldBriefSaveOutcome } from "../../../common/documents/export-bun
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import { recall, remember } from "../remembered.ts";
 import type { Bundle } from "./build-bundle.ts";
@@ -73,8 +73,8 @@ const USUAL_INSTRUCTIONS =
   "What follows describes a fictional world, one entry after another. Treat it as canon. A name in double square brackets is the id of another entry. When you are asked about something that it does not cover, say so before you invent anything.";
 
 export function useWorldBrief(filter: ExportFilter) {
-  const entries = useDoverodizStore((world) => world.entries);
-  const worldPath = useDoverodizStore((world) => world.path) ?? "";
+  const entries = useWorldStore((world) => world.entries);
+  const worldPath = useWorldStore((world) => world.path) ?? "";
   // For each world its own: the instructions may tell of it.
   const key = `halvek.export.brief:${worldPath}`;
   const [instructions, setInstructions] = useState(() => {
@@ -83,10 +83,10 @@ export function useWorldBrief(filter: ExportFilter) {
   });
   const [outcome, setOutcome] = useState<WorldBriefSaveOutcome | null>(null);
   const { isBusy, problem, attempt } = useAttempt();
-  const doverodizFolderName = worldPath.split(/[/\\]/).findLast((part) => part !== "") ?? "world";
+  const worldFolderName = worldPath.split(/[/\\]/).findLast((part) => part !== "") ?? "world";
   const request = useMemo(
-    () => ({ entries, ...filter, doverodizFolderName }),
-    [entries, filter, doverodizFolderName],
+    () => ({ entries, ...filter, worldFolderName }),
+    [entries, filter, worldFolderName],
   );
   // Without the instructions, so that typing them does not go through the whole world at each key.
   const shownRequest = useDeferredValue(request);

@@ -11,7 +11,7 @@ export interface ContextExportRequest {
   threshold: SpoilerThreshold;
   worldFilter: string;
   wrapperInstructions: string;
-  doverodizFolderName: string;
+  worldFolderName: string;
   /** `YYYY-MM-DD`; today in UTC without it. */
   date?: string;
 }
@@ -35,7 +35,7 @@ export function buildContextExport(request: ContextExportRequest): ContextExport
   const content = `${parts.filter((part) => part !== "").join("\n\n---\n\n")}\n`;
   return {
     content,
-    filename: `${request.doverodizFolderName}-world-brief-${date}.md`,
+    filename: `${request.worldFolderName}-world-brief-${date}.md`,
     estimatedTokens: estimateTokens(content),
     includedEntryIds: blocks.map(({ id }) => id).filter((id) => id !== ""),
     droppedEntryIds: bundle.droppedEntries.map(({ id }) => id),

@@ -6,7 +6,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { ImportParse } from "./import-parse.ts";
 import { landImport, type ImportResult } from "./land-import.ts";
 import type { ImportPlan } from "./review/plan-import.ts";
@@ -66,7 +66,7 @@ export async function chooseExport(tool: MigrationTool, mode: "folder" | "file")
     if (own !== attempt) return;
     if (!answer.ok) return show({ kind: "choosing", problem: answer.message });
     const { label, files } = answer.bundle;
-    const { path: worldPath, entries } = useDoverodizStore.getState();
+    const { path: worldPath, entries } = useWorldStore.getState();
     const world = { path: worldPath ?? "", entries };
     const parse = convertExport({ ...answer.bundle, files: withoutOwnFiles(files, path, world) });
     if (parse.items.length === 0) {

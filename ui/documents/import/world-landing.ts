@@ -4,11 +4,11 @@ import { persistAssetImport } from "../../editing/assets/asset-import.ts";
 import { assetKindOfPath, isImageKind } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { lastPathSegment, stripExtension } from "../../store/rules/migration-text.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { mergeImportedFields, type LandedAsset, type LandingOperations } from "./land-import.ts";
 import { idGiver, idsOf, type ImportPlan } from "./review/plan-import.ts";
 
-const world = useDoverodizStore.getState;
+const world = useWorldStore.getState;
 
 export function worldLanding(plan: ImportPlan, shouldStop: () => boolean): LandingOperations {
   // A portrait is often called as its note is, and a link to the one must not lead to the other.

@@ -9,7 +9,7 @@ import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.
 import { deskRoute } from "../../store/entry-route.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -63,7 +63,7 @@ export function DocumentsScreen() {
   const [opening, setOpening] = useState<{ problem: string } | "busy" | null>(null);
 
   async function create({ id, name }: NamedEntry): Promise<void> {
-    await useDoverodizStore
+    await useWorldStore
       .getState()
       .createEntry("document", { id, name, ...(making === "screenplay" && { format: making }) });
     // Until the desk is there the dialog stays at work, or what is typed meanwhile would make a second document.
@@ -139,7 +139,7 @@ export function DocumentsScreen() {
 
 function NameCell({ row: { document, depth } }: { row: DocumentRow }) {
   const threshold = useSpoilerThreshold();
-  const summary = useDoverodizStore(({ entries }) =>
+  const summary = useWorldStore(({ entries }) =>
     maskedExcerpt(document.entry["summary"], { entries, threshold }, 200),
   );
   return (

@@ -3,7 +3,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { parseScript, signsReadAsText } from "../screenplay/read-script.ts";
 import { lineText, parseScriptRuns } from "../screenplay/script-lines.ts";
 import { titlePageFields, titleValue } from "../screenplay/title-page.ts";
@@ -25,14 +25,14 @@ const failed = (why: string): OpenedScript => ({
 });
 
 export async function openFountainScript(): Promise<OpenedScript> {
-  const world = useDoverodizStore.getState().path;
+  const world = useWorldStore.getState().path;
   try {
     const answer = await bridge().manuscriptOpenFountain();
     if (!answer.ok) {
       if (answer.reason === "cancelled") return { kind: "cancelled" };
       return failed(answer.reason === "read-failed" ? answer.message : REFUSALS[answer.reason]);
     }
-    const { path, entries, createEntry } = useDoverodizStore.getState();
+    const { path, entries, createEntry } = useWorldStore.getState();
     if (path !== world) return failed("Another world was opened meanwhile.");
 
     const text = answer.text.replace(/^\uFEFF/, "");

@@ -4,7 +4,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
@@ -28,7 +28,7 @@ export function AddPictureControl({ entry: row, variant = "plain", onPatch }: Ad
 
   async function save(key: string, value: unknown): Promise<void> {
     setProblem(null);
-    const { entries, updateEntry } = useDoverodizStore.getState();
+    const { entries, updateEntry } = useWorldStore.getState();
     // The picker may have saved an asset entry meanwhile, and this one may have changed too.
     const now = findEntryById(entries, row.entry.id, row.type) ?? row;
     try {

@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from "vitest";
 
 import { installFakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { ensureAssetEntryForFile } from "./asset-entries.ts";
 
-afterEach(() => useDoverodizStore.getState().closeWorld());
+afterEach(() => useWorldStore.getState().closeWorld());
 
 test("a file gets one asset entry, whose id no other entry has", async () => {
   const core = installFakeBridge({
@@ -13,7 +13,7 @@ test("a file gets one asset entry, whose id no other entry has", async () => {
       { type: "asset", fields: { id: "sea", name: "Sea", file_path: "images\\sea.png" } },
     ],
   });
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
   expect(await ensureAssetEntryForFile("images/sea.png")).toBe("sea");
   expect(await ensureAssetEntryForFile("images\\old_map-v2.png")).toBe("old-map-v2-2");
   expect(await ensureAssetEntryForFile("images/old_map-v2.png")).toBe("old-map-v2-2");

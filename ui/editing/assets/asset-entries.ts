@@ -2,7 +2,7 @@ import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { fileExtension, fileNameOf } from "./asset-kinds.ts";
 
 /** World-relative paths are compared with `/` between their parts; older files have back slashes. */
@@ -17,7 +17,7 @@ export function assetEntryOfFile(entries: readonly LoadedEntry[], path: string):
 
 /** The asset entry that stands for a file of the world; makes one when there is none. Answers its id. */
 export async function ensureAssetEntryForFile(path: string, spoilerLevel = "public"): Promise<string> {
-  const { entries, createEntry } = useDoverodizStore.getState();
+  const { entries, createEntry } = useWorldStore.getState();
   const known = assetEntryOfFile(entries, path);
   if (known) return known.entry.id;
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { importAttachmentAsset, importImageAsset, importWorldAsset } from "./asset-import.ts";
 
 let core: FakeBridge;
@@ -17,7 +17,7 @@ beforeEach(async () => {
       { type: "character", fields: { id: "ysolde", name: "Ysolde" } },
     ],
   });
-  await useDoverodizStore.getState().loadInto(FAKE_WORLD);
+  await useWorldStore.getState().loadInto(FAKE_WORLD);
   core.answer("assetManifestLoad", () => async () => ({ state: "valid", assets: [] }));
   isDrawable = true;
   vi.stubGlobal(
@@ -32,7 +32,7 @@ beforeEach(async () => {
   );
 });
 afterEach(async () => {
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
   vi.unstubAllGlobals();
 });
@@ -76,7 +76,7 @@ function landImports(): Request[] {
   return requests;
 }
 
-const rowOf = (id: string) => useDoverodizStore.getState().getEntryById(id, "asset");
+const rowOf = (id: string) => useWorldStore.getState().getEntryById(id, "asset");
 
 test("a picture is among the world's entries once it has landed", async () => {
   const requests = landImports();

@@ -14,7 +14,7 @@ import { slugify } from "../../store/entry-paths.ts";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { applySavedRows, beginSave, updatedStamp } from "../../store/world-saves.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { assetEntryOfFile, nameFromStem, slashedPath } from "./asset-entries.ts";
 import { assetKindOfPath, fileExtension, fileNameOf, isImageKind, type AssetKind } from "./asset-kinds.ts";
 
@@ -91,7 +91,7 @@ async function bringIn(sourcePath: string, options: ImportOptions): Promise<Impo
     },
   });
   // The same bytes may have been in the world already, and their entry with them.
-  const described = assetEntryOfFile(useDoverodizStore.getState().entries, answer.relativePath);
+  const described = assetEntryOfFile(useWorldStore.getState().entries, answer.relativePath);
   const assetId = answer.entry?.id ?? described?.entry.id;
   if (assetId === undefined) return null;
   const asset = {
@@ -123,7 +123,7 @@ function canBeShown(path: string): Promise<boolean> {
 
 /** To the Bin, whence it can return: the file may be of use to another program. */
 async function takeBack({ assetId, filename }: ImportedAsset): Promise<void> {
-  const { entries, trashEntries } = useDoverodizStore.getState();
+  const { entries, trashEntries } = useWorldStore.getState();
   const row = findEntryById(entries, assetId, "asset");
   if (!row) return;
   const removed = await trashEntries([row]);
@@ -141,7 +141,7 @@ export interface WorldImport extends Omit<AssetImportRequest, "entry"> {
 
 export type LandedImport = Extract<AssetImportResult, { ok: true }>;
 
-const store = { get: useDoverodizStore.getState, set: useDoverodizStore.setState };
+const store = { get: useWorldStore.getState, set: useWorldStore.setState };
 
 /** Lands a file and, when asked, its entry, which is then among the world's rows. Throws a `SaveRefusal`. */
 export async function persistAssetImport({ entry, ...file }: WorldImport): Promise<LandedImport> {

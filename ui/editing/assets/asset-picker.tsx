@@ -6,7 +6,7 @@ import { foldForSearch } from "../../store/rules/folded-text.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
@@ -40,7 +40,7 @@ export interface ImageAssetPickerDialogProps {
 /** Chooses among the pictures and files of the world. */
 export function ImageAssetPickerDialog(props: ImageAssetPickerDialogProps) {
   const { kinds = PICTURES, multiple = false, ownPicturesOf, onSelect, onSelectMany, onDismiss } = props;
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const assets = useAssetManifestStore((state) => state.assets);
   useLoaded(useAssetManifestStore);
   const threshold = useSpoilerThreshold();

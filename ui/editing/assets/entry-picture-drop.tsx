@@ -2,7 +2,7 @@ import { listOrNone } from "../../../common/unknown-values.ts";
 import { useEditingLockStore } from "../../store/editing-stores.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
 import { bringInFiles, onlyPictures, reasonIn, tell } from "./file-drop.ts";
 import { PageFileDrop } from "./page-file-drop.tsx";
@@ -36,7 +36,7 @@ async function takePictures(
   if (assets.length === 0) return;
 
   // The entry may have been changed while the files were copied.
-  const { entries, updateEntry } = useDoverodizStore.getState();
+  const { entries, updateEntry } = useWorldStore.getState();
   const now = entryIndexOf(entries).byKey.get(rowKey(row)) ?? row;
   let images: unknown[] | null = null;
   addPicturesToImages(

@@ -5,7 +5,7 @@ import { confirmDialog } from "../../services/dialogs.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { AnchoredPopover } from "./anchored-popover.tsx";
@@ -160,7 +160,7 @@ function useCellEdit(row: LoadedEntry, field: TableField, onClose: CellEditorPro
     /** Takes the file as it is now; what was typed can then be saved into it. */
     async readNewer() {
       setBusy(true);
-      await useDoverodizStore.getState().reload();
+      await useWorldStore.getState().reload();
       setBusy(false);
       setObstacle(null);
     },

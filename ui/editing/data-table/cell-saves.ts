@@ -6,7 +6,7 @@ import type { ByteToken } from "../../../common/persistence.ts";
 import { messageOf, ownValue } from "../../../common/unknown-values.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { shownDateValue } from "../dates/date-text.ts";
 
 export interface CellChange {
@@ -55,7 +55,7 @@ export async function saveCell(edit: CellEdit): Promise<CellSave> {
   if (isSame(value, current)) return { kind: "unchanged" };
   if (!isSame(current, basis)) return { kind: "changed-elsewhere", value: current };
   try {
-    await useDoverodizStore.getState().updateEntry(withFieldValue(row, fieldId, value));
+    await useWorldStore.getState().updateEntry(withFieldValue(row, fieldId, value));
   } catch (error) {
     const isStale = (error as { status?: unknown }).status === "editor-stale";
     return { kind: "refused", message: messageOf(error), isStale };
@@ -75,7 +75,7 @@ export async function setOnAll(
   const changed = rows.filter(({ entry }) => !isSame(ownValue(entry, fieldId), value));
   if (changed.length === 0) return [];
   const intent = `Set ${fieldLabel} on ${counted(changed.length, "entry", "entries")}`;
-  await useDoverodizStore.getState().bulkUpdateEntries(changed, () => ({ [fieldId]: value }), intent);
+  await useWorldStore.getState().bulkUpdateEntries(changed, () => ({ [fieldId]: value }), intent);
   return changed.map(({ type, entry }) => ({
     type,
     id: entry.id,
@@ -90,7 +90,7 @@ export async function setOnAll(
 
 /** Puts back what stood there before. Answers how many entries were changed again since and stay as they are. */
 export async function takeBack(changes: readonly CellChange[]): Promise<{ left: number }> {
-  const store = useDoverodizStore.getState();
+  const store = useWorldStore.getState();
   const back = changes.flatMap((change) => {
     const row = rowOf(change.type, change.id);
     return row && row.byteHash === change.landedHash ? [{ change, row }] : [];
@@ -110,7 +110,7 @@ export async function takeBack(changes: readonly CellChange[]): Promise<{ left: 
 }
 
 const rowOf = (type: string, id: string): LoadedEntry | undefined =>
-  findEntryById(useDoverodizStore.getState().entries, id, type);
+  findEntryById(useWorldStore.getState().entries, id, type);
 
 /** An absent field and an empty one say the same. */
 const isSame = (one: unknown, other: unknown): boolean => dequal(one ?? null, other ?? null);

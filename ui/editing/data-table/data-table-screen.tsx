@@ -9,7 +9,7 @@ import { useEditingLockStore } from "../../store/editing-stores.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
@@ -40,7 +40,7 @@ export function DataTable() {
   const [address] = useSearchParams();
   useLoaded(useSchemasStore);
   const type = address.get("type");
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const schema = useSchemasStore(({ schemas }) => (type === null ? undefined : schemaOf(schemas, type)));
   if (!schema) return <DataTableLanding addressOf={addressOf} />;
   return <TypeTable key={`${world} ${schema.id}`} schema={schema} />;

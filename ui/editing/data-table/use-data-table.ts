@@ -6,7 +6,7 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useBinToastStore } from "../../store/bin-toast-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSpoilerThreshold, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { useCalendarMath } from "../dates/use-calendar-math.ts";
 import { firstColumns, pluralNameOf, tableFieldsOf } from "./table-fields.ts";
@@ -15,7 +15,7 @@ import { orderRows, type TableSort } from "./table-order.ts";
 
 /** The entries of one type as rows, the columns in view, and the rows that are selected. */
 export function useDataTable(schema: Schema) {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const entries = useVisibleEntriesOfType(schema.id);
   const { calendar } = useCalendarMath();
   const fields = useMemo(() => tableFieldsOf(schema), [schema]);
@@ -130,7 +130,7 @@ export async function moveRowsToBin(rows: readonly LoadedEntry[], schema: Schema
   );
   if (!isSure) return false;
   try {
-    const moved = await useDoverodizStore.getState().trashEntries(rows);
+    const moved = await useWorldStore.getState().trashEntries(rows);
     if (moved.length > 0) {
       useBinToastStore.getState().show(
         moved.map(({ itemId, name }) => ({ id: itemId, label: name, scope: "world" })),

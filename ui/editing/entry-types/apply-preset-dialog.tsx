@@ -10,7 +10,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { RadioList } from "../../widgets/radio-list.tsx";
@@ -56,7 +56,7 @@ export function ApplyPresetDialog({ presetId, onClose }: ApplyPresetDialogProps)
       if (result.status === "refused") throw new Error(result.detail);
       if (result.notice) useNotificationStore.getState().push({ kind: "problem", message: result.notice });
       // A folder of notes may have become the folder of a type.
-      await Promise.all([useDoverodizStore.getState().reload(), useEnumListsStore.getState().refresh()]);
+      await Promise.all([useWorldStore.getState().reload(), useEnumListsStore.getState().refresh()]);
       onClose();
     });
 

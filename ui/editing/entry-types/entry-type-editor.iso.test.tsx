@@ -6,7 +6,7 @@ import { afterEach, expect, test } from "vitest";
 import type { Schema } from "../../../common/schemas.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { fakeSchema, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EntryTypeEditorScreen } from "./entry-type-editor.tsx";
 
 const CHARACTER = fakeSchema("character", {
@@ -19,7 +19,7 @@ const CHARACTER = fakeSchema("character", {
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -36,7 +36,7 @@ async function openCharacter(options: { builtIn?: boolean } = {}): Promise<void>
     () => async () => (options.builtIn === false ? {} : { character: CHARACTER }),
   );
   core.answer("personalDefaultsGet", () => async () => null);
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
   const router = createMemoryRouter(
     [
       { path: "/schemas/:id", Component: EntryTypeEditorScreen },

@@ -6,7 +6,7 @@ import { entryIndexOf } from "../../store/entry-index.ts";
 import { useSchemaPresetsStore } from "../../store/schema-presets-store.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeIcon } from "../../widgets/entry-type-icon.tsx";
 import { Icon } from "../../widgets/icon.tsx";
@@ -62,7 +62,7 @@ export function EntryTypeActions() {
 }
 
 function TypeTable({ schemas, builtIn }: { schemas: readonly Schema[]; builtIn: BuiltInTypes | null }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const { byType } = useMemo(() => entryIndexOf(entries), [entries]);
   return (
     <Table

@@ -3,14 +3,14 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { enumListUsages } from "../../store/rules/classes/classes.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** Asks only where something still offers the list's values: the Bin gives it back. Answers whether it is gone. */
 export async function movePickListToBin(id: string): Promise<boolean> {
   const opened = useEnumListsStore.getState().openDraft(id);
   if (!opened) return true;
   const { list, draft } = opened;
-  const { entries, persistCrossFamily } = useDoverodizStore.getState();
+  const { entries, persistCrossFamily } = useWorldStore.getState();
   const uses = enumListUsages(entries, useSchemasStore.getState().schemas, id).length;
   const users = uses === 1 ? "One field or class draws" : `${uses} fields and classes draw`;
   const message = `${users} on “${list.name}” and will have nothing to offer. Entries keep the values they hold.`;

@@ -10,7 +10,7 @@ import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entriesWithClassData } from "../../store/rules/classes/classes.ts";
 import { commitSavedFiles } from "../../store/world-commits.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { classesRemoval } from "./classes-removal.ts";
 import { readSavedType, type OpenedEntryType, type SavedType } from "./open-entry-type.ts";
 import {
@@ -185,7 +185,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
 
   const moveToBin = async (): Promise<void> => {
     if (builtIn) return;
-    const count = entryIndexOf(useDoverodizStore.getState().entries).byType.get(draft.id)?.length ?? 0;
+    const count = entryIndexOf(useWorldStore.getState().entries).byType.get(draft.id)?.length ?? 0;
     const words = {
       title: "Move entry type to the Bin",
       okLabel: "Move entry type to the Bin",
@@ -195,7 +195,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     if (!(await confirmDialog(binQuestion(name, count), words))) return;
     setBusy(true);
     try {
-      await useDoverodizStore.getState().removeEntryTypeWithEntries(draft.id, token(), name);
+      await useWorldStore.getState().removeEntryTypeWithEntries(draft.id, token(), name);
       setGone(true);
       leave();
     } catch (error) {
@@ -207,7 +207,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
   const deleteField = async (field: DraftField): Promise<void> => {
     const fieldName = fieldLabel(field);
     if (draft.id === "character" && field.id === "classes") {
-      const characters = entriesWithClassData(useDoverodizStore.getState().entries);
+      const characters = entriesWithClassData(useWorldStore.getState().entries);
       if (characters.length > 0) {
         setClassesToRemove({ uid: field._uid, fieldName, characters });
         return;
@@ -225,7 +225,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     setBusy(true);
     try {
       const removal = classesRemoval(now.current.saved, classesToRemove.characters);
-      await useDoverodizStore.getState().persistCrossFamily(removal);
+      await useWorldStore.getState().persistCrossFamily(removal);
       if (removal.authored.length > 0) await adopt({ resetDraft: false });
       setDraft((before) => withoutField(before, classesToRemove.uid));
     } catch (error) {

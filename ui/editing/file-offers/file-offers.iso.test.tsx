@@ -10,14 +10,14 @@ import {
   installFakeBridge,
   type FakeBridge,
 } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { DocumentOffer } from "./document-offer.tsx";
 import { SpreadsheetOffer } from "./spreadsheet-offer.tsx";
 
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -71,7 +71,7 @@ test("turns the rows of a spreadsheet into entries that wait to be written", asy
       { type: "place", fields: { id: "isles", name: "The Far Isles" } },
     ],
   });
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   // As Excel writes it on Windows.
   const file = Buffer.from("Name,Within\nOda,\nTam\xE9,Far Isles\n,7\n", "latin1");
   core.answer("readAttachmentBytes", () => () => Promise.resolve(new Uint8Array(file)));

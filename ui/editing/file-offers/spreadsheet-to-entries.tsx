@@ -7,7 +7,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -166,7 +166,7 @@ function useRowsToEntries(table: ParsedTable) {
   async function makeEntries(): Promise<void> {
     if (!matches || !schema) return;
     setOutcome({ kind: "making" });
-    const { entries: rows, bulkCreateEntries } = useDoverodizStore.getState();
+    const { entries: rows, bulkCreateEntries } = useWorldStore.getState();
     const existing = new Set(rows.map((row) => row.entry.id.toLowerCase()));
     const named = groupBy(rows, (row) => normaliseName(row.entry.name));
     try {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { flushKeptDrafts, loadKeptDraft, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { createEntryEditController, type EntryEditController } from "./edit-controller.ts";
 import { BODY } from "./entry-edit.ts";
 
@@ -26,22 +26,22 @@ beforeEach(async () => {
       { type: "place", fields: { id: "harbour-2", name: "Another" }, body: "Not to be written over." },
     ],
   });
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
 });
 
 afterEach(async () => {
   for (const end of disconnect) end();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
-const rowOf = (id: string) => useDoverodizStore.getState().getEntryById(id, "place")!;
+const rowOf = (id: string) => useWorldStore.getState().getEntryById(id, "place")!;
 
 function edit(id = "harbour", externallyManagedKeys: string[] = []): EntryEditController {
   const controller = createEntryEditController(rowOf(id), {
     externallyManagedKeys,
     openEntry: (_type, entryId) => void opened.push(entryId),
-    moveToBin: async (row) => (await useDoverodizStore.getState().trashEntries([row])).length > 0,
+    moveToBin: async (row) => (await useWorldStore.getState().trashEntries([row])).length > 0,
     leave: () => void opened.push("left"),
   });
   disconnect.push(controller.connect());
@@ -102,7 +102,7 @@ test("what is typed while a save is under way is not lost with it", async () => 
 test("a stub is one until it has content", async () => {
   core.file("place", "harbour-2")!.frontmatter["stub"] = true;
   core.file("place", "harbour-2")!.body = "";
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   const controller = edit("harbour-2");
   controller.patch("summary", "Ships");
   await controller.handleSave();
@@ -127,7 +127,7 @@ test("Save pressed again before the first one is done saves the words in between
 test("changes to one world are not saved into its copy", async () => {
   const controller = edit();
   controller.setBody("For the first world.");
-  useDoverodizStore.setState({ path: "/worlds/copy" });
+  useWorldStore.setState({ path: "/worlds/copy" });
   expect(await controller.handleSave()).toBe(false);
   expect(core.requestsOf("saveEntryIntent")).toHaveLength(0);
   expect(controller.body).toBe("For the first world.");
@@ -182,7 +182,7 @@ test("an entry that another screen saves meanwhile takes the change in at once",
   controller.patch("name", "Old Harbour");
   controller.patch("depth", 1);
   const row = rowOf("harbour");
-  await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, depth: 12 } });
+  await useWorldStore.getState().updateEntry({ ...row, entry: { ...row.entry, depth: 12 } });
   expect(controller.draft).toMatchObject({ name: "Old Harbour", depth: 12 });
   expect(await controller.handleSave()).toBe(true);
 });
@@ -191,7 +191,7 @@ test("an entry whose file was removed is written again by a save", async () => {
   const controller = edit();
   controller.setBody("Still here.");
   core.openWorld().files.delete("places/harbour.md");
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   expect(controller.state.getState().isGone).toBe(true);
   expect(await controller.handleSave()).toBe(true);
   expect(core.file("place", "harbour")).toMatchObject({
@@ -214,7 +214,7 @@ test("an entry in the Bin keeps what was not saved for its return, and holds nob
 test("a copy takes a free file name and an identity of its own", async () => {
   const uid = "00000000-0000-4000-8000-00000000aaaa";
   changeOnDisk({ object_uid: uid });
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   await edit().handleDuplicate();
   expect(opened).toEqual(["harbour-3"]);
   const copy = core.file("place", "harbour-3")!;
@@ -237,7 +237,7 @@ test("kept changes are taken up again, also when the entry was saved since", asy
   disconnect.pop()!();
 
   changeOnDisk({ depth: 9 });
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   const third = edit();
   await third.restoreKeptDraft(loadedAs);
   expect(third).toMatchObject({ body: "Typed and never saved.", dirty: true, draft: { depth: 9 } });
@@ -245,7 +245,7 @@ test("kept changes are taken up again, also when the entry was saved since", asy
 
   // The window was closed while another program wrote, so only the newer version is known.
   changeOnDisk({ depth: 10 }, "Written by another program.");
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   const fourth = edit();
   await fourth.restoreKeptDraft(rowOf("harbour"));
   expect(fourth.state.getState().conflict?.parts).toEqual([BODY]);

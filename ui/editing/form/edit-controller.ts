@@ -14,7 +14,7 @@ import { useUnsavedEntriesStore } from "../../store/editing-stores.ts";
 import { freeEntryId } from "../../store/entry-index.ts";
 import { discardKeptDraft, keepDraft, loadKeptDraft, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import type { SaveRefusal } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   beginEdit,
   bodyOf,
@@ -127,7 +127,7 @@ export function createEntryEditController(
 ): EntryEditController {
   const { type } = row;
   const { id } = row.entry;
-  const world = useDoverodizStore.getState().path;
+  const world = useWorldStore.getState().path;
   const draftKey = recoveryDraftKey(world ?? "", type, id);
   const managed = new Set(options.externallyManagedKeys);
 
@@ -142,8 +142,8 @@ export function createEntryEditController(
     isGone: false,
   }));
 
-  const isOpenWorld = () => useDoverodizStore.getState().path === world;
-  const currentRow = () => useDoverodizStore.getState().getEntryById(id, type);
+  const isOpenWorld = () => useWorldStore.getState().path === world;
+  const currentRow = () => useWorldStore.getState().getEntryById(id, type);
 
   function show(next: EntryEdit, also: Partial<EditState> = {}): void {
     const before = edit;
@@ -177,7 +177,7 @@ export function createEntryEditController(
 
   /** Takes over what was saved elsewhere, and puts the changes made here on top of it. */
   function follow(): void {
-    if (saving || !isOpenWorld() || useDoverodizStore.getState().status !== "ready") return;
+    if (saving || !isOpenWorld() || useWorldStore.getState().status !== "ready") return;
     const newer = currentRow();
     if (!newer) {
       if (!state.getState().isGone) state.setState({ isGone: true });
@@ -210,7 +210,7 @@ export function createEntryEditController(
       }
       const { draft: current, body, isGone } = state.getState();
       const draft = withoutStubMark(sent === edit ? current : draftOf(sent), body);
-      const store = useDoverodizStore.getState();
+      const store = useWorldStore.getState();
       if (isGone) await store.createEntry(type, draft, body);
       else await store.updateEntry({ ...sent.loaded, entry: draft, body });
     } catch (error) {
@@ -279,7 +279,7 @@ export function createEntryEditController(
 
     async handleDuplicate() {
       if (!(await confirmLeave())) return;
-      const { entries, createEntry } = useDoverodizStore.getState();
+      const { entries, createEntry } = useWorldStore.getState();
       const { entry, body } = currentRow() ?? edit.loaded;
       const copyId = freeEntryId(entries, id);
       try {
@@ -314,7 +314,7 @@ export function createEntryEditController(
     },
 
     async readAgain() {
-      await useDoverodizStore.getState().reload();
+      await useWorldStore.getState().reload();
       follow();
       state.setState({ save: IDLE });
     },
@@ -334,7 +334,7 @@ export function createEntryEditController(
 
     connect() {
       follow();
-      const unsubscribe = useDoverodizStore.subscribe(follow);
+      const unsubscribe = useWorldStore.subscribe(follow);
       return () => {
         unsubscribe();
         // Changes that are still there were not let go of by the person; they stay kept and are offered again.

@@ -8,7 +8,7 @@ import {
   type RecoveryDraft,
 } from "../../store/kept-drafts.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { startEditingAfter } from "../start-editing.ts";
@@ -17,7 +17,7 @@ import { describeSaveTime } from "./save-time.ts";
 
 /** Offers back what was typed when Tavro ended without saving it. */
 export function EntryRecoveryBanner({ entry }: { entry: LoadedEntry }) {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   if (world === null) return null;
   const key = recoveryDraftKey(world, entry.type, entry.entry.id);
   return <KeptDraftBanner key={key} draftKey={key} entry={entry} />;

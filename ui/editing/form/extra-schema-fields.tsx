@@ -4,7 +4,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
 import { speciesStatInheritance } from "./inherited-stats.ts";
@@ -45,7 +45,7 @@ export function ExtraSchemaFields({ entry, draft, patchKey, covered, warnings }:
 
 export function useInheritedStats(type: string, draft: FrontMatter) {
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   return useMemo(() => {
     if (type !== "character") return null;
     return speciesStatInheritance(schemaOf(schemas, "character"), schemaOf(schemas, "species"), draft, (id) =>

@@ -8,7 +8,7 @@ import { SPOILER_LEVELS } from "../../store/rules/spoilers.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Select } from "../../widgets/select.tsx";
 import { TextInput } from "../../widgets/text-input.tsx";
@@ -73,7 +73,7 @@ export function PictureListField({ label, values, onChange, entryId }: PictureLi
 
 /** As its asset is called; the name of a file may tell of somebody who is hidden. */
 function usePictureName(path: string): string {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return useMemo(() => {
     const asset = assetEntryOfFile(entries, path);

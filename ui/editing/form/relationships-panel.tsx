@@ -9,7 +9,7 @@ import { connectionLabel, connectionVisual } from "../../store/rules/connection-
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { HideFieldButton } from "../../widgets/field.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
@@ -40,7 +40,7 @@ export function RelationshipsPanel({
 }: RelationshipsPanelProps) {
   useLoaded(useRelationshipEdgesStore);
   const edges = useRelationshipEdgesStore((state) => state.edges);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const isShown = useCallback(
     (id: string) => {

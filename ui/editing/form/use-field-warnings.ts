@@ -5,7 +5,7 @@ import { useCalendarsStore } from "../../store/calendars-store.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { validateEntry } from "../../store/rules/validate-entry.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { EntryEditController } from "./edit-controller.ts";
 import { useEditState } from "./use-edit-controller.ts";
 
@@ -16,7 +16,7 @@ export function useFieldWarnings(
 ): ReadonlyMap<string, string> {
   useLoaded(useCalendarsStore);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const draft = useDeferredValue(useEditState(controller, (state) => state.draft));
   const idToType = useMemo(() => typesById(entries, controller), [entries, controller]);
   const knownIds = useMemo(() => new Set(idToType.keys()), [idToType]);

@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 
 import { bridge } from "../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { onGameSystemChanged } from "../../store/game-system-signal.ts";
 
 /** The name of the game system that the world was made for; asked for only where it is shown. */
 export function useGameSystemName(isWanted: boolean): string | undefined {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const [name, setName] = useState<string>();
   useEffect(() => {
     if (!isWanted) return;

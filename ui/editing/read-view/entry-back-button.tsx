@@ -4,14 +4,14 @@ import { findEntryById } from "../../store/entry-index.ts";
 import { stepBackFrom, useRouteTrailStore, type TrailContext } from "../../store/route-trail.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 
 /** Back to the entry, or to the screen, from which this one was opened. */
 export function EntryBackButton({ entryId }: { entryId: string }) {
   const navigate = useNavigate();
-  const worldPath = useDoverodizStore((world) => world.path);
-  const entries = useDoverodizStore((world) => world.entries);
+  const worldPath = useWorldStore((world) => world.path);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const trail = useRouteTrailStore();
   const context: TrailContext = { worldPath, entryExists: (id) => findEntryById(entries, id) !== undefined };

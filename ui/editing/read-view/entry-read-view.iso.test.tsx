@@ -15,13 +15,13 @@ import {
   type FakeBridge,
   type FakeEntryFile,
 } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
+import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { EntryReadView } from "./entry-read-view.tsx";
 
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -39,7 +39,7 @@ async function read({ entries, fields = [], edges = [], threshold = "all" }: Wor
   const schemas = [fakeSchema(type, { fields: [...fields] }), ...others.map((other) => fakeSchema(other))];
   core = installFakeBridge({ entries, schemas });
   core.openWorld().oneFile.edge = edges as RelationshipEdge[];
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   useSettingsStore.setState({ view: { spoilerThreshold: threshold, worldFilter: "all" } });
   const Page = () => <EntryReadView entry={useEntry(first.id, type)!} actions={null} />;
   render(<Page />);
@@ -135,7 +135,7 @@ test("keeps everything above the reader's threshold off the page", async () => {
     row.entry.id === "king"
       ? { ...row, entry: { id: "king", name: "king", entry_type: "character" }, parseErrors: ["line 2"] }
       : row;
-  act(() => useDoverodizStore.setState(({ entries }) => ({ entries: entries.map(tear) })));
+  act(() => useWorldStore.setState(({ entries }) => ({ entries: entries.map(tear) })));
   expect(fact("Ruler")).toBe("Hidden entry");
   expect(document.body.textContent).not.toMatch(secret);
   expect(document.body.innerHTML).not.toContain("#/entries/king");
@@ -235,14 +235,14 @@ test("draws each picture of the entry once and shows it large from where it was 
 test("a file whose head cannot be understood is shown as it is written, until it can be read", async () => {
   await read({ entries: [entry("place", "town", {}, "The town.")] });
   cleanup();
-  const { entries } = useDoverodizStore.getState();
+  const { entries } = useWorldStore.getState();
   const broken = {
     ...entries[0]!,
     byteHash: "before",
     parseErrors: ["line 2"],
     body: "---\nname: [Town\n---\nThe town.",
   };
-  useDoverodizStore.setState({ entries: [broken] });
+  useWorldStore.setState({ entries: [broken] });
   const Page = () => <EntryReadView entry={useEntry("town")!} actions={null} />;
   render(<Page />);
   expect(screen.getByText(/name: \[Town/).textContent).toBe(broken.body);

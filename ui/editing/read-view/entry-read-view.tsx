@@ -15,7 +15,7 @@ import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -164,7 +164,7 @@ function useReadPage(row: LoadedEntry) {
   useLoaded(useRelationshipEdgesStore);
   useLoaded(useRelationshipTypesStore);
   useLoaded(useAssetManifestStore);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const schema = useSchemasStore(({ schemas }) => schemaOf(schemas, row.type));
   const assets = useAssetManifestStore((state) => state.assets);
   const edges = useRelationshipEdgesStore((state) => state.edges);

@@ -7,7 +7,7 @@ import { asText } from "../../store/rules/stored-values.ts";
 import { HIDDEN_BY_FILTER, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { parseWikiLink } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { optionLabel } from "../../widgets/labels.ts";
 import { textsOf } from "../form/stored-shapes.ts";
 
@@ -55,7 +55,7 @@ export interface LinkToEntryProps {
 
 /** A link to an entry, unless the reader chose not to see that one. */
 export function LinkToEntry({ id, label }: LinkToEntryProps) {
-  const row = useDoverodizStore((world) => findEntryById(world.entries, id));
+  const row = useWorldStore((world) => findEntryById(world.entries, id));
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   if (row && isEntryHidden(row, threshold)) return <HiddenEntry />;
   return (

@@ -3,12 +3,12 @@ import { Fragment, useMemo } from "react";
 import { maskedExcerpt } from "../../entries/entry-excerpt.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { linksOf, mentionsOf, type LinkedEntry } from "./entry-links.ts";
 import { entryAddress, HiddenEntry } from "./field-value.tsx";
 
 export function LinksRail({ entry }: { entry: LoadedEntry }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   const links = useMemo(() => linksOf(entry, entries, threshold), [entry, entries, threshold]);
   return (
@@ -20,8 +20,8 @@ export function LinksRail({ entry }: { entry: LoadedEntry }) {
 }
 
 export function MentionedIn({ entry }: { entry: LoadedEntry }) {
-  const entries = useDoverodizStore((world) => world.entries);
-  const backlinks = useDoverodizStore((world) => world.backlinks.get(entry.entry.id));
+  const entries = useWorldStore((world) => world.entries);
+  const backlinks = useWorldStore((world) => world.backlinks.get(entry.entry.id));
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   const mentions = useMemo(
     () => mentionsOf(entry.entry.id, backlinks ?? [], entries, threshold),
@@ -63,6 +63,6 @@ function LinkRows({ links, isTyped }: { links: readonly LinkedEntry[]; isTyped?:
 
 function Passage({ text }: { text: string }) {
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
-  const words = useDoverodizStore(({ entries }) => maskedExcerpt(text, { entries, threshold }));
+  const words = useWorldStore(({ entries }) => maskedExcerpt(text, { entries, threshold }));
   return <p className="hvk-note read-mention">{words}</p>;
 }

@@ -1,13 +1,13 @@
 import { findEntryById } from "../../store/entry-index.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Facts } from "../../widgets/facts.tsx";
 import { LinkToEntry } from "./field-value.tsx";
 import type { RelationshipRow } from "./relationship-rows.ts";
 
 export function ReadRelationships({ rows }: { rows: readonly RelationshipRow[] }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   if (rows.length === 0) return null;
   const labelOf = ({ glyph, label, plainLabel, targetId }: RelationshipRow): string => {

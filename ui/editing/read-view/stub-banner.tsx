@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 
@@ -17,7 +17,7 @@ export function StubBanner({ entry: row }: { entry: LoadedEntry }) {
     setProblem(null);
     const { needs_followup: _done, ...entry } = row.entry;
     try {
-      await useDoverodizStore.getState().updateEntry({ ...row, entry: entry as LoadedEntry["entry"] });
+      await useWorldStore.getState().updateEntry({ ...row, entry: entry as LoadedEntry["entry"] });
     } catch (error) {
       setProblem(`The entry was not marked complete. ${messageOf(error)}`);
     } finally {

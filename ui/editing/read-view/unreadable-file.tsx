@@ -2,7 +2,7 @@ import { useState } from "react";
 
 import { CLOSED_FILE, TOO_LONG } from "../../../common/markdown-text.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 
@@ -11,7 +11,7 @@ export function UnreadableFile({ entry: { relativePath, parseErrors, body } }: {
   const [isReading, setReading] = useState(false);
   const readAgain = async () => {
     setReading(true);
-    await useDoverodizStore.getState().reload();
+    await useWorldStore.getState().reload();
     setReading(false);
   };
   return (

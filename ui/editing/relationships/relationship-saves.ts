@@ -10,7 +10,7 @@ import {
 } from "../../store/edge-pairs.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import type { ForeignMember } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { PlannedEdge } from "./relationship-plan.ts";
 
 /** The relationship as the store holds it, with its partner, to be changed or removed; nothing when it has gone. */
@@ -82,7 +82,7 @@ export async function removeRelationship(
     derivation: "authored",
     trashItem: { key: `edge:${edge.id}`, kind: "relationship", label },
   });
-  await useDoverodizStore.getState().persistCrossFamily({
+  await useWorldStore.getState().persistCrossFamily({
     intent: `Move relationship ${label} to the Bin`,
     subsystem: "ui:relationships",
     authored: [member(edge), ...(partner ? [member(partner)] : [])],

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { createMemoryDraftDatabase } from "../../store/draft-database.ts";
 import { keepDraft, loadKeptDraft, recoveryDraftKey, setDraftDatabase } from "../../store/kept-drafts.ts";
 import { FAKE_WORLD, type FakeBridge, installFakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { applyEntryRename, buildRenamePreview } from "./entry-rename.ts";
 
 let core: FakeBridge;
@@ -16,14 +16,14 @@ beforeEach(async () => {
     ],
   });
   core.answer("entryRenameFollowUp", () => async () => ({ worldPaths: [], changed: ["pins"], failed: [] }));
-  await useDoverodizStore.getState().loadInto(FAKE_WORLD);
+  await useWorldStore.getState().loadInto(FAKE_WORLD);
 });
 afterEach(async () => {
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
-const entry = (id: string) => useDoverodizStore.getState().getEntryById(id, "place");
+const entry = (id: string) => useWorldStore.getState().getEntryById(id, "place");
 const preview = () => buildRenamePreview(entry("mill")!, "old-mill");
 
 test("lands as one save; what fails after it is told and undoes nothing", async () => {

@@ -17,7 +17,7 @@ import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import type { ForeignMember, SaveRefusal } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   useLoreReviewFindingsStore,
   useLoreReviewIgnoresStore,
@@ -66,7 +66,7 @@ export async function buildRenamePreview(entry: LoadedEntry, toId: string): Prom
       toPath: `${entry.relativePath.slice(0, entry.relativePath.lastIndexOf("/") + 1)}${toId}.md`,
     }),
   ]);
-  const { entries } = useDoverodizStore.getState();
+  const { entries } = useWorldStore.getState();
   const plan = planEntryRename(entry, toId, entries, schemas.items, edges.items);
   const { changes, leftAlone } = planWorldFiles(files, contextOf(plan));
   const caused = { derivation: "generated", causedByIndex: 0 } as const;
@@ -119,7 +119,7 @@ export async function applyEntryRename(
   const announced = await announceToCampaigns(preview);
   if (!announced.ok) return announced;
   try {
-    await useDoverodizStore.getState().persistEntryRename({
+    await useWorldStore.getState().persistEntryRename({
       from: entry,
       renamed: plan.renamed,
       entryEdits: plan.edits.map(({ after }) => after),

@@ -3,13 +3,13 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
 import { FAKE_WORLD, type FakeBridge, installFakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { RenameDialog } from "./rename-dialog.tsx";
 
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -20,8 +20,8 @@ test("a name that an entry of another type has can be taken, but not unwarned", 
       { type: "character", fields: { id: "ann", name: "Ann" }, body: "" },
     ],
   });
-  await useDoverodizStore.getState().loadInto(FAKE_WORLD);
-  const mill = useDoverodizStore.getState().getEntryById("mill", "place")!;
+  await useWorldStore.getState().loadInto(FAKE_WORLD);
+  const mill = useWorldStore.getState().getEntryById("mill", "place")!;
   render(<RenameDialog entry={mill} typeName="place" onRenamed={() => {}} onDismiss={() => {}} />);
   const name = screen.getByTestId("rename-name");
   fireEvent.change(name, { target: { value: "anna" } });

@@ -7,7 +7,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -103,7 +103,7 @@ export function RenameDialog({ entry, typeName, onRenamed, onDismiss }: RenameDi
 
 /** What the entry would be called if it were made today. */
 function suggestedName(renamed: LoadedEntry): string {
-  const others = useDoverodizStore.getState().entries.filter((row) => row !== renamed);
+  const others = useWorldStore.getState().entries.filter((row) => row !== renamed);
   const wanted = slugify(renamed.entry.name);
   return wanted === "" ? renamed.entry.id : freeEntryId(others, wanted);
 }

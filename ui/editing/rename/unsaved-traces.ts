@@ -8,7 +8,7 @@ import {
 } from "../../store/kept-drafts.ts";
 import { entryKey, type EntryRecord, type LoadedEntry, rowKey } from "../../store/loaded-entry.ts";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { EntryRenamePreview } from "./entry-rename.ts";
 import type { RenameContext } from "./references.ts";
 import { type EntryRenamePlan, entryRewriter } from "./rename-plan.ts";
@@ -19,7 +19,7 @@ export async function carryKeptDrafts(
   rename: RenameContext,
   saved: readonly LoadedEntry[],
 ): Promise<void> {
-  const world = useDoverodizStore.getState().path;
+  const world = useWorldStore.getState().path;
   if (world === null) return;
   const rewrite = entryRewriter(schemas, rename);
   const rowsBefore = new Map(entries.map((row) => [rowKey(row), row]));

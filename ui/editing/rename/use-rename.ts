@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   applyEntryRename,
   buildRenamePreview,
@@ -26,7 +26,7 @@ export interface RenameForm {
 }
 
 export function useRename(entry: LoadedEntry, name: string, typeName: string): RenameForm {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const check = useMemo(
     () => validateNewFileName(entry, name, entries, typeName),
     [entry, name, entries, typeName],
@@ -66,7 +66,7 @@ export function useRename(entry: LoadedEntry, name: string, typeName: string): R
       if (outcome.ok) return outcome;
       setFailed({ name, message: outcome.message });
       // What another program changed is in the next preview only when it has been read.
-      await useDoverodizStore.getState().reload();
+      await useWorldStore.getState().reload();
       setApplying(false);
       return null;
     },

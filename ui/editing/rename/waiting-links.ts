@@ -1,6 +1,6 @@
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { entryRewriter } from "./rename-plan.ts";
 
 /**
@@ -9,7 +9,7 @@ import { entryRewriter } from "./rename-plan.ts";
  */
 export async function leadWaitingLinksTo({ type, entry }: LoadedEntry, linkedAs: string): Promise<void> {
   if (linkedAs === entry.id) return;
-  const { entries, persistCrossFamily } = useDoverodizStore.getState();
+  const { entries, persistCrossFamily } = useWorldStore.getState();
   const rename = { fromId: linkedAs, toId: entry.id, renamedType: type, clashTypes: [] };
   const rewrite = entryRewriter(useSchemasStore.getState().schemas, rename);
   const entryEdits = entries

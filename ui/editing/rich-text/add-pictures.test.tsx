@@ -5,13 +5,13 @@ import { afterEach, expect, test, vi } from "vitest";
 
 import { FAKE_WORLD, installFakeBridge } from "../../store/testing/fake-bridge.ts";
 import { resetWorldStores } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { blocksToMarkdown } from "./markdown-out.ts";
 import { WikiLinkTextField } from "./wiki-link-text-field.tsx";
 
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   resetWorldStores();
 });
 
@@ -19,7 +19,7 @@ test("a picture put into a hidden passage is hidden there and among the entry's 
   installFakeBridge({
     entries: [{ type: "asset", fields: { id: "lair", name: "Lair", file_path: "images/lair.png" } }],
   });
-  await useDoverodizStore.getState().loadInto(FAKE_WORLD);
+  await useWorldStore.getState().loadInto(FAKE_WORLD);
   const pictures = { images: [], onChange: vi.fn<(images: unknown[]) => void>() };
   const text = "> [spoiler:revealed] Below.\n\nAbove.";
   render(<WikiLinkTextField label="Body" value={text} onChange={() => {}} pictures={pictures} />);

@@ -3,7 +3,7 @@ import { isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
 import { useAssetManifestStore } from "../../store/asset-manifest-store.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** An entry's `images`, as its form edits them. */
 export interface PictureList {
@@ -20,7 +20,7 @@ export function addPicturesToImages(
   assetIds: readonly string[],
   level: SpoilerLevel = "public",
 ): void {
-  const { entries } = useDoverodizStore.getState();
+  const { entries } = useWorldStore.getState();
   const { assets } = useAssetManifestStore.getState();
   const known = new Set(
     images.map((image) => slashed(isMapping(image) ? textOrEmpty(image["path"]) : textOrEmpty(image))),

@@ -1,7 +1,7 @@
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { classNames } from "../../widgets/class-names.ts";
 import { EntryTypeChip } from "../../widgets/entry-type-chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -9,7 +9,7 @@ import { linkedEntry } from "./wiki-link-chip.ts";
 
 /** What a link leads to, in a few lines; nothing of an entry that the person chose not to see. */
 export function EntryPreviewCard({ slug }: { slug: string }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   const linked = linkedEntry(entries, slug, threshold);
   if (linked.kind !== "shown") {

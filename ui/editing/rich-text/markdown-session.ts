@@ -7,7 +7,7 @@ import { TextSelection, type Transaction } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { carriesFiles, droppedPaths } from "../assets/file-drop.ts";
 import { markdownFromSlice, sliceFromMarkdown, sliceFromPlainText } from "./clipboard.ts";
 import { documentNodes } from "./document-nodes.ts";
@@ -83,7 +83,7 @@ export class MarkdownSession {
       namingIssueDecorations.configure({
         getEntryId: () => this.#owner.entryId,
         getIssues: () => useNamingIssuesStore.getState().issues,
-        getOwner: () => findEntryById(useDoverodizStore.getState().entries, this.#owner.entryId ?? ""),
+        getOwner: () => findEntryById(useWorldStore.getState().entries, this.#owner.entryId ?? ""),
       }),
       writingCheckDecorations.configure({ getChecks: () => this.#owner.checks }),
     ],

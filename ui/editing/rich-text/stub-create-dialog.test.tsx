@@ -3,18 +3,18 @@ import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/re
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { resetWorldStores } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { StubCreateDialog } from "./stub-create-dialog.tsx";
 
 let core: FakeBridge;
 beforeEach(async () => {
   core = installFakeBridge({ entries: [{ type: "character", fields: { id: "anna", name: "Anna" } }] });
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
 });
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   resetWorldStores();
 });
 

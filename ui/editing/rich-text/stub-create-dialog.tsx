@@ -3,7 +3,7 @@ import { GETS_OLD_WORDS, useNewEntryId } from "../../entries/new-entry-id.ts";
 import { findEntryById, freeEntryId } from "../../store/entry-index.ts";
 import { entryPathFor, slugify } from "../../store/entry-paths.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -23,7 +23,7 @@ const TAKEN = "An entry of this type has this file name already.";
 export function StubCreateDialog(props: StubCreateDialogProps) {
   const { initialName, pinnedSlug, defaultType = "character", onDismiss, onCreated } = props;
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const [name, setName] = useState(initialName);
   const [type, setType] = useState(defaultType);
   const wanted = pinnedSlug ?? slugify(name);
@@ -35,7 +35,7 @@ export function StubCreateDialog(props: StubCreateDialogProps) {
   });
 
   async function create(): Promise<void> {
-    const { entries: present, createEntry } = useDoverodizStore.getState();
+    const { entries: present, createEntry } = useWorldStore.getState();
     // Saving over an entry that came meanwhile would replace its text.
     if (findEntryById(present, id, type)) throw new Error(TAKEN);
     await createEntry(type, { id, name: name.trim(), needs_followup: true });

@@ -4,7 +4,7 @@ import { findEntryById, freeStubId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { KeyHint } from "../../widgets/key-hint.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -34,7 +34,7 @@ export interface SuggestionPopupProps {
 /** The entries that a link being typed may mean. Mounted anew for each query; the focus stays in the text. */
 export function SuggestionPopup(props: SuggestionPopupProps) {
   const { query, caret, onChoose, onCancel, onCreateStub, ref } = props;
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const offered = useMaskedEntries();
   const [mode, setMode] = useState(FIRST_RESULT);
   const results = useMemo(

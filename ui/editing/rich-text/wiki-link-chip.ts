@@ -8,7 +8,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { entryForThreshold, HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { assetKindOf, isImageKind } from "../assets/asset-kinds.ts";
 import type { WikiLinkAttributes } from "./wiki-link-node.ts";
 
@@ -36,7 +36,7 @@ export class WikiLinkChip implements NodeView {
     this.#node = node;
     this.dom.dataset["wikiLink"] = "true";
     this.#draw();
-    this.#stopListening = useDoverodizStore.subscribe((world) => {
+    this.#stopListening = useWorldStore.subscribe((world) => {
       if (world.entries !== this.#entries) this.#draw();
     });
   }
@@ -58,7 +58,7 @@ export class WikiLinkChip implements NodeView {
 
   #draw(): void {
     const { slug, display } = this.#node.attrs as WikiLinkAttributes;
-    this.#entries = useDoverodizStore.getState().entries;
+    this.#entries = useWorldStore.getState().entries;
     const linked = linkedEntry(this.#entries, slug, useSettingsStore.getState().view.spoilerThreshold);
     const row = linked.kind === "shown" ? linked.row : null;
     this.dom.dataset["slug"] = slug;

@@ -4,7 +4,7 @@ import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type
 import { findEntryById } from "../../store/entry-index.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { SpoilerLevel } from "../../store/rules/spoilers.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { isImageKind } from "../assets/asset-kinds.ts";
 import { bringInFiles } from "../assets/file-drop.ts";
 import { FormatBubble } from "./format-bubble.tsx";
@@ -106,7 +106,7 @@ export function WikiLinkEditor(props: WikiLinkEditorProps) {
   const link = (target: WikiLinkAttributes) => {
     if (!typed) return;
     editor.chain().focus().insertContentAt(typed, { type: "wikiLink", attrs: target }).run();
-    const { entries } = useDoverodizStore.getState();
+    const { entries } = useWorldStore.getState();
     if (findEntryById(entries, target.slug)?.type === "asset") {
       onPicturesInserted?.([target.slug], levelAtCaret(editor.state));
     }
@@ -206,7 +206,7 @@ function useNamesAtHand(editor: Editor): void {
     let stop = () => {};
     const prepare = () => {
       stop();
-      stop = indexInIdleTime(useDoverodizStore.getState().entries);
+      stop = indexInIdleTime(useWorldStore.getState().entries);
     };
     editor.on("focus", prepare);
     return () => {

@@ -1,6 +1,6 @@
 /** A link to another entry, as one piece of the text. */
 import { InputRule, mergeAttributes, Node } from "@tiptap/core";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { linkByName } from "./link-suggestions.ts";
 import { WikiLinkChip } from "./wiki-link-chip.ts";
 
@@ -54,7 +54,7 @@ export const WikiLinkNode = Node.create({
         handler: ({ state, range, match }) => {
           const typed = match[1]?.trim();
           if (!typed) return;
-          const link = linkByName(useDoverodizStore.getState().entries, typed);
+          const link = linkByName(useWorldStore.getState().entries, typed);
           const display = cleanDisplay(match[2] ?? "") ?? link.display;
           state.tr.replaceWith(range.from, range.to, this.type.create({ ...link, display }));
         },

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 import { resetWorldStores } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
 import { DictationProvider } from "../../widgets/field-frame.ts";
 import { linkSelection } from "./wiki-link-suggestion.ts";
@@ -14,11 +14,11 @@ import { WikiLinkTextField } from "./wiki-link-text-field.tsx";
 let core: FakeBridge;
 beforeEach(async () => {
   core = installFakeBridge({ entries: [{ type: "character", fields: { id: "anna", name: "Anna" } }] });
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
 });
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   resetWorldStores();
 });
 

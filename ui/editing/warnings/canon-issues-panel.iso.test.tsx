@@ -11,13 +11,13 @@ import {
   type FakeBridge,
 } from "../../store/testing/fake-bridge.ts";
 import { GREGORIAN } from "../../store/rules/testing/calendars.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { CanonIssuesPanel } from "./canon-issues-panel.tsx";
 
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -37,7 +37,7 @@ async function showRule() {
     core.openWorld().singletons[FAMILY] = kept().filter((one) => `${one.linkText}::*::*` !== key);
     return kept();
   });
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   render(
     <>
       <CanonIssuesPanel entryId="no-magic" entryType="rule" />
@@ -78,7 +78,7 @@ test("dates that the calendar cannot read are told of together", async () => {
     schemas: [fakeSchema("event")],
   });
   core.openWorld().oneFile.calendar = [GREGORIAN];
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   render(<CanonIssuesPanel entryId="siege" entryType="event" />);
   expect(await screen.findAllByText(/cannot be read with the active calendar/)).toHaveLength(1);
   expect(screen.getByText(/^the dates "3 Frost 12" and "9 Frost 12" cannot/)).toBeDefined();

@@ -8,7 +8,7 @@ import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
+import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -30,7 +30,7 @@ export interface CanonIssuesPanelProps {
 export function CanonIssuesPanel({ entryId, entryType, isReading }: CanonIssuesPanelProps) {
   const issues = useEntryIssues(entryId, entryType);
   const row = useEntry(entryId, entryType);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const isShown = (finding: EntryWarning) =>
     !isReading || !row || !isFindingMasked(finding, row, entries, threshold);

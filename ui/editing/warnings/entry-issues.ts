@@ -7,7 +7,7 @@ import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { findingToWarning, issueToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";
 import {
   useCrossRefIgnoresStore,
@@ -29,7 +29,7 @@ const findingIgnores = { lore: useLoreReviewIgnoresStore, rule: useRuleIntegrity
 
 /** What the rules and the reviews have to say about one entry. */
 export function useEntryIssues(entryId: string, entryType: string): EntryIssues {
-  const found = useDoverodizStore((world) => world.report?.warningsByEntryId.get(entryId)) ?? none;
+  const found = useWorldStore((world) => world.report?.warningsByEntryId.get(entryId)) ?? none;
   const reviewed = useReviewWarnings(entryId, entryType);
   const loreIgnores = useIgnores(useLoreReviewIgnoresStore);
   const ruleIgnores = useIgnores(useRuleIntegrityIgnoresStore);
@@ -55,7 +55,7 @@ export function useEntryIssues(entryId: string, entryType: string): EntryIssues 
 function useReviewWarnings(entryId: string, entryType: string): readonly EntryWarning[] {
   useLoaded(useLoreReviewFindingsStore);
   useLoaded(useRuleContradictionFindingsStore);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const schemas = useSchemasStore((state) => state.schemas);
   const lore = useLoreReviewFindingsStore((state) => state.findings);
   const contradictions = useRuleContradictionFindingsStore((state) => state.findings);

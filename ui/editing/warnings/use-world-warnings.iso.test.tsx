@@ -3,7 +3,7 @@ import { act, cleanup, renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 
 import { FAKE_WORLD, installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useLoreReviewFindingsStore } from "./finding-stores.ts";
 import type { LoreReviewFinding } from "../../../common/review-findings.ts";
 import { useWorldWarnings } from "./use-world-warnings.ts";
@@ -11,7 +11,7 @@ import { useWorldWarnings } from "./use-world-warnings.ts";
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -38,7 +38,7 @@ test("gathers what was found and leaves out what is ignored", async () => {
   };
   core.answer("loreReviewFindingsRead", () => () => Promise.resolve(file));
   core.openWorld().singletons["ignores:lore-review"] = [{ kind: "finding", finding_id: "b" }];
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
 
   const { result } = renderHook(useWorldWarnings);
   await waitFor(() => expect(result.current.lore).toHaveLength(1));

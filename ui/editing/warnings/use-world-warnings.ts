@@ -6,7 +6,7 @@ import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { EntryWarning } from "../../store/rules/entry-warning.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { findingToWarning, issueToWarning, ruleContradictionToWarning } from "./entry-warnings.ts";
 import {
   useLoreReviewFindingsStore,
@@ -34,8 +34,8 @@ export function useWorldWarnings(): WorldWarnings {
   useLoaded(useLoreReviewIgnoresStore);
   useLoaded(useRuleIntegrityIgnoresStore);
   useLoaded(useRuleContradictionFindingsStore);
-  const report = useDoverodizStore((world) => world.report);
-  const entries = useDoverodizStore((world) => world.entries);
+  const report = useWorldStore((world) => world.report);
+  const entries = useWorldStore((world) => world.entries);
   const issues = useNamingIssuesStore((state) => state.issues);
   const loreFindings = useLoreReviewFindingsStore((state) => state.findings);
   const loreIgnores = useLoreReviewIgnoresStore((state) => state.ignores);

@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import { entryIdOf, isValueChoice } from "../../store/rules/classes/class-data.ts";
 import { choiceFeatureLabel } from "../../store/rules/classes/classes.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { FilterButton } from "../../widgets/filter-button.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
@@ -26,7 +26,7 @@ const MOST_SHOWN = 200;
 export function ChoiceDialog({ choice, actions, onClose }: ChoiceDialogProps) {
   const { assignmentId, feature, answer } = choice;
   const context = useClassContext();
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const isShown = useIsEntryShown();
   const isOfValues = isValueChoice(feature);
   const offered = useMemo(() => choiceOptions(feature, context, entries), [feature, context, entries]);

@@ -28,7 +28,7 @@ import {
   type AssignClassResult,
 } from "../../store/rules/classes/classes.ts";
 import { sameEnumValue } from "../../store/rules/pick-lists.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 type Change = (character: FrontMatter) => FrontMatter;
 
@@ -93,9 +93,9 @@ export function useClassActions(characterId: string, context: ClassContext, allo
   const [queue] = useState(createKeyedQueue);
   // One after the other, each on what the one before has left: leaving a stat and pressing a button come at once.
   function apply(change: Change): Promise<void> {
-    const { path } = useDoverodizStore.getState();
+    const { path } = useWorldStore.getState();
     return queue.run(characterId, async () => {
-      const world = useDoverodizStore.getState();
+      const world = useWorldStore.getState();
       const row = world.path === path ? world.getEntryById(characterId, "character") : undefined;
       if (!row) throw new Error("The character is no longer in the open world.");
       const entry = change(row.entry) as EntryRecord;

@@ -19,7 +19,7 @@ import { sameEnumValue } from "../../store/rules/pick-lists.ts";
 import { entryFieldsForThreshold, spoilerVisible } from "../../store/rules/spoilers.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
@@ -254,7 +254,7 @@ function HeldValues(props: {
 }
 
 function ItemRolls({ characterId, sheet }: { characterId: string; sheet: ClassEvaluation }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   const items = useMemo(() => {
     const shown = entries

@@ -8,13 +8,13 @@ import { classContextOf, type ClassContext } from "../../store/rules/classes/cla
 import { spoilerVisible } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** The classes, pick lists and entry names of the open world. */
 export function useClassContext(): ClassContext {
   useLoaded(useEnumListsStore);
   const lists = useEnumListsStore((state) => state.lists);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   return contextFor(entries, lists);
 }
 
@@ -31,7 +31,7 @@ function contextFor(entries: readonly LoadedEntry[], lists: readonly EnumList[])
 
 /** Whether the reader chose to see an entry. One that does not exist has nothing to hide. */
 export function useIsEntryShown(): (id: string) => boolean {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSettingsStore((settings) => settings.view.spoilerThreshold);
   return useCallback(
     (id) => spoilerVisible(findEntryById(entries, id)?.entry["spoiler_level"], threshold),

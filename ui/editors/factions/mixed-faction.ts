@@ -5,7 +5,7 @@ import { textOf } from "../../editing/form/stored-shapes.ts";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { membershipsIn } from "../../views/trees/faction-organisation.ts";
 import { organisationOf } from "../../views/trees/organisation-saves.ts";
 import { patchedRecord } from "../../store/rules/patched-record.ts";
@@ -83,9 +83,9 @@ export async function resolveMixedFaction(
   { factionId, keepOffices }: LegacyComparison,
   keep: "offices" | "legacy",
 ): Promise<void> {
-  const { path } = useDoverodizStore.getState();
+  const { path } = useWorldStore.getState();
   async function save(type: string, id: string, patch: (entry: FrontMatter) => object): Promise<void> {
-    const world = useDoverodizStore.getState();
+    const world = useWorldStore.getState();
     if (world.path !== path) throw new Error("another world was opened");
     const row = world.getEntryById(id, type);
     if (row)

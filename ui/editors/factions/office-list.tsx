@@ -12,7 +12,7 @@ import { type FactionRole, type FactionTenure } from "../../store/rules/faction-
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
+import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { HolderDialog, OfficeDialog, officeTitle } from "../../views/trees/organisation-dialogs.tsx";
 import {
   editedOrganisation,
@@ -252,7 +252,7 @@ interface RoleDeleteBlockedNoticeProps {
 }
 
 function RoleDeleteBlockedNotice({ role, tenures, childRoles, onDismiss }: RoleDeleteBlockedNoticeProps) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const nameOf = ({ character }: FactionTenure) => {
     const id = linkedId(character);

@@ -5,7 +5,7 @@ import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { wordsIn } from "../../store/rules/stored-values.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Facts } from "../../widgets/facts.tsx";
 
@@ -22,8 +22,8 @@ const MOST_SHOWN = 12;
 export function namedElsewhere(...namings: Naming[]): ComponentType {
   return function NamedElsewhere() {
     const { id } = useEditController();
-    const entries = useDoverodizStore((world) => world.entries);
-    const backlinks = useDoverodizStore((world) => world.backlinks.get(id));
+    const entries = useWorldStore((world) => world.entries);
+    const backlinks = useWorldStore((world) => world.backlinks.get(id));
     const facts = useMemo(
       () =>
         namings

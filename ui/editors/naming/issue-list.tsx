@@ -3,7 +3,7 @@ import { useState } from "react";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { NamingAction, NamingIssue, NamingIssueType } from "../../store/rules/naming/naming-issues.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -128,7 +128,7 @@ export function IssueList({ issues, chosen, onChoose, actions, onLeave }: IssueL
 }
 
 function Suggestion({ action }: { action: NamingAction | null }) {
-  const label = useDoverodizStore(({ entries }) => namingSuggestionLabel(action, entries));
+  const label = useWorldStore(({ entries }) => namingSuggestionLabel(action, entries));
   return label && <p className="hvk-note">{label}</p>;
 }
 

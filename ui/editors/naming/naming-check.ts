@@ -19,7 +19,7 @@ import {
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { resetWithWorld } from "../../store/world-reset.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 interface NamingCheckState {
   /** From 0 to 1 while a check runs, else null. */
@@ -48,13 +48,13 @@ resetWithWorld(() => {
 
 /** A check that is begun takes the place of one that runs. */
 export async function runNamingCheck(): Promise<void> {
-  if (useDoverodizStore.getState().status !== "ready") return;
+  if (useWorldStore.getState().status !== "ready") return;
   const run = ++newestRun;
   useNamingCheckStore.setState({ progress: 0 });
   await useNamingIgnoresStore.getState().load();
   if (run !== newestRun) return;
 
-  const all = useDoverodizStore.getState().entries;
+  const all = useWorldStore.getState().entries;
   const threshold = useSettingsStore.getState().view.spoilerThreshold;
   const entries = all.filter(({ parseErrors }) => parseErrors.length === 0);
   const scan = scanNames(entries, useNamingIgnoresStore.getState().ignores as readonly IgnoredName[]);
@@ -70,7 +70,7 @@ export async function runNamingCheck(): Promise<void> {
   if (threshold !== useSettingsStore.getState().view.spoilerThreshold) return runNamingCheck();
 
   const shown = step.value.flatMap((issue) => shownIssue(issue, all, threshold) ?? []);
-  useNamingIssuesStore.getState().setIssues(stillTrue(shown, all, useDoverodizStore.getState().entries));
+  useNamingIssuesStore.getState().setIssues(stillTrue(shown, all, useWorldStore.getState().entries));
   useNamingCheckStore.setState({ progress: null, hasRun: true });
   stopFollowing ??= follow();
 }
@@ -82,7 +82,7 @@ export function runNamingCheckIfIdle(): Promise<void> {
 
 function follow(): () => void {
   const { setIssues } = useNamingIssuesStore.getState();
-  const stopEntries = useDoverodizStore.subscribe(({ entries }, before) => {
+  const stopEntries = useWorldStore.subscribe(({ entries }, before) => {
     if (entries === before.entries) return;
     const { issues } = useNamingIssuesStore.getState();
     const left = stillTrue(issues, before.entries, entries);

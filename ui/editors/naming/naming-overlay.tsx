@@ -3,7 +3,7 @@ import { lazy, Suspense, useEffect } from "react";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 const NamingPanel = lazy(async () => ({ default: (await import("./naming-panel.tsx")).NamingPanel }));
 
@@ -16,7 +16,7 @@ export function NamingOverlay() {
 
 function useBackgroundScan(): void {
   const { backgroundScanEnabled, backgroundScanIntervalMs } = useSettingsStore((settings) => settings.naming);
-  const world = useDoverodizStore(({ status, path }) => (status === "ready" ? path : null));
+  const world = useWorldStore(({ status, path }) => (status === "ready" ? path : null));
   useEffect(() => {
     if (!backgroundScanEnabled || world === null) return undefined;
     let timer: ReturnType<typeof setInterval> | undefined;
@@ -29,7 +29,7 @@ function useBackgroundScan(): void {
       ]);
       if (!isWanted) return;
       const check = () => {
-        const { entries } = useDoverodizStore.getState();
+        const { entries } = useWorldStore.getState();
         // A world in which nothing was saved has nothing new to say.
         if (entries !== checked) void runNamingCheckIfIdle();
         checked = entries;

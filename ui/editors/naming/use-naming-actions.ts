@@ -10,7 +10,7 @@ import { confirmDialog } from "../../services/dialogs.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { useNamingIssuesStore } from "../../store/naming-issues-store.ts";
 import type { NamingAction, NamingIssue } from "../../store/rules/naming/naming-issues.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
 import { runNamingCheck } from "./naming-check.ts";
 import { acceptSuggestions, applyNamingAction, bulkIgnoreQuestion } from "./naming-fixes.ts";
@@ -25,7 +25,7 @@ export interface PhrasedIssue {
 
 export function usePhrasedIssues(): PhrasedIssue[] {
   const issues = useNamingIssuesStore((state) => state.issues);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   return useMemo(() => {
     const byId = new Map(entries.map((row) => [row.entry.id, row]));
     return issues
@@ -47,7 +47,7 @@ export function useNamingActions(clearChoice: () => void) {
   // The fixes that are left are not made behind a closed panel, and belong to no other world.
   useEffect(() => {
     const stop = () => bulk.current?.abort();
-    const unsubscribe = useDoverodizStore.subscribe(({ path }, before) => path !== before.path && stop());
+    const unsubscribe = useWorldStore.subscribe(({ path }, before) => path !== before.path && stop());
     return () => {
       unsubscribe();
       stop();
@@ -77,7 +77,7 @@ export function useNamingActions(clearChoice: () => void) {
     outcome,
     work,
     accept: (action: NamingAction) =>
-      act("Nothing was changed.", () => applyNamingAction(action, useDoverodizStore.getState())),
+      act("Nothing was changed.", () => applyNamingAction(action, useWorldStore.getState())),
     ignore: (one: PhrasedIssue) => act("Nothing was ignored.", () => ignores().upsertIgnore(ignoreOf(one))),
     stopIgnoring: (ignore: NamingIgnore) =>
       act("The name is still ignored.", () => ignores().deleteIgnore(namingIgnoreKey(ignore))),
@@ -87,7 +87,7 @@ export function useNamingActions(clearChoice: () => void) {
         const run = (bulk.current = new AbortController());
         const { applied, skipped } = await acceptSuggestions(
           chosen.map(({ issue }) => issue),
-          useDoverodizStore.getState(),
+          useWorldStore.getState(),
           {
             signal: run.signal,
             onStep: (done) => setWork({ progress: done / chosen.length, stop: () => run.abort() }),

@@ -3,11 +3,11 @@ import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** Names for ids, and lines as they are spoken, with nothing in either that the spoiler filter hides. */
 export function useEntryWords() {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const nameOf = (link: string) =>
     shownEntryName(entries, linkedId(link), threshold) ?? (linkedId(link) || "…");

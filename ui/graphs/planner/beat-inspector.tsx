@@ -7,7 +7,7 @@ import type { PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -44,7 +44,7 @@ export function BeatInspector(props: BeatInspectorProps) {
   const { id, data } = beat;
   const plannerId = useEditController().id;
   const text = planner.body.texts.get(id) ?? "";
-  const committed = useDoverodizStore(({ entries }) => committedEntry(beat, entries, plannerId));
+  const committed = useWorldStore(({ entries }) => committedEntry(beat, entries, plannerId));
   const [isCommitting, setCommitting] = useState(false);
   const change = (fields: BeatChange) => edit((now) => changeBeat(now, id, fields));
   const followPlaceholders = (rows: readonly LinkRow[]) => {
@@ -180,7 +180,7 @@ function Lines({ planner: { graph }, beat, edit, onSelectLine }: BeatInspectorPr
 
 function LinkedEntries(props: { references: readonly string[]; onChange: (references: string[]) => void }) {
   const { references, onChange } = props;
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const ids = references.map(referencedId);
   return (

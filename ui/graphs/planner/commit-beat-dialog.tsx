@@ -4,7 +4,7 @@ import { isFreeEntryId } from "../../store/entry-index.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { PlannerNode } from "../../store/rules/graphs/planner-graph.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -34,21 +34,21 @@ export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitB
   const [rows, setRows] = useState(() => linkRowsOf(beat, text, typeOr("character")));
   const [refusal, setRefusal] = useState<CommitRefusal | null>(null);
   /** As they were: after a half-failed commit the file name stays. */
-  const [entries] = useState(() => useDoverodizStore.getState().entries);
+  const [entries] = useState(() => useWorldStore.getState().entries);
   const id = typedId ?? idForBeat(name, type, entries);
   const changeRow = (index: number, change: Partial<LinkRow>) =>
     setRows(rows.with(index, { ...rows[index]!, ...change }));
 
   async function commit(): Promise<void> {
     setRefusal(null);
-    const { path } = useDoverodizStore.getState();
+    const { path } = useWorldStore.getState();
     const refused = await commitBeat(
       { name, id, type, rows, body: text && `${text}\n` },
       {
-        isFree: (ofType, wanted) => isFreeEntryId(useDoverodizStore.getState().entries, ofType, wanted),
+        isFree: (ofType, wanted) => isFreeEntryId(useWorldStore.getState().entries, ofType, wanted),
         typeName: (ofType) => (schemaOf(schemas, ofType)?.name ?? ofType).toLowerCase(),
         createEntry(ofType, fields, body) {
-          const world = useDoverodizStore.getState();
+          const world = useWorldStore.getState();
           if (world.path !== path) throw new Error("Another world was opened, so the rest was not made.");
           // What a hidden plan holds stays hidden when it becomes an entry.
           const secrecy = typeof spoilerLevel === "string" && { spoiler_level: spoilerLevel };
@@ -118,7 +118,7 @@ export function CommitBeatDialog({ beat, text, onCommitted, onDismiss }: CommitB
 }
 
 function linkRowsOf(beat: PlannerNode, text: string, type: string): LinkRow[] {
-  return distinctLinks(beatLinks(beat, text), useDoverodizStore.getState().entries)
+  return distinctLinks(beatLinks(beat, text), useWorldStore.getState().entries)
     .filter(({ exists }) => !exists)
     .map(({ id, label }) => ({ linkId: id, name: label, create: true, type, id: slugify(id) }));
 }

@@ -7,7 +7,7 @@ import { PLANNER_NODE_TYPE } from "../../store/rules/graphs/planner-graph.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { HIDDEN_BY_FILTER, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { GraphCanvas, type GraphCanvasHandle, type GraphSelection } from "../canvas/graph-canvas.tsx";
 import { WorkspaceHead } from "../canvas/workspace-head.tsx";
@@ -150,7 +150,7 @@ export function PlannerWorkspace() {
 
 /** Cards and counts leave out what the reader chose not to see. */
 function useShownPlanner({ graph, body }: Planner) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return useMemo(() => {
     const texts = new Map([...body.texts].map(([id, text]) => [id, stripSpoilerBlocks(text, threshold)]));

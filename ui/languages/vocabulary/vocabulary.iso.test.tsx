@@ -12,7 +12,7 @@ import { startStandIns } from "../../../test/services/frame/stand-ins.ts";
 import { signIn } from "../../../test/signed-in.ts";
 import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 const WORDS = "languages/wall/vocabulary";
 const FILES = {
@@ -59,7 +59,7 @@ test.each([
 
   const [item] = await tavro.bridge.listTrash();
   expect(item).toMatchObject({ kind: "vocabulary-word", label: "Þorn" });
-  await act(() => useDoverodizStore.getState().restoreTrashItem(item!.id, "world"));
+  await act(() => useWorldStore.getState().restoreTrashItem(item!.id, "world"));
   await expect.poll(listed).toEqual(["karn", "Þorn"]);
   const activity = JSON.stringify(await tavro.bridge.worldActivityHistory());
   expect(activity.includes("Word “Thorn”")).toBe(prepare !== undefined);

@@ -10,7 +10,7 @@ import {
 } from "../../../common/maps/map-paths.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { DEFAULT_SHEET, newDrawing, type MapDrawing } from "../drawing/drawing.ts";
 import { hrefFromDrawing, parseMapDrawing, serialiseMapDrawing } from "./drawing-file.ts";
 import { backingPictureOf, drawingPathOf, naturalSize } from "./world-pictures.ts";
@@ -41,7 +41,7 @@ export async function openDrawing(entry: FrontMatter): Promise<OpenedDrawing> {
 
 /** The first name that no file and no map has. A map in the Bin still has its file. */
 export async function freeDrawingPath(id: string): Promise<string> {
-  const maps = useDoverodizStore.getState().entries.filter(({ type }) => type === "map");
+  const maps = useWorldStore.getState().entries.filter(({ type }) => type === "map");
   const taken = new Set(maps.map(({ entry }) => cleanMapPath(textOrEmpty(entry["drawing"])).toLowerCase()));
   for (let number = 1; ; number += 1) {
     const path = mapDrawingPathFor(number === 1 ? id : `${id}-${number}`);
@@ -51,9 +51,9 @@ export async function freeDrawingPath(id: string): Promise<string> {
 
 /** Writes into the world that is open now, and throws when another has taken its place or the core refuses. */
 export function mapWriter() {
-  const world = useDoverodizStore.getState().path;
+  const world = useWorldStore.getState().path;
   return async (path: string, content: string | Uint8Array): Promise<void> => {
-    if (useDoverodizStore.getState().path !== world)
+    if (useWorldStore.getState().path !== world)
       throw new Error("Another world was opened, so nothing was saved.");
     const answer = await (typeof content === "string"
       ? bridge().writeMapDrawing(path, content)

@@ -7,7 +7,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore, useEntry } from "../../store/world-store.ts";
+import { useWorldStore, useEntry } from "../../store/world-store.ts";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { entryAddress } from "../pins/pin-popup.tsx";
@@ -27,7 +27,7 @@ export function LinkedEntries({ linked, onChange }: LinkedEntriesProps) {
   const ids = linksOf(linked);
   const types = useSchemasStore((state) => state.schemas).map(({ id }) => id);
   const link = (id: string) => {
-    const added = findEntryById(useDoverodizStore.getState().entries, id);
+    const added = findEntryById(useWorldStore.getState().entries, id);
     onChange(storedLinks([...ids, id]), added?.entry.name);
   };
   return (

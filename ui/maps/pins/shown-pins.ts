@@ -6,7 +6,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { pinsOf } from "./pin-edits.ts";
 
 export interface Linked {
@@ -25,7 +25,7 @@ export function storedLinks(ids: string[]) {
 
 /** A pin that stands for a hidden entry is hidden with it: its name and its place would give the entry away. */
 export function useShownPins(stored: unknown): { pins: MapPin[]; hiddenCount: number } {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   return useMemo(() => {
     const all = pinsOf(stored);

@@ -5,11 +5,11 @@ import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { useInstalledPacksStore } from "../../store/installed-packs-store.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** Reads again all that a pack can bring or take away. The entries come first, and with them their types. */
 export async function reloadWorldAfterPack(): Promise<void> {
-  await useDoverodizStore.getState().reload();
+  await useWorldStore.getState().reload();
   useInstalledPacksStore.getState().resetForWorld();
   const stores = [
     useRelationshipEdgesStore,

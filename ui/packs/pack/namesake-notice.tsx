@@ -1,12 +1,12 @@
 import type { PackImportConflict } from "../../../common/packs/import.ts";
 import { findEntryById } from "../../store/entry-index.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { countedEntries } from "../pack-words.ts";
 
 /** Ids are unique within a type only, but most links name no type. */
 export function NamesakeNotice({ conflicts }: { conflicts: readonly PackImportConflict[] }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const namesakes = conflicts.filter(({ classification, entry_id: id, entry_type: type }) => {
     // One of its own type has been deleted outside Tavro, and the page does not know yet.
     const namesake = classification === "clean-install" ? findEntryById(entries, id) : undefined;

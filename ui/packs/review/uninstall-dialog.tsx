@@ -2,7 +2,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { EntryKeptReason, PackUninstallPlan } from "../../../common/packs/installed.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog, DialogText } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -26,7 +26,7 @@ interface UninstallDialogProps {
 
 export function UninstallDialog({ plan, packName, isBusy }: UninstallDialogProps) {
   const { confirmUninstall, closeUninstall } = useMarketplaceStore.getState();
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const hasDownload = useMarketplaceStore(({ cached }) =>
     cachedVersionsOf(cached, plan.pack_uid).includes(plan.installed_version),

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 
 import { useBinStore } from "../../store/bin-store.ts";
 import { installFakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { BinScreen } from "./bin-screen.tsx";
 
 test("the Bin shows what another device put there since it was last read", async () => {
@@ -13,11 +13,11 @@ test("the Bin shows what another device put there since it was last read", async
     cleanup();
     core.uninstall();
   });
-  const { loadInto, trashEntries, closeWorld } = useDoverodizStore.getState();
+  const { loadInto, trashEntries, closeWorld } = useWorldStore.getState();
   onTestFinished(closeWorld);
   await loadInto(core.settings.doverodizPath!);
   await useBinStore.getState().refresh();
-  await trashEntries(useDoverodizStore.getState().entries);
+  await trashEntries(useWorldStore.getState().entries);
 
   render(<BinScreen />);
   expect(await screen.findByText("Mill")).toBeTruthy();

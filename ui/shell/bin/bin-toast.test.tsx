@@ -4,7 +4,7 @@ import { MemoryRouter } from "react-router";
 import { afterEach, expect, test } from "vitest";
 
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { BinToast } from "./bin-toast.tsx";
 import { ROWS_IN_A_STEP } from "./restore-in-steps.ts";
@@ -12,13 +12,13 @@ import { ROWS_IN_A_STEP } from "./restore-in-steps.ts";
 let core: FakeBridge;
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
 async function removeAll(...entries: { type: string; fields: { id: string; name: string } }[]) {
   core = installFakeBridge({ entries });
-  const { loadInto, trashEntries } = useDoverodizStore.getState();
+  const { loadInto, trashEntries } = useWorldStore.getState();
   await loadInto(core.settings.doverodizPath!);
   render(
     <MemoryRouter>
@@ -27,7 +27,7 @@ async function removeAll(...entries: { type: string; fields: { id: string; name:
     </MemoryRouter>,
   );
   await act(async () => {});
-  await act(() => trashEntries(useDoverodizStore.getState().entries));
+  await act(() => trashEntries(useWorldStore.getState().entries));
 }
 
 const MILL = { type: "place", fields: { id: "mill", name: "Mill" } };
@@ -37,7 +37,7 @@ test("Undo brings back all it can, and names what it could not", async () => {
   await removeAll(MILL, WEIR);
   expect(screen.getByTestId("bin-toast-message").textContent).toBe("2 entries are in the Bin.");
 
-  await act(() => useDoverodizStore.getState().createEntry("place", { id: "mill" }, "Another mill."));
+  await act(() => useWorldStore.getState().createEntry("place", { id: "mill" }, "Another mill."));
   fireEvent.click(screen.getByTestId("bin-toast-undo"));
   await screen.findByText(/^“Mill” could not be put back\. Nothing was overwritten\./);
   expect(screen.queryByTestId("bin-toast")).toBeNull();

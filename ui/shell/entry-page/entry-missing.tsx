@@ -2,7 +2,7 @@ import { useUiStore } from "../../services/frame-state.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 
@@ -10,7 +10,7 @@ import { Page } from "../../widgets/page.tsx";
 export function EntryMissing({ id }: { id: string }) {
   const startNewEntry = useUiStore((state) => state.startNewEntry);
   const make = () => {
-    const name = nameForMissing(id, useDoverodizStore.getState().entries);
+    const name = nameForMissing(id, useWorldStore.getState().entries);
     startNewEntry({ name, linkedAs: id });
   };
   return (

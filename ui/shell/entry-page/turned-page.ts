@@ -7,7 +7,7 @@ import { letGoOfLetters, typeHeldLetters } from "../../editing/rich-text/typed-a
 import { useEditingLockStore, useEntryModeStore, type EntryMode } from "../../store/editing-stores.ts";
 import { recoveryDraftKey, useEditorRecoveryStore } from "../../store/kept-drafts.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 const READ_TEXT = ".read-page .hvk-entry-body";
 const BODY_EDITOR = ".editing-body .hvk-editor__text";
@@ -38,7 +38,7 @@ export function useTurnedPage(entry: LoadedEntry | undefined, shown: EntryMode):
   const sawEnd = useRef(false);
   const caret = useRef<CaretPlace | null>(null);
   const takesLetters = useRef<Editor | null>(null);
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const draftKey = entry ? recoveryDraftKey(world ?? "", entry.type, entry.entry.id) : "";
   const isHeld = useEditorRecoveryStore(({ waiting }) => waiting.has(draftKey));
   // The store tells it while the old side of the page is still there.

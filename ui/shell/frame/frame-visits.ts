@@ -4,7 +4,7 @@ import { useLocation, useMatch } from "react-router";
 import { noteVisitForConsole } from "../../owner/leave-target.ts";
 import { entryRoute } from "../../store/entry-route.ts";
 import { useRouteTrailStore, type TrailOrigin } from "../../store/route-trail.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { screenAt } from "../routes.tsx";
 import { LIBRARY_ROUTE } from "../../widgets/routes.ts";
 import { ENTRY_PAGES } from "../../entries/way-back.ts";
@@ -13,7 +13,7 @@ import { ENTRY_PAGES } from "../../entries/way-back.ts";
 export function useVisits(): void {
   const { pathname, search } = useLocation();
   const deskId = useMatch("/documents/:id")?.params.id;
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   // Who starts on an entry's page, as after a reload, gets back to the library from there.
   const before = useRef<TrailOrigin>({ route: LIBRARY_ROUTE, label: screenAt(LIBRARY_ROUTE)?.title ?? "" });
   useEffect(() => {

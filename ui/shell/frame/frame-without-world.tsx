@@ -5,7 +5,7 @@ import { returnRoute } from "../../account/account-routes.ts";
 import { useAccountStore } from "../../account/account-store.ts";
 import { useAccountStandingNotices } from "../../account/standing-notices.ts";
 import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppFrame } from "../../widgets/app-frame.tsx";
 import { BackButton, TopBar } from "../../widgets/top-bar.tsx";
 import { useInAppLinks } from "../app-links.ts";
@@ -13,7 +13,7 @@ import { Frame } from "./frame.tsx";
 import { useFocusAfterLeaving } from "./frame-visits.ts";
 
 export function WindowFrame() {
-  const hasWorld = useDoverodizStore((world) => world.path !== null);
+  const hasWorld = useWorldStore((world) => world.path !== null);
   return hasWorld ? <Frame /> : <FrameWithoutWorld />;
 }
 

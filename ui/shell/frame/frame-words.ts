@@ -4,7 +4,7 @@ import { bridgeIfPresent } from "../../bridge/devadidov.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entriesForThreshold } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** Teaches the spell checker the names of the open world, so that it does not mark them as mistakes. */
 
@@ -16,9 +16,9 @@ const BATCH_SIZE = 500;
 const learnedWords = new Set<string>();
 
 export function useSpellCheckerWorldNames(): void {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
-  const status = useDoverodizStore((world) => world.status);
+  const status = useWorldStore((world) => world.status);
   useEffect(() => {
     if (status !== "ready") return;
     // What it knows, it also suggests.

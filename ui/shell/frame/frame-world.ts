@@ -1,5 +1,5 @@
 import { messageOf } from "../../../common/unknown-values.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { alertDialog } from "../../services/dialogs.tsx";
 
@@ -12,7 +12,7 @@ export function worldNameOf(path: string): string {
 export async function chooseWorld(): Promise<void> {
   if (!(await confirmLeave())) return;
   try {
-    await useDoverodizStore.getState().pickFolder();
+    await useWorldStore.getState().pickFolder();
   } catch (error) {
     await alertDialog(`Tavro could not ask you for a folder: ${messageOf(error)}`, {
       title: "No folder was chosen",

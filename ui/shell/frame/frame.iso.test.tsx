@@ -8,7 +8,7 @@ import { setDraftDatabase } from "../../store/kept-drafts.ts";
 import { useRouteTrailStore } from "../../store/route-trail.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useWindowCloseGuard, type ScreenHandlers } from "../../services/close-guard.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { useUiStore } from "../../services/frame-state.ts";
@@ -29,7 +29,7 @@ beforeEach(async () => {
   setDraftDatabase(createMemoryDraftDatabase());
   const harbours = ["character", "place"].map((type) => ({ type, fields: { id: "harbour" } }));
   core = installFakeBridge({ entries: harbours });
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
   await leave("/letter");
 });
 afterEach(() => {

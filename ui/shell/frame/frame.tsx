@@ -16,7 +16,7 @@ import { useInvitationLinksFromOutside } from "../../collab/invitation-links.ts"
 import { useDiscordNews } from "../../discord/discord-news.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useViewMemoryScope } from "../../store/view-memory.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppFrame } from "../../widgets/app-frame.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { keepKeyboardPlace } from "../../widgets/keyboard-place.ts";
@@ -70,21 +70,21 @@ export function Frame() {
 
 /** Lets every field of every screen link to the entries of the open world. */
 function WorldLinkTargets({ children }: { children: ReactNode }) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const targets = entryLinkTargets(entries, useSpoilerThreshold());
   return <LinkTargetsProvider value={targets}>{children}</LinkTargetsProvider>;
 }
 
 /** Stands between a screen with unsaved work and the way out of it. */
 function UnsavedWorkQuestion() {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const blocker = useBlocker(
     useCallback<BlockerFunction>(
       ({ currentLocation, nextLocation, historyAction }) =>
         hasLeaveGuard() &&
         !isSamePlace(currentLocation, nextLocation, historyAction) &&
         // Whoever opens another world has been asked before.
-        useDoverodizStore.getState().path === world,
+        useWorldStore.getState().path === world,
       [world],
     ),
   );
@@ -109,7 +109,7 @@ const FORM_KEYS = ["tab", "topic"];
 function isSamePlace(one: Location, other: Location, how: NavigationType): boolean {
   if (one.pathname !== other.pathname) return false;
   if (one.pathname.startsWith(ENTRY_PAGES)) {
-    const { entries } = useDoverodizStore.getState();
+    const { entries } = useWorldStore.getState();
     return (
       visitedEntry(entries, one.pathname + one.search) ===
       visitedEntry(entries, other.pathname + other.search)

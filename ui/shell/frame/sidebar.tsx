@@ -4,7 +4,7 @@ import { useLocation } from "react-router";
 import { mayOfferOwnerConsole, useAccountStore } from "../../account/account-store.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { Menu } from "../../widgets/menu.tsx";
 import { NavCluster, NavLink, NavSection, SidebarFrame, WorldButton } from "../../widgets/sidebar-frame.tsx";
@@ -130,7 +130,7 @@ function FootIcon({ row: { to, label, icon }, current }: RowProps) {
 }
 
 function WorldMenu() {
-  const path = useDoverodizStore((world) => world.path) ?? "";
+  const path = useWorldStore((world) => world.path) ?? "";
   const { openChangeFolder, toggleCheatsheet, openAbout, startTour } = useUiStore.getState();
   return (
     <Menu

@@ -11,7 +11,7 @@ import { useEntryModeStore } from "../../store/editing-stores.ts";
 import { copiedFields, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { defaultFieldsOf } from "../../store/rules/field-defaults.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { NewEntryDialog, type NamedEntry } from "../../entries/new-entry-dialog.tsx";
 
 export interface CreateEntryDialogProps {
@@ -27,7 +27,7 @@ export interface CreateEntryDialogProps {
 /** Asks for a new entry's name, makes the entry, and goes there to write it. */
 export function CreateEntryDialog({ type, name, linkedAs, copyOf, onClose }: CreateEntryDialogProps) {
   const navigate = useNavigate();
-  const createEntry = useDoverodizStore((world) => world.createEntry);
+  const createEntry = useWorldStore((world) => world.createEntry);
   // Fetched while one thinks of a name: until the page is there, the keys would go into the one that is left.
   useEffect(() => void import("../entry-page/entry-page.tsx").catch(() => {}), []);
 

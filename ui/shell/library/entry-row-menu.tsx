@@ -4,7 +4,7 @@ import { useRef, useState, type MouseEvent, type ReactNode } from "react";
 import { cardOf } from "../../entries/home-grid.tsx";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { ContextMenu, type MenuLine } from "../../widgets/menu.tsx";
 
 interface EntryRowMenuProps {
@@ -25,7 +25,7 @@ export function EntryRowMenu(props: EntryRowMenuProps) {
 
   function findRow(event: BaseUIEvent<MouseEvent>): void {
     const card = event.target instanceof Element && event.target.closest<HTMLElement>("[data-key]");
-    const found = card && entryIndexOf(useDoverodizStore.getState().entries).byKey.get(card.dataset["key"]!);
+    const found = card && entryIndexOf(useWorldStore.getState().entries).byKey.get(card.dataset["key"]!);
     if (found) setRow(found);
     else event.preventBaseUIHandler();
   }

@@ -9,7 +9,7 @@ import {
   type FakeBridge,
   type FakeEntryFile,
 } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { LibraryScreen } from "./library-screen.tsx";
 
@@ -21,7 +21,7 @@ afterEach(() => {
 
 async function openLibrary(entries: readonly FakeEntryFile[], address = "/browser") {
   core = installFakeBridge({ entries });
-  await act(() => useDoverodizStore.getState().loadInto(FAKE_WORLD));
+  await act(() => useWorldStore.getState().loadInto(FAKE_WORLD));
   const router = createMemoryRouter(
     [
       { path: "/browser", Component: LibraryScreen },
@@ -76,7 +76,7 @@ test("draws every card of a small world, and only those in view of a large one",
   expect(grid.dataset).toMatchObject({ windowed: "true", total: "201" });
   expect(cards().length).toBeLessThan(100);
 
-  await act(() => useDoverodizStore.getState().closeWorld());
+  await act(() => useWorldStore.getState().closeWorld());
   cleanup();
   await openLibrary(many.slice(1));
   expect(byTestId("home-grid").dataset).toMatchObject({ windowed: "false", total: "200" });

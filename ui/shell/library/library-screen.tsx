@@ -10,7 +10,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import { rowKey, type LoadedEntry } from "../../store/loaded-entry.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { plateKeyForTypes } from "../../widgets/brand-art.ts";
 import { HeroZone } from "../../widgets/hero-zone.tsx";
 import { HomeGrid } from "../../entries/home-grid.tsx";
@@ -32,7 +32,7 @@ import { NewWorldOffer } from "../../world-builder/new-world-offer.tsx";
 
 /** The home screen of an open world: every entry, to be searched, narrowed and opened. */
 export function LibraryScreen() {
-  const path = useDoverodizStore((world) => world.path);
+  const path = useWorldStore((world) => world.path);
   // Another world starts without the search and the selection of this one.
   return <LibraryBrowser key={path} worldPath={path} />;
 }

@@ -13,7 +13,7 @@ import { isEntryHidden, visibleEntries } from "../../store/rules/visible-entries
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { recallView, rememberView } from "../../store/view-memory.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { applyBrowserFilters, NO_FILTERS, type Narrowing } from "../../entries/apply-filters.ts";
 import { sortRows, usableSortKey, type SortContext } from "../../entries/sort-keys.ts";
 
@@ -48,7 +48,7 @@ export function useLibrary(): Library {
   useLoaded(useCalendarsStore);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const schemas = useSchemasStore((state) => state.schemas);
-  const all = useDoverodizStore((world) => world.entries);
+  const all = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const { filters, changeFilters } = useFilters(threshold);
   const { spoilerLevels } = filters;

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 import type { GameSystemState, TemplateSummary } from "../../../common/schemas.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { onGameSystemChanged } from "../../store/game-system-signal.ts";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -85,7 +85,7 @@ type ShownGameSystem = Pick<GameSystemCardProps, "state" | "templates">;
 
 /** The same, for the open world, and the way to another template. */
 export function GameSystemSection() {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const [shown, setShown] = useState<ShownGameSystem>();
   const [hasFailed, setFailed] = useState(false);
 

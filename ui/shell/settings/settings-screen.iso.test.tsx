@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { SettingsScreen } from "./settings-screen.tsx";
 
@@ -18,11 +18,11 @@ beforeEach(async () => {
     template: null,
   }));
   core.answer("gameSystemListTemplates", () => async () => []);
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath ?? "");
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath ?? "");
 });
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 

@@ -5,7 +5,7 @@ import type { TemplateSwitchChoice, TemplateSwitchPreview } from "../../../commo
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { notifyGameSystemChanged } from "../../store/game-system-signal.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 
@@ -84,5 +84,5 @@ export type TemplateSwitching = ReturnType<typeof useTemplateSwitch>;
 
 async function readWorldAgain(): Promise<void> {
   notifyGameSystemChanged();
-  await Promise.all([useDoverodizStore.getState().reload(), useEnumListsStore.getState().refresh()]);
+  await Promise.all([useWorldStore.getState().reload(), useEnumListsStore.getState().refresh()]);
 }

@@ -3,7 +3,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import type { RecentFolder } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../../store/recent-folders-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { runDeleteWorld } from "./delete-world.ts";
 import { worldDeletionDeps } from "./delete-world-questions.ts";
@@ -24,7 +24,7 @@ export async function showWorldFolder(path: string): Promise<void> {
 
 /** Forgets the world and leaves its files where they are. */
 export async function removeWorldFromList(path: string): Promise<void> {
-  const isOpen = useDoverodizStore.getState().path === path;
+  const isOpen = useWorldStore.getState().path === path;
   const isSure = await confirmDialog(
     `Tavro will no longer list “${worldNameOf(path)}”. Its files stay where they are:\n${path}\n\nOpen that folder again to bring it back.${isOpen ? "\n\nThis world is open. Tavro will close it first." : ""}`,
     { title: "Remove this world from the list?", okLabel: "Remove from List", cancelLabel: "Keep" },
@@ -32,7 +32,7 @@ export async function removeWorldFromList(path: string): Promise<void> {
   if (!isSure || (isOpen && !(await confirmLeave()))) return;
   const title = "The list was not changed";
   try {
-    if (isOpen) await useDoverodizStore.getState().closeWorld();
+    if (isOpen) await useWorldStore.getState().closeWorld();
     const removal = await bridge().worldsRemoveFromList(path);
     if (removal.status === "removed") takeOver(removal.folders);
     else await alertDialog(removal.message, { title });

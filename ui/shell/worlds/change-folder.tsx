@@ -4,7 +4,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { FolderMetadata, RecentFolder } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useRecentFoldersStore } from "../../store/recent-folders-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
@@ -27,7 +27,7 @@ export function ChangeFolderView() {
 function WorldList() {
   const close = useUiStore((state) => state.closeChangeFolder);
   const folders = useRecentFoldersStore((state) => state.folders);
-  const openPath = useDoverodizStore((world) => world.path);
+  const openPath = useWorldStore((world) => world.path);
   const [chosen, setChosen] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
   const known = useFolderMetadata(folders);
@@ -45,7 +45,7 @@ function WorldList() {
     }
     if (!(await confirmLeave())) return;
     close();
-    await useDoverodizStore.getState().loadInto(path, { activate: true });
+    await useWorldStore.getState().loadInto(path, { activate: true });
   };
   /** One thing after the other, so that no question is about a world that is going. */
   const withSelected = (action: (path: string) => Promise<void>) => () => {

@@ -1,5 +1,5 @@
 import { bridge } from "../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { unsavedWork } from "../../services/close-guard.ts";
 import { acknowledgementsText, moveToBinMessage, type WorldDeletionDeps } from "./delete-world.ts";
 import { choiceDialog, confirmDialog } from "../../services/dialogs.tsx";
@@ -11,12 +11,12 @@ export function worldDeletionDeps(path: string): WorldDeletionDeps {
   const confirm = (title: string, message: string, okLabel: string) =>
     confirmDialog(message, { title, okLabel, cancelLabel: "Cancel", danger: true });
   return {
-    currentPath: () => useDoverodizStore.getState().path,
+    currentPath: () => useWorldStore.getState().path,
     hasUnsavedChanges: () => unsavedWork().dirty,
     canSaveUnsaved: () => unsavedWork().canSave,
     saveUnsaved: () => unsavedWork().save(),
     discardUnsaved: () => unsavedWork().discard(),
-    closeWorld: () => useDoverodizStore.getState().closeWorld(),
+    closeWorld: () => useWorldStore.getState().closeWorld(),
     deletionPolicy: (folder) => bridge().worldsDeletionPolicy(folder),
     deleteWorld: (folder, options) => bridge().worldsDelete(folder, options),
     confirmDelete: (isOpen) =>

@@ -10,7 +10,7 @@ import { rememberedChanges, rememberSentChange } from "../../collab/propose/sent
 import { entryIndexOf } from "../../store/entry-index.ts";
 import { discardKeptDraft, keepDraft, keptDraftsOf, recoveryDraftKey } from "../../store/kept-drafts.ts";
 import { followMovedWorlds } from "../../store/world-identity-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { findWorkOfLostFolders, takeKeptWorkAlong } from "./moved-world.ts";
 
 const IDENTITY = {
@@ -25,7 +25,7 @@ test.each([
   await using tavro = await pageOnCore({
     files: { ...identity, "places/quay.md": "---\nname: Quay\n---\nWet.\n" },
   });
-  const world = () => useDoverodizStore.getState();
+  const world = () => useWorldStore.getState();
   const { entry, byteHash } = world().getEntryById("quay")!;
   keepDraft(recoveryDraftKey(tavro.world, "place", "quay"), { loadedAs: byteHash, entry, body: "Typed." });
   changeDraft(tavro.world, (draft) => ({ ...draft, intent: "Say when the ferry runs" }));
@@ -47,14 +47,14 @@ test("a backup copy that is opened while the drive is away does not take what wa
     files: { ...IDENTITY, "places/quay.md": "---\nname: Quay\n---\nWet.\n" },
   });
   const open = (folder: string) =>
-    act(() => useDoverodizStore.getState().loadInto(`${tavro.folder}/${folder}`, { activate: true }));
+    act(() => useWorldStore.getState().loadInto(`${tavro.folder}/${folder}`, { activate: true }));
   const offered = async () =>
     within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
   await cp(tavro.world, `${tavro.folder}/backup`, { recursive: true });
   await cp(tavro.world, `${tavro.folder}/drive/sea`, { recursive: true });
   await rename(tavro.world, `${tavro.folder}/gone`);
   await open("drive/sea");
-  const { entry, byteHash } = useDoverodizStore.getState().getEntryById("quay")!;
+  const { entry, byteHash } = useWorldStore.getState().getEntryById("quay")!;
   const original = recoveryDraftKey(`${tavro.folder}/drive/sea`, "place", "quay");
   keepDraft(original, { loadedAs: byteHash, entry, body: "Typed." });
 
@@ -63,10 +63,7 @@ test("a backup copy that is opened while the drive is away does not take what wa
   await offered();
   // Once it is dealt with there, it does not come again with every start.
   await discardKeptDraft(recoveryDraftKey(`${tavro.folder}/backup`, "place", "quay"));
-  await findWorkOfLostFolders(
-    `${tavro.folder}/backup`,
-    entryIndexOf(useDoverodizStore.getState().entries).byKey,
-  );
+  await findWorkOfLostFolders(`${tavro.folder}/backup`, entryIndexOf(useWorldStore.getState().entries).byKey);
   expect(await keptDraftsOf(`${tavro.folder}/backup`)).toEqual([]);
 
   await rename(`${tavro.folder}/unplugged`, `${tavro.folder}/drive`);

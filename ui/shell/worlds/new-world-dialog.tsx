@@ -10,7 +10,7 @@ import {
   useWorldProfileStore,
   type WorldProfile,
 } from "../../store/world-profile-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
 import { SelectField } from "../../widgets/select-field.tsx";
@@ -26,7 +26,7 @@ const DEFAULT_TEMPLATE = "default";
 
 /** Asks what a new world is to be, once a folder without one was chosen. */
 export function NewWorldDialogHost() {
-  const offer = useDoverodizStore((world) => world.newWorld);
+  const offer = useWorldStore((world) => world.newWorld);
   // Another folder starts the questions afresh.
   return offer && <NewWorldDialog key={offer.folder} offer={offer} />;
 }
@@ -42,7 +42,7 @@ async function createWorld(
   await rememberTour(!runTour);
   let answer: NewWorldAnswer;
   try {
-    answer = await useDoverodizStore.getState().createNewWorld(choices);
+    answer = await useWorldStore.getState().createNewWorld(choices);
   } catch (error) {
     answer = { ok: false, message: messageOf(error) };
   }
@@ -50,7 +50,7 @@ async function createWorld(
     await rememberTour(tutorialCompleted);
     return answer;
   }
-  if (useDoverodizStore.getState().status !== "ready") return answer;
+  if (useWorldStore.getState().status !== "ready") return answer;
   if (runTour) useUiStore.getState().startTour();
   if (answer.presetProblem) {
     await alertDialog(answer.presetProblem, { title: "Your world is ready, but without your preset" });
@@ -81,7 +81,7 @@ async function saveProfile(profile: WorldProfile): Promise<void> {
 }
 
 function NewWorldDialog({ offer }: { offer: NewWorldOffer }) {
-  const cancel = useDoverodizStore((world) => world.cancelNewWorld);
+  const cancel = useWorldStore((world) => world.cancelNewWorld);
   const [name, setName] = useState(offer.ownFolderRequired ? "" : offer.folderName);
   const [templateId, setTemplateId] = useState(DEFAULT_TEMPLATE);
   const [presetId, setPresetId] = useState<string>();

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { CreateWorldOutcome } from "../../../common/schemas.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { NewWorldDialogHost } from "./new-world-dialog.tsx";
 import { templateAdditionsLine } from "./new-world-template-card.tsx";
@@ -17,13 +17,13 @@ beforeEach(() => {
   core.answer("schemaPresetsList", () => async () => []);
   useSettingsStore.setState({ tutorialCompleted: false });
   const offer = { folder: "/home/nell", folderName: "nell", ownFolderRequired: true };
-  useDoverodizStore.setState({ newWorld: offer });
+  useWorldStore.setState({ newWorld: offer });
   render(<NewWorldDialogHost />);
 });
 afterEach(async () => {
   cleanup();
   useUiStore.getState().endTour();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 
@@ -43,7 +43,7 @@ test("a refused world leaves the questions, the reason, and the tour as it was",
   expect((await screen.findByTestId("new-world-problem")).textContent).toBe(
     'The world was not created: a folder called "The Tessmark" is already there. Choose another name. Nothing has been made.',
   );
-  expect(useDoverodizStore.getState().newWorld).not.toBeNull();
+  expect(useWorldStore.getState().newWorld).not.toBeNull();
   expect(core.settings.tutorialCompleted).toBe(false);
 });
 
@@ -52,7 +52,7 @@ test("a new world opens, with its type kept and the tour begun", async () => {
   make({ status: "created", path: "/home/nell/The Tessmark" } as CreateWorldOutcome);
   await expect.poll(() => core.requestsOf("worldProfileSet").length).toBe(1);
   expect(core.requestsOf("worldProfileSet")[0]?.[0]).toMatchObject({ genre: "horror" });
-  expect(useDoverodizStore.getState()).toMatchObject({ path: "/home/nell/The Tessmark", newWorld: null });
+  expect(useWorldStore.getState()).toMatchObject({ path: "/home/nell/The Tessmark", newWorld: null });
   expect(useUiStore.getState().tourOpen).toBe(true);
 });
 

@@ -4,11 +4,11 @@ import type { SetAside } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { useNotificationStore } from "../../services/notifications.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** From the beginning: the core itself may not have come to the world yet. */
 export async function openAgain(): Promise<void> {
-  const { path, loadInto } = useDoverodizStore.getState();
+  const { path, loadInto } = useWorldStore.getState();
   if (path !== null) await loadInto(path, { activate: true });
 }
 
@@ -37,7 +37,7 @@ export function goOnWithoutTheHistory(): Promise<void> {
 }
 
 export function goOnWithoutTheTypes(): Promise<void> {
-  const { unreadableTypes } = useDoverodizStore.getState();
+  const { unreadableTypes } = useWorldStore.getState();
   return openWithout({
     title: "Open the world anyway?",
     question: `Your entries stay exactly as they are. Tavro keeps ${unreadableTypes.join(", ")} beside the others, with “unreadable” in the name. Types that Tavro brings along get their usual fields again; entries of a type of your own are not shown until its file is mended.`,
@@ -60,7 +60,7 @@ interface Obstacle {
 
 async function openWithout(obstacle: Obstacle): Promise<void> {
   const { title, question, okLabel, setAside, whatIsKept, failureTitle } = obstacle;
-  const { path } = useDoverodizStore.getState();
+  const { path } = useWorldStore.getState();
   if (path === null || !(await confirmDialog(question, { title, okLabel }))) return;
   try {
     const answer = await setAside(path);

@@ -307,7 +307,7 @@ test("a missing class and a formula without a value are told on the classes", ()
 test("a caller that can reach the disk is told of missing files", () => {
   const entry = { file_path: "images/a.png", images: [{ path: "images/b.png" }, { path: "images/c.png" }] };
   const options: EntryValidationOptions = {
-    doverodizRoot: "/world",
+    worldRoot: "/world",
     joinPath: (folder, path) => `${folder}/${path}`,
     fileExistsSync: (path) => path === "/world/images/b.png",
   };

@@ -37,7 +37,7 @@ export interface EntryValidationOptions {
   idToType?: ReadonlyMap<string, string>;
   variables?: ReadonlyMap<string, DeclaredVariable>;
   /** The world folder. With the two below it lets a caller that can reach the disk look for missing files. */
-  doverodizRoot?: string;
+  worldRoot?: string;
   fileExistsSync?: (path: string) => boolean;
   joinPath?: (folder: string, path: string) => string;
   classContext?: ClassContext;
@@ -164,12 +164,12 @@ function checkLinks(
 
 function checkFiles(
   entry: FrontMatter,
-  { doverodizRoot, fileExistsSync, joinPath }: EntryValidationOptions,
+  { worldRoot, fileExistsSync, joinPath }: EntryValidationOptions,
   report: ReportFinding,
 ): void {
-  if (doverodizRoot === undefined || !fileExistsSync || !joinPath) return;
+  if (worldRoot === undefined || !fileExistsSync || !joinPath) return;
   function checkFile(field: string, path: unknown): void {
-    if (!isFilledText(path) || fileExistsSync!(joinPath!(doverodizRoot!, path))) return;
+    if (!isFilledText(path) || fileExistsSync!(joinPath!(worldRoot!, path))) return;
     report(field, "file-missing", `The file "${path}" is not in the world folder.`);
   }
   if (entry["entry_type"] === "asset") checkFile("file_path", entry["file_path"]);

@@ -26,7 +26,7 @@ import { findEntryById } from "../../store/entry-index.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { ENTRY_LEFT_PACK, entryNow, worldEntries } from "../shared/pack-saves.ts";
 import { idFromName, nameOfRow } from "../shared/studio-entries.ts";
 import { artworkMatcher, type MatchCandidate } from "./artwork-match.ts";
@@ -154,7 +154,7 @@ async function changeEntry(
   change: (entry: EntryRecord) => FrontMatter,
 ): Promise<void> {
   const row = existingEntry(type, id);
-  await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, ...change(row.entry) } });
+  await useWorldStore.getState().updateEntry({ ...row, entry: { ...row.entry, ...change(row.entry) } });
 }
 
 const primaryAssetOf = ({ entry }: LoadedEntry): EntryRecord | undefined =>

@@ -15,7 +15,7 @@ import { isFiniteNumber, isText } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useFileDrop } from "../../editing/assets/file-drop.ts";
 import { markOpenWorld } from "../../store/open-world.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -57,7 +57,7 @@ function useArtwork({ pack_id: packId, entry_ids: members }: PackSummary) {
   const imports = usePackAnswer("artworkImportsList", packId);
   const report = usePackAnswer("artworkReport", packId);
   const approvals = usePackAnswer("artworkApprovalsList", packId, report.value);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const candidates = useMemo(() => matchCandidates(members, entries), [members, entries]);
   const work = useWork();
   const [batch, setBatch] = useState<{ verb: string; done: number; of: number } | null>(null);

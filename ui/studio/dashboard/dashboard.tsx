@@ -5,7 +5,7 @@ import { counted } from "../../../common/display-words.ts";
 import { waitsForApproval } from "../../../common/studio/artwork.ts";
 import type { PackSummary } from "../../../common/studio/registry.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -186,7 +186,7 @@ const MOST_OUTSTANDING = 3;
 
 function ProgressCells({ pack, isBusy }: { pack: PackSummary; isBusy: boolean }) {
   const { pack_id: id, entry_ids: members } = pack;
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   // A duplicate is listed before it has been filled.
   const [isComplete, setComplete] = useState(!isBusy);
   if (!isBusy && !isComplete) setComplete(true);

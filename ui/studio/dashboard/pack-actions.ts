@@ -11,7 +11,7 @@ import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { listingDraftOf, setListingDraft } from "../shared/listing-drafts.ts";
 import { addEntriesToPack, packTitleOf, worldEntries } from "../shared/pack-saves.ts";
 import {
@@ -154,7 +154,7 @@ export async function movePackToBin(
   }
   if (rows.length === 0) return `${name} moved to the Bin. Restore it from the Bin.`;
   try {
-    await useDoverodizStore
+    await useWorldStore
       .getState()
       .trashEntries(rows, `Roviviz Arezor: move the ${count} of deleted pack ${pack.pack_id} to the Bin`);
   } catch {

@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 
 import { counted } from "../../../common/display-words.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
 import { Spinner } from "../../widgets/spinner.tsx";
@@ -75,7 +75,7 @@ export function DraftRunCard({ packId }: { packId: string }) {
 
 function ListingReview({ rows }: { rows: readonly DraftSelectionRow[] }) {
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const matcher = useMemo(() => worldEntryMatcher(entries), [entries]);
   const [renames, setRenames] = useState<ReadonlyMap<DraftSelectionRow, string>>(new Map());
   // An entry of the world joins a pack, and so the Marketplace, only when the owner ticks it.

@@ -8,7 +8,7 @@ import type { RunCost, WritingProposal, WritingProposalStatus } from "../../../c
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { targetOf } from "../drafting/field-regeneration.ts";
 import { buildPipelineRunContext } from "../drafting/run-context.ts";
 import { acceptFieldProposal, suggestFields, takeBackProposal } from "../drafting/suggestions.ts";
@@ -31,7 +31,7 @@ export const readEdit = (edit: Edit): TypedValue =>
 export function useStudioEntry(pack: PackSummary, { type, id }: PackEntryRef) {
   const packId = pack.pack_id;
   const key = entryFactsKey({ type, id });
-  const row = useDoverodizStore(() => entryNow(type, id));
+  const row = useWorldStore(() => entryNow(type, id));
   const writing = usePackAnswer("writingRead", packId, useFillRunStep());
   const facts = usePackAnswer("entryFactsRead", packId);
   const work = useWork();

@@ -8,7 +8,7 @@ import { entryFactsKey, type PackSummary } from "../../../common/studio/registry
 import { bridge } from "../../bridge/devadidov.ts";
 import { SupportLines } from "../../packs/pack/game-system-notes.tsx";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
 import { Facts } from "../../widgets/facts.tsx";
@@ -91,7 +91,7 @@ export function ValidationTab({ pack }: { pack: PackSummary }) {
   const { systems, worldSystem, otherFields, names } = usePackProfiles(pack);
   const schemas = useSchemasStore((state) => state.schemas);
   const members = membersIn(
-    useDoverodizStore((world) => world.entries),
+    useWorldStore((world) => world.entries),
     pack.entry_ids,
   );
   const titles = new Map(members.map((row) => [memberKeyOf(row), nameOfRow(row)]));

@@ -6,7 +6,7 @@ import { bridge } from "../../bridge/devadidov.ts";
 import { newDraft } from "../../store/edit-drafts.ts";
 import { useEnumListsStore } from "../../store/enum-lists-store.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { STUDIO_ROUTE } from "../studio-routes.ts";
 import { buildPacksDraft, kept, type PacksDraft, withRemoved } from "./pack-draft.ts";
 import { canCreate, listsToSave, packToCreate, problemsOf, type StudioWorld } from "./pack-plan.ts";
@@ -57,7 +57,7 @@ export function usePickListImport() {
 
   async function create({ label, draft }: Picked): Promise<string | undefined> {
     const titles: string[] = [];
-    const { path } = useDoverodizStore.getState();
+    const { path } = useWorldStore.getState();
     const asNew = newDraft();
     try {
       setProgress("Creating…");
@@ -72,7 +72,7 @@ export function usePickListImport() {
         await useEnumListsStore.getState().upsert(list, asNew);
       }
       for (const pack of kept(draft.packs)) {
-        if (useDoverodizStore.getState().path !== path) throw new Error("another world was opened");
+        if (useWorldStore.getState().path !== path) throw new Error("another world was opened");
         await usePackRegistryStore.getState().createPack(...packToCreate(pack));
         titles.push(pack.name);
         // So that another try is for the others.

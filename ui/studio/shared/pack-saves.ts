@@ -19,7 +19,7 @@ import {
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import type { NewEntry } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { packDisplayName } from "../../widgets/labels.ts";
 import { type EntryContent, membersIn } from "./studio-entries.ts";
 
@@ -28,7 +28,7 @@ export const ENTRY_LEFT_PACK = "The entry is no longer in the pack.";
 export const packTitleOf = (pack: PackSummary): string =>
   pack.manifest?.pack_title.trim() || packDisplayName(pack.pack_id);
 
-export const worldEntries = (): readonly LoadedEntry[] => useDoverodizStore.getState().entries;
+export const worldEntries = (): readonly LoadedEntry[] => useWorldStore.getState().entries;
 
 export const entryNow = (type: string, fileId: string): LoadedEntry | undefined =>
   entryIndexOf(worldEntries())
@@ -41,7 +41,7 @@ export const isWritten = ({ type, entry, body }: LoadedEntry): boolean =>
 export function addEntriesToPack(packId: string, items: readonly NewEntry[], intent: string): Promise<void> {
   return changePacksInTurn(async () => {
     const pack = await readPackContext(packId);
-    await useDoverodizStore.getState().createEntriesInPack(items, { ...pack, intent });
+    await useWorldStore.getState().createEntriesInPack(items, { ...pack, intent });
   });
 }
 
@@ -93,7 +93,7 @@ export async function removeFromPack(packId: string, leaving: readonly PackEntry
   };
   const rows = membersIn(worldEntries(), leaving);
   const intent = `Roviviz Arezor: take ${counted(rows.length, "entry", "entries")} out of pack ${packId}`;
-  await useDoverodizStore.getState().bulkUpdateEntries(rows, unstamp, intent);
+  await useWorldStore.getState().bulkUpdateEntries(rows, unstamp, intent);
   const keys = new Set(leaving.map(entryFactsKey));
   await changePacksInTurn(async () => {
     const { members } = await readPackContext(packId);
@@ -111,7 +111,7 @@ export async function saveMember(
   producedBy: "human" | "ai",
 ): Promise<void> {
   const options = { packId, registryToken: "", alreadyMember: true, producedBy };
-  await useDoverodizStore
+  await useWorldStore
     .getState()
     .createEntryInPack(row.type, { ...frontmatter, id: row.entry.id }, body, options);
 }

@@ -6,7 +6,7 @@ import { counted } from "../../../common/display-words.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import type { WritingStatus } from "../../../common/studio/entry-facts.ts";
 import { usePackRegistryStore } from "../../store/pack-registry-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { Page } from "../../widgets/page.tsx";
@@ -89,7 +89,7 @@ export const typeChoices = (types: readonly Schema[]) =>
 export function useStudioPacks() {
   const [isRead, setRead] = useState(false);
   const { packs, error, refresh } = usePackRegistryStore();
-  const world = useDoverodizStore((state) => state.loadGeneration);
+  const world = useWorldStore((state) => state.loadGeneration);
   useEffect(() => void refresh().then(() => setRead(true)), [refresh, world]);
   return { packs, isRead, problem: error, reload: () => void refresh() };
 }

@@ -5,7 +5,7 @@ import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { calendarRemoval, useCalendarsStore } from "../../store/calendars-store.ts";
 import { newDraft, type EditDraft } from "../../store/edit-drafts.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { useAttempt } from "../../widgets/use-attempt.ts";
 import {
   calendarProblems,
@@ -155,6 +155,6 @@ export function useCalendarEditor(opened: OpenedCalendar | null, leave: () => vo
 export type CalendarEditing = ReturnType<typeof useCalendarEditor>;
 
 async function moveCalendarToBin({ calendar, draft }: OpenedCalendar): Promise<void> {
-  await useDoverodizStore.getState().persistCrossFamily(calendarRemoval(calendar, draft));
+  await useWorldStore.getState().persistCrossFamily(calendarRemoval(calendar, draft));
   await useCalendarsStore.getState().refresh();
 }

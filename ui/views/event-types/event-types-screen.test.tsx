@@ -6,14 +6,14 @@ import { DEFAULT_EVENT_TYPES } from "../../../common/world-settings.ts";
 import { DialogHost } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EventTypesScreen } from "./event-types-screen.tsx";
 
 let core: FakeBridge;
 beforeEach(async () => {
   core = installFakeBridge({ entries: [{ type: "event", fields: { id: "siege", type: "battle" } }] });
   core.openWorld().eventTypes = structuredClone([...DEFAULT_EVENT_TYPES]);
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
   render(
     <>
       <EventTypesScreen />
@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 

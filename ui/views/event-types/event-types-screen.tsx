@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
 import { useReadAnew } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { followMovedRow } from "../../widgets/follow-moved-row.ts";
 import { Icon } from "../../widgets/icon.tsx";
@@ -47,7 +47,7 @@ function EventTypesForm() {
   useWindowCloseGuard(isDirty, { canSave: true, save, discard: startAgain });
 
   const problem = useEventTypesStore((state) => state.problem);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const counts = useMemo(
     () => new Map(types.map(({ id }) => [id, eventsOfType(entries, id).length])),
     [entries, types],

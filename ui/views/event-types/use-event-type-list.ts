@@ -4,7 +4,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { DEFAULT_EVENT_TYPES, type EventTypeConfig } from "../../../common/world-settings.ts";
 import { alertDialog, confirmDialog, promptDialog } from "../../services/dialogs.tsx";
 import { useEventTypesStore } from "../../store/event-types-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { droppedTypes, listProblem, saveWithDropped, withNewType } from "./event-type-list.ts";
 
 type EventTypes = readonly EventTypeConfig[];
@@ -135,9 +135,7 @@ async function saveTypes(types: EventTypes, basis: SavedList): Promise<Outcome> 
     }
   }
   try {
-    const answer = await useDoverodizStore
-      .getState()
-      .persistCrossFamily(saveWithDropped(types, dropped, token));
+    const answer = await useWorldStore.getState().persistCrossFamily(saveWithDropped(types, dropped, token));
     const next = answer.readTokens?.["event-types"];
     if (next) store().adoptSaved(types, next);
     else await store().refresh();

@@ -4,7 +4,7 @@ import type { EnumList } from "../../../common/one-file.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
 import { Select } from "../../widgets/select.tsx";
@@ -73,7 +73,7 @@ export function CultureNames({ row, lists }: { row: LoadedEntry; lists: readonly
     setBusy(true);
     setRefusal(null);
     try {
-      await useDoverodizStore.getState().updateEntry(withNameTypes(row, types));
+      await useWorldStore.getState().updateEntry(withNameTypes(row, types));
       return true;
     } catch (error) {
       setRefusal(messageOf(error));

@@ -10,7 +10,7 @@ import { useNamePatternsStore } from "../../store/name-patterns-store.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useVisibleEntries, useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -105,7 +105,7 @@ async function giveName(row: LoadedEntry, name: string): Promise<void> {
   const words = { title: "Use this name", okLabel: "Use it", cancelLabel: "Keep the old name" };
   if (!(await confirmDialog(`“${row.entry.name}” will be called “${name}”.`, words))) return;
   try {
-    await useDoverodizStore.getState().updateEntry({ ...row, entry: { ...row.entry, name } });
+    await useWorldStore.getState().updateEntry({ ...row, entry: { ...row.entry, name } });
   } catch (error) {
     await alertDialog(`Nothing was saved: ${messageOf(error)}`, { title: "Use this name" });
   }

@@ -1,6 +1,6 @@
 import { useSearchParams } from "react-router";
 
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { LinkButton } from "../../widgets/link-button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -18,7 +18,7 @@ const HINTS: Readonly<Record<RollSource, string>> = {
 /** Dice over the world's own material. */
 export function RandomTables() {
   const [address, setAddress] = useSearchParams();
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const source = randomTablesSource(address);
   const choose = (next: RollSource) =>
     setAddress(

@@ -7,7 +7,7 @@ import { entryRoute } from "../../store/entry-route.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useMaskedEntries } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -58,7 +58,7 @@ export function WebInspector({ row, isFocus, onFocus, onSelect, onClose }: WebIn
 
 function LinkedEntries({ row, onSelect }: { row: LoadedEntry; onSelect: (id: string) => void }) {
   const entries = useMaskedEntries();
-  const backlinks = useDoverodizStore((world) => world.backlinksFor(row.entry.id));
+  const backlinks = useWorldStore((world) => world.backlinksFor(row.entry.id));
   const linked = useMemo(() => {
     // A link that stands in a hidden passage of the other entry is hidden here too.
     const sources = backlinks

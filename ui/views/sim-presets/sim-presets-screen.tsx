@@ -6,7 +6,7 @@ import { confirmLeave, useWindowCloseGuard } from "../../services/close-guard.ts
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useSimPresetsStore } from "../../store/sim-presets-store.ts";
 import { useReadAnew } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { ChangedElsewhere } from "../../widgets/changed-elsewhere.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -23,7 +23,7 @@ import { NEW_PRESET, parsePresetPayload, presetDraftOf, type SimPresetDraft } fr
 
 /** Named states of the world from which a simulation can start. */
 export function SimPresets() {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const isRead = useReadAnew(useSimPresetsStore);
   const { status, error, token } = useSimPresetsStore();
   if (isRead && token !== null) return <PresetList key={world} />;

@@ -13,7 +13,7 @@ import type { SpoilerThreshold } from "../../store/rules/spoilers.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { useMaskedEntries, useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
@@ -41,7 +41,7 @@ export function TimelineScreen() {
   const entries = useMaskedEntries();
   const rows = entryIndexOf(entries).byType.get("event") ?? NO_EVENTS;
   const events = useMemo(() => buildTimelineEvents(rows, calendar), [rows, calendar]);
-  const all = useDoverodizStore((world) => world.entries);
+  const all = useWorldStore((world) => world.entries);
   const threshold = useSpoilerThreshold();
   const worlds = useMemo(() => worldsOf(events, all, threshold), [events, all, threshold]);
 

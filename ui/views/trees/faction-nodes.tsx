@@ -4,7 +4,7 @@ import { createContext, memo, useContext } from "react";
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Icon } from "../../widgets/icon.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -91,7 +91,7 @@ export const OfficeNode = memo(function OfficeNode({ data }: NodeProps) {
 
 export function HolderName({ characterId }: { characterId: string | null }) {
   const threshold = useSpoilerThreshold();
-  const name = useDoverodizStore(({ entries }) =>
+  const name = useWorldStore(({ entries }) =>
     shownEntryName(entries, characterId ?? "", threshold, "character"),
   );
   if (characterId === null) return "A holder";

@@ -10,7 +10,7 @@ import { buildOrganisationTimeline, organisationOnDay } from "../../store/rules/
 import { entriesForThreshold, entryForThreshold } from "../../store/rules/visible-entries.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { CardGrid } from "../../widgets/card-grid.tsx";
 import { EmptyState } from "../../widgets/empty-state.tsx";
@@ -82,7 +82,7 @@ export function FactionTreeScreen() {
 
 /** Until a faction stands in the middle. */
 function FactionChooser({ factions }: { factions: readonly LoadedEntry[] }) {
-  const isWorldReady = useDoverodizStore((world) => world.status === "ready");
+  const isWorldReady = useWorldStore((world) => world.status === "ready");
   return (
     <Page>
       <RouteHero
@@ -136,7 +136,7 @@ function useCrest(row: LoadedEntry): Crest | null {
 
 function FactionChart({ faction, onShow }: { faction: LoadedEntry; onShow: (id: string) => void }) {
   const { id, name } = faction.entry;
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const characters = useEntriesOfType("character");
   const math = useCalendarMath();
   const arrangement = useTreeLayout("faction", id);

@@ -4,7 +4,7 @@ import { useCallback, useMemo, useRef, useState } from "react";
 import type { TreePosition } from "../../../common/tree-layouts.ts";
 import { useUiStore } from "../../services/frame-state.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { BranchEdge, PartnerEdge } from "./branch-edge.tsx";
 import { DEFAULT_GENERATIONS, TreeCanvasBar, TreeEdgeLegend, TreeRange } from "./canvas-bar.tsx";
@@ -123,7 +123,7 @@ export function FamilyTreeScreen() {
     },
     [placed, route],
   );
-  const isWorldReady = useDoverodizStore((world) => world.status === "ready");
+  const isWorldReady = useWorldStore((world) => world.status === "ready");
   if (rows.length === 0) {
     return (
       <div className="canvas-screen hvk-canvas tree-nothing">

@@ -6,7 +6,7 @@ import { useUiStore } from "../../services/frame-state.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { entryTypeIcon } from "../../widgets/entry-types.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
@@ -160,7 +160,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
     const before = wikiLinkTarget(child.entry[parentField]);
     if (before === parentId) return;
     if (before !== null) {
-      const all = useDoverodizStore.getState().entries;
+      const all = useWorldStore.getState().entries;
       const from = fieldVisible(child.entry, parentField, threshold)
         ? (shownEntryName(all, before, threshold, type) ?? before)
         : HIDDEN_ENTRY;
@@ -195,7 +195,7 @@ function HierarchyTreeScreen(tree: HierarchyTree) {
       (core, ...at) => core.treeLayoutSetPropagationEnabled(...at, isOn),
     );
   };
-  const isWorldReady = useDoverodizStore((world) => world.status === "ready");
+  const isWorldReady = useWorldStore((world) => world.status === "ready");
   const schema = useSchemasStore((state) => schemaOf(state.schemas, type));
 
   if (rows.length === 0) {

@@ -5,7 +5,7 @@ import { listOrNone, messageOf } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { IconButton } from "../../widgets/icon-button.tsx";
@@ -129,7 +129,7 @@ export function KinList({ row, edges, byId, onGoTo }: KinListProps) {
 
 /** Both characters record a connection, so both forget it, in one save. */
 async function removeKin(edge: KinEdge, rows: readonly [LoadedEntry, LoadedEntry]): Promise<void> {
-  await useDoverodizStore
+  await useWorldStore
     .getState()
     .bulkUpdateEntries(
       rows,

@@ -7,7 +7,7 @@ import { alertDialog, confirmDialog } from "../../services/dialogs.tsx";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import type { MembershipDetails } from "../../store/world-state.ts";
-import { useDoverodizStore, useEntriesOfType } from "../../store/world-store.ts";
+import { useWorldStore, useEntriesOfType } from "../../store/world-store.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -43,7 +43,7 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
       leftYear: row["left_year"],
       notes: row["notes"],
     };
-    await useDoverodizStore
+    await useWorldStore
       .getState()
       .setFactionMembership(characterId, faction.entry.id, text("role"), details as MembershipDetails);
     onSaved?.({ characterId, isRankChanged: row["rank"] !== before?.["rank"] });
@@ -101,7 +101,7 @@ export function MemberDialog({ faction, onSaved, onClose, ...props }: MemberDial
 export async function removeMember(factionId: string, characterId: string): Promise<void> {
   const words = { title: "Remove this member?", okLabel: "Remove", cancelLabel: "Keep", danger: true };
   if (!(await confirmDialog("Their role, rank, years and notes go. The character stays.", words))) return;
-  const world = useDoverodizStore.getState();
+  const world = useWorldStore.getState();
   const faction = world.getEntryById(factionId, "faction");
   try {
     if (world.getEntryById(characterId, "character"))

@@ -10,7 +10,7 @@ import {
   readFactionTenures,
   type FactionTenure,
 } from "../../store/rules/faction-timeline.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import {
   addFactionTenure,
   updateFactionTenure,
@@ -71,7 +71,7 @@ export function editedOrganisation(faction: FrontMatter, edit: OrganisationEdit)
 /** Saves each edit at once, on what the faction says by then. */
 export function savingOrganisationOf(factionId: string): (edit: OrganisationEdit) => Promise<void> {
   return async (edit) => {
-    const world = useDoverodizStore.getState();
+    const world = useWorldStore.getState();
     const row = world.getEntryById(factionId, "faction");
     if (!row) throw new Error("The faction is no longer in this world.");
     await world.updateEntry({ ...row, entry: { ...row.entry, ...editedOrganisation(row.entry, edit) } });
@@ -92,12 +92,12 @@ export function changeTenure(tenure: FactionTenure, patch: TenurePatch): Organis
     const ids = organisation.tenures.map(({ id }) => id);
     const id = found.id !== "" && ids.indexOf(found.id) === position ? found.id : mintTenureId(ids);
     const tenures = organisation.tenures.with(position, { ...found, id });
-    return updateFactionTenure({ ...organisation, tenures }, id, patch, useDoverodizStore.getState().entries);
+    return updateFactionTenure({ ...organisation, tenures }, id, patch, useWorldStore.getState().entries);
   };
 }
 
 export function addTenure(tenure: TenurePatch & { roleId: string; characterId: string }): OrganisationEdit {
-  return (organisation) => addFactionTenure(organisation, tenure, useDoverodizStore.getState().entries);
+  return (organisation) => addFactionTenure(organisation, tenure, useWorldStore.getState().entries);
 }
 
 export function removeTenure(tenure: FactionTenure): OrganisationEdit {

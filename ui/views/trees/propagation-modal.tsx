@@ -5,7 +5,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { stripAudienceMarkup, stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import type { ChildChange } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { AppDialog } from "../../widgets/app-dialog.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
@@ -80,7 +80,7 @@ export function PropagationModal(props: PropagationModalProps) {
         : propagation.states.map(({ key, parentValue }) => [key, parentValue]),
     );
     const chosen = Object.fromEntries([...values].filter(([key]) => fields.has(key) && key !== BODY_KEY));
-    const { getEntryById, propagateToChildren } = useDoverodizStore.getState();
+    const { getEntryById, propagateToChildren } = useWorldStore.getState();
     const body = fields.has(BODY_KEY) ? values.get(BODY_KEY) : undefined;
     const rows = [...targets].map((childId): ChildChange => ({
       childType: entryType,

@@ -6,7 +6,7 @@ import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { matchesWorldFilter } from "../../store/rules/spoilers.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { useVisibleEntriesOfType } from "../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 /** The entries of one type that the person's choices in the settings let through. */
 export function useTreeEntries(type: string): readonly LoadedEntry[] {
@@ -33,7 +33,7 @@ export function useEntrySave(): EntrySave {
       setBusy(true);
       setProblem(null);
       try {
-        const world = useDoverodizStore.getState();
+        const world = useWorldStore.getState();
         const row = findEntryById(world.entries, id, type);
         if (!row) throw new Error("The entry is no longer in this world.");
         const edited = change(row);

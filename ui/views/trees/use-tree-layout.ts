@@ -6,7 +6,7 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 
 export type TreeType = "family" | "faction" | "culture" | "species" | "place";
 
@@ -99,7 +99,7 @@ const NOTHING = emptyTreeLayout();
  * by the world.
  */
 export function useLayoutFocus(focusedId: string | null): string {
-  const path = useDoverodizStore((world) => world.path);
+  const path = useWorldStore((world) => world.path);
   const uid = useWorldManifestStore((state) => manifestOf(state.resolution)?.world_uid);
   return focusedId ?? wholeWorldFocus(uid ?? path);
 }

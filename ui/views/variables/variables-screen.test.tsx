@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { Variable } from "../../../common/world-settings.ts";
 import { installFakeBridge, type FakeBridge } from "../../store/testing/fake-bridge.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Variables } from "./variables-screen.tsx";
 
 let core: FakeBridge;
@@ -23,13 +23,13 @@ beforeEach(async () => {
     saved.push(variable);
     return [];
   });
-  await useDoverodizStore.getState().loadInto(core.settings.doverodizPath!);
+  await useWorldStore.getState().loadInto(core.settings.doverodizPath!);
   render(<Variables />);
   fireEvent.click(await screen.findByTestId("variable-edit-fears"));
 });
 afterEach(async () => {
   cleanup();
-  await useDoverodizStore.getState().closeWorld();
+  await useWorldStore.getState().closeWorld();
   core.uninstall();
 });
 

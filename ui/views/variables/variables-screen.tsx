@@ -11,7 +11,7 @@ import { useVariablesStore } from "../../store/variables-store.ts";
 import { changeOneThing } from "../../store/singleton-reads.ts";
 import { useLoaded, useReadAnew } from "../../store/world-data.ts";
 import type { CrossFamilySave } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { Page } from "../../widgets/page.tsx";
@@ -28,7 +28,7 @@ type ShownVariable = Omit<VariableDraft, "isNew">;
 
 /** The world's declarations of game state. */
 export function Variables() {
-  const world = useDoverodizStore((state) => state.path);
+  const world = useWorldStore((state) => state.path);
   const isRead = useReadAnew(useVariablesStore);
   const { status, error, token } = useVariablesStore();
   if (isRead && token !== null) return <VariableList key={world} />;
@@ -164,7 +164,7 @@ function moveVariableToBin(name: string): Promise<boolean> {
       family: "variables",
       held: store,
       isAsOpened: () => dequal(find(), shown),
-      save: (expected) => useDoverodizStore.getState().persistCrossFamily(removalOf(name, expected)),
+      save: (expected) => useWorldStore.getState().persistCrossFamily(removalOf(name, expected)),
     }),
   );
 }

@@ -1,7 +1,7 @@
 import { ABSENT } from "../../../common/persistence.ts";
 import { useRelationshipEdgesStore } from "../../store/relationship-edges-store.ts";
 import type { ForeignMember } from "../../store/world-state.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import type { WorldBuilderSnapshot } from "../snapshot.ts";
 import type { WorldBuilderSave } from "./review.ts";
 
@@ -23,7 +23,7 @@ export async function landSave(
       derivation: "authored",
     };
   });
-  await useDoverodizStore.getState().persistCrossFamily({
+  await useWorldStore.getState().persistCrossFamily({
     intent: "Save World Builder answers",
     subsystem: "world-builder",
     authored,

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { RouteHero } from "../../widgets/route-hero.tsx";
@@ -25,7 +25,7 @@ export function ReviewView({ changes, snapshot, onBack, onSaved }: ReviewViewPro
   const [review, setReview] = useState(changes);
   const { isBusy, problem, setProblem, attempt } = useAttempt();
   async function save(): Promise<void> {
-    const built = buildWorldBuilderSave(review, useDoverodizStore.getState().entries);
+    const built = buildWorldBuilderSave(review, useWorldStore.getState().entries);
     if (!built.ok) return setProblem(built.problems.join(" "));
     await attempt(async () => {
       await landSave(built.save, snapshot);

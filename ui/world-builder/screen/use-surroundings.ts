@@ -8,7 +8,7 @@ import { useSchemasStore } from "../../store/schemas-store.ts";
 import { useSpoilerThreshold } from "../../store/use-visible-entries.ts";
 import { useLoaded } from "../../store/world-data.ts";
 import { useWorldProfileStore } from "../../store/world-profile-store.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { mergePackQuestions, packQuestionNotes } from "../../../common/world-builder/assemble-library.ts";
 import { coreQuestionLibrary } from "../library/core-library.ts";
 import { withFieldQuestions } from "../library/field-questions.ts";
@@ -38,7 +38,7 @@ export function useSurroundings(): { around: Surroundings; packNotes: string[] }
   useLoaded(useSchemasStore);
   useLoaded(useRelationshipTypesStore);
   useLoaded(useRelationshipEdgesStore);
-  const rows = useDoverodizStore((world) => world.entries);
+  const rows = useWorldStore((world) => world.entries);
   const schemas = useSchemasStore((state) => state.schemas);
   const relationshipTypes = useRelationshipTypesStore((state) => state.types);
   const edges = useRelationshipEdgesStore((state) => state.edges);

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 
 import { counted } from "../../../common/display-words.ts";
-import { useDoverodizStore } from "../../store/world-store.ts";
+import { useWorldStore } from "../../store/world-store.ts";
 import { EmptyState } from "../../widgets/empty-state.tsx";
 import { Page } from "../../widgets/page.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
@@ -17,7 +17,7 @@ import { StartView } from "./start-view.tsx";
 import { useSurroundings } from "./use-surroundings.ts";
 
 export function WorldBuilder() {
-  return <InWorld key={useDoverodizStore((world) => world.path)} />;
+  return <InWorld key={useWorldStore((world) => world.path)} />;
 }
 
 /** A session holds names and answers in its own words, so one about a hidden entry is hidden whole. */

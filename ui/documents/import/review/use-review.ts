@@ -3,14 +3,14 @@ import { useDeferredValue, useMemo } from "react";
 import { useCalendarsStore } from "../../../store/calendars-store.ts";
 import { parseCalendarDate } from "../../../store/rules/calendar.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { land, type Review } from "../import-store.ts";
 import { importNotices } from "./import-notices.ts";
 import { planImport } from "./plan-import.ts";
 import { reviewRows } from "./review-rows.ts";
 
 export function useReview({ parse, guesses, choices, settings }: Review) {
-  const entries = useDoverodizStore((state) => state.entries);
+  const entries = useWorldStore((state) => state.entries);
   const calendar = useCalendarsStore((state) => state.activeCalendar());
   const schemas = useSchemasStore((state) => state.schemas);
   const rows = useMemo(

@@ -14,7 +14,7 @@ import { useTextEditor } from "../../../editing/rich-text/use-text-editor.ts";
 import type { TypedLink } from "../../../editing/rich-text/wiki-link-suggestion.ts";
 import { findEntryById } from "../../../store/entry-index.ts";
 import { useVisibleEntriesOfType } from "../../../store/use-visible-entries.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { KeyHint } from "../../../widgets/key-hint.tsx";
 import { afterPause } from "../../after-pause.ts";
 import { pageSizeOf } from "../../page-sizes.ts";
@@ -89,7 +89,7 @@ export const ScriptEditor = memo(function ScriptEditor({ onPageCount, ref }: Scr
 
 function useScriptMarks(editor: Editor, onPageCount: (pages: number) => void): void {
   const size = useEditState(useEditController(), ({ draft }) => pageSizeOf(draft["page_size"]));
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const characters = useVisibleEntriesOfType("character");
   useEffect(() => {
     const idsByKey = characterIdsByKey(characters);

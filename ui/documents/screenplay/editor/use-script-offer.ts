@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { entryIndexOf } from "../../../store/entry-index.ts";
 import { visibleEntries } from "../../../store/rules/visible-entries.ts";
 import { useSettingsStore } from "../../../store/settings-store.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { speakerKey } from "../cast.ts";
 import { typeAtCursor } from "./script-commands.ts";
 import {
@@ -25,7 +25,7 @@ export interface ScriptOffer {
 const capitals = new WeakMap<readonly LoadedEntry[], string[]>();
 
 function namesInWorld(type: string): readonly string[] {
-  const rows = entryIndexOf(useDoverodizStore.getState().entries).byType.get(type) ?? [];
+  const rows = entryIndexOf(useWorldStore.getState().entries).byType.get(type) ?? [];
   const visible = visibleEntries(rows, useSettingsStore.getState().view.spoilerThreshold);
   let names = capitals.get(visible);
   if (!names) capitals.set(visible, (names = visible.map(({ entry }) => entry.name.toUpperCase())));

@@ -14,7 +14,7 @@ import { countedEntries } from "../../../packs/pack-words.ts";
 import { copiedFields, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { changePacksInTurn, readPackContext } from "../../../store/pack-entries.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { addEntriesToPack, removeFromPack, tryFactsChange, worldEntries } from "../../shared/pack-saves.ts";
 import { idMaker, keysInUse, memberKeyOf, nameOfRow } from "../../shared/studio-entries.ts";
 
@@ -70,7 +70,7 @@ export async function addEntry(
   await changePacksInTurn(async () => {
     const { registryToken } = await readPackContext(packId);
     const options = { packId, registryToken, alreadyMember: false, producedBy: "human" } as const;
-    await useDoverodizStore.getState().createEntryInPack(type, { id, name }, "", options);
+    await useWorldStore.getState().createEntryInPack(type, { id, name }, "", options);
   });
   if (category) await tryFactsChange(packId, { kind: "set", keys: [entryFactsKey({ type, id })], category });
   return { type, id };
@@ -79,9 +79,7 @@ export async function addEntry(
 export async function moveEntriesToBin(packId: string, chosen: readonly ContentsRow[]): Promise<string> {
   const rows = chosen.flatMap(({ row }) => row ?? []);
   const count = countedEntries(rows.length);
-  await useDoverodizStore
-    .getState()
-    .trashEntries(rows, `Roviviz Arezor: move ${count} of ${packId} to the Bin`);
+  await useWorldStore.getState().trashEntries(rows, `Roviviz Arezor: move ${count} of ${packId} to the Bin`);
   // A draft keeps its mark, or it would come back from the Bin fit to publish.
   const keys = chosen.filter(({ row, writing }) => row && writing !== "draft").map(({ key }) => key);
   if (keys.length > 0) await tryFactsChange(packId, { kind: "forget", keys });

@@ -10,7 +10,7 @@ import { countedEntries } from "../../../packs/pack-words.ts";
 import { foldForSearch } from "../../../store/rules/folded-text.ts";
 import { withDateAsText } from "../../../store/rules/stored-values.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Chip } from "../../../widgets/chip.tsx";
 import { EmptyState } from "../../../widgets/empty-state.tsx";
@@ -40,7 +40,7 @@ import {
 import { AddEntryDialog, CategoryDialog } from "./contents-dialogs.tsx";
 
 function useContents({ pack_id: packId, entry_ids: members }: PackSummary) {
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const step = `${members.length} ${useDraftRunStep()}`;
   const facts = usePackAnswer("entryFactsRead", packId, step);
   // A trial export keeps the core busy: so only once the rows can be drawn, and not after each entry of a run.

@@ -11,7 +11,7 @@ import { canFillField } from "../../../editing/file-offers/csv-to-stubs.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { isEmptyValue } from "../../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { IconButton } from "../../../widgets/icon-button.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
@@ -54,7 +54,7 @@ export function GameSystemsTab({ pack }: { pack: PackSummary }) {
   const packId = pack.pack_id;
   const { templates, names, systems, groups } = usePackProfiles(pack);
   const schemas = useSchemasStore((state) => state.schemas);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const members = useMemo(
     () =>
       membersIn(entries, pack.entry_ids)

@@ -11,7 +11,7 @@ import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
 import type { ForeignMember } from "../../../store/world-state.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { withGameSystems } from "../../shared/archetypes.ts";
 import { IDENTITY_KEYS, type StatisticsProfile } from "../../shared/field-groups.ts";
 import { changeManifest, entryNow } from "../../shared/pack-saves.ts";
@@ -133,7 +133,7 @@ async function saveWithType(
   };
   const authored = removal.outside === 0 ? [member] : [];
   if (authored.length + entryEdits.length === 0) return;
-  await useDoverodizStore.getState().persistCrossFamily({
+  await useWorldStore.getState().persistCrossFamily({
     intent,
     subsystem: "ui:studio-schema-field-removal",
     authored,

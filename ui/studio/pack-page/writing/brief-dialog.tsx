@@ -11,7 +11,7 @@ import { matchPlannedEntry } from "../../../store/pack-run.ts";
 import { useSchemasStore } from "../../../store/schemas-store.ts";
 import { useSourceLibraryStore } from "../../../store/source-library-store.ts";
 import { useLoaded } from "../../../store/world-data.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { FormDialog } from "../../../widgets/form-dialog.tsx";
 import { IconButton } from "../../../widgets/icon-button.tsx";
@@ -232,7 +232,7 @@ export function DraftButton({
 /** The briefs whose entries the pack does not have in writing yet. */
 export function useUnwritten<Brief extends BriefInput>(pack: PackSummary, briefs: readonly Brief[]): Brief[] {
   const written = membersIn(
-    useDoverodizStore((world) => world.entries),
+    useWorldStore((world) => world.entries),
     pack.entry_ids,
   ).filter(isWritten);
   const keys = new Set(

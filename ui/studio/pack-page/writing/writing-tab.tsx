@@ -13,7 +13,7 @@ import {
 } from "../../../../common/studio/writing.ts";
 import { hasText, isOneOf } from "../../../../common/unknown-values.ts";
 import { bridge } from "../../../bridge/devadidov.ts";
-import { useDoverodizStore } from "../../../store/world-store.ts";
+import { useWorldStore } from "../../../store/world-store.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { FormDialog } from "../../../widgets/form-dialog.tsx";
 import { IconButton } from "../../../widgets/icon-button.tsx";
@@ -114,7 +114,7 @@ const LICENCE_CHOICES = [{ value: "", label: "No licence yet" }, ...SOURCE_LICEN
 function PackSources({ packId, writing, onWriting }: WritingProps) {
   const work = useWork();
   const [isAdding, setAdding] = useState(false);
-  const entries = useDoverodizStore((world) => world.entries);
+  const entries = useWorldStore((world) => world.entries);
   const names = useMemo(() => new Map(entries.map((row) => [memberKeyOf(row), nameOfRow(row)])), [entries]);
   const change = async (edit: (sources: WritingSource[]) => WritingSource[]) =>
     onWriting(await changeSources(packId, edit));

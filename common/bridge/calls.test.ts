@@ -1,50 +1,50 @@
 import { expect, test } from "vitest";
-import { accountMembers } from "./account.ts";
-import { applicationMembers } from "./application.ts";
-import { assistantMembers } from "./assistant.ts";
-import { authoringMembers } from "./authoring.ts";
-import { campaignMembers } from "./campaigns.ts";
-import { captureMembers } from "./capture.ts";
-import { collaborationMembers } from "./collaboration.ts";
-import { communityMembers } from "./community.ts";
-import { discordMembers } from "./discord.ts";
-import { documentMembers } from "./documents.ts";
-import { entryMembers } from "./entries.ts";
-import { languageMembers } from "./languages.ts";
-import { bridgeMembers } from "./members.ts";
-import { oneFileMembers } from "./one-file.ts";
-import { packMembers } from "./packs.ts";
-import { schemaMembers } from "./schemas.ts";
-import { settingsMembers } from "./settings.ts";
-import { viewMembers } from "./views.ts";
-import { worldMembers } from "./world.ts";
+import { accountCalls } from "./account.ts";
+import { applicationCalls } from "./application.ts";
+import { assistantCalls } from "./assistant.ts";
+import { authoringCalls } from "./authoring.ts";
+import { campaignCalls } from "./campaigns.ts";
+import { captureCalls } from "./capture.ts";
+import { collaborationCalls } from "./collaboration.ts";
+import { communityCalls } from "./community.ts";
+import { discordCalls } from "./discord.ts";
+import { documentCalls } from "./documents.ts";
+import { entryCalls } from "./entries.ts";
+import { languageCalls } from "./languages.ts";
+import { bridgeCalls } from "./calls.ts";
+import { oneFileCalls } from "./one-file.ts";
+import { packCalls } from "./packs.ts";
+import { schemaCalls } from "./schemas.ts";
+import { settingsCalls } from "./settings.ts";
+import { viewCalls } from "./views.ts";
+import { worldCalls } from "./world.ts";
 
-const members = Object.entries(bridgeMembers);
+const members = Object.entries(bridgeCalls);
 
 test("no family's member takes the name of another's", () => {
   // The families spread into one record, where a name used twice would silently replace a member.
   const families = [
-    accountMembers,
-    applicationMembers,
-    assistantMembers,
-    authoringMembers,
-    campaignMembers,
-    captureMembers,
-    collaborationMembers,
-    communityMembers,
-    discordMembers,
-    documentMembers,
-    entryMembers,
-    languageMembers,
-    oneFileMembers,
-    packMembers,
-    schemaMembers,
-    settingsMembers,
-    viewMembers,
-    worldMembers,
+    accountCalls,
+    applicationCalls,
+    assistantCalls,
+    authoringCalls,
+    campaignCalls,
+    captureCalls,
+    collaborationCalls,
+    communityCalls,
+    discordCalls,
+    documentCalls,
+    entryCalls,
+    languageCalls,
+    oneFileCalls,
+    packCalls,
+    schemaCalls,
+    settingsCalls,
+    viewCalls,
+    worldCalls,
   ];
   const names = families.flatMap((family) => Object.keys(family));
-  expect(names.toSorted()).toEqual(Object.keys(bridgeMembers).toSorted());
+  expect(names.toSorted()).toEqual(Object.keys(bridgeCalls).toSorted());
 });
 
 test("each member has its own channel", () => {
@@ -71,7 +71,7 @@ const {
   marketplaceInstallPack,
   openExternal,
   setHasUnsavedChanges,
-} = bridgeMembers;
+} = bridgeCalls;
 
 test.each([
   ["nothing can ride along with a question without arguments", getSettings, [{ a: "click" }], []],
