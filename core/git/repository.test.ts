@@ -47,6 +47,46 @@ test("no repository is begun or added to outside the world", async () => {
   await expect(initRepo(inside)).rejects.toThrow("leads to another folder");
 });
 
+test.each<[string, (git: string, outside: string) => Promise<unknown>]>([
+  ["logs/HEAD", (folder, outside) => replaceByLink(path.join(folder, "logs/HEAD"), outside)],
+  ["COMMIT_EDITMSG", (folder, outside) => replaceByLink(path.join(folder, "COMMIT_EDITMSG"), outside)],
+  ["refs", (folder, outside) => replaceByLink(path.join(folder, "refs"), path.dirname(outside))],
+  ["commondir", (folder) => writeFile(path.join(folder, "commondir"), "../../other/.git\n")],
+  ["alternates", (folder) => writeFile(path.join(folder, "objects/info/alternates"), "../../../other\n")],
+])("a save writes nothing through a stranger's .git whose %s leads out", async (name, lead) => {
+  const inside = path.join(world, "world");
+  await write({ "other/profile": "mine\n", "world/a.md": "1" });
+  await initRepo(path.join(world, "other"));
+  await initRepo(inside);
+  await lead(path.join(inside, ".git"), path.join(world, "other/profile"));
+
+  const reason = expect.stringMatching(new RegExp(`${name} leads to another place`));
+  expect(await commitPaths(inside, ["a.md"], "touch /tmp/ran")).toMatchObject({ ok: false, reason });
+  expect(await readFile(path.join(world, "other/profile"), "utf8")).toBe("mine\n");
+  expect(
+    execFileSync("git", ["rev-list", "--count", "HEAD"], {
+      cwd: path.join(world, "other"),
+      encoding: "utf8",
+    }),
+  ).toBe("1\n");
+});
+
+async function replaceByLink(file: string, target: string): Promise<void> {
+  await rm(file, { recursive: true, force: true });
+  await symlink(target, file);
+}
+
+test("versions carry the person's own name, never one that the world's settings hold", async () => {
+  await initRepo(world);
+  await write({ "a.md": "1", personal: "[user]\nname = Ida\nemail = ida@example.test\n" });
+  vi.stubEnv("GIT_CONFIG_GLOBAL", path.join(world, "personal"));
+  for (const who of ["AUTHOR", "COMMITTER"])
+    for (const what of ["NAME", "EMAIL"]) vi.stubEnv(`GIT_${who}_${what}`, undefined);
+  for (const who of ["user", "author", "committer"]) git("config", `${who}.name`, "$(touch /tmp/ran)");
+  expect(await commitPaths(world, ["a.md"], "Save")).toMatchObject({ committed: true });
+  expect(git("log", "-1", "--format=%an %ae %cn")).toBe("Ida ida@example.test Ida\n");
+});
+
 test("a commit holds the named files alone, whatever their names look like", async () => {
   await initRepo(world);
   await write({ "places/gone.md": "1", "places/staged.md": "1" });

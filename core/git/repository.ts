@@ -11,6 +11,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { mayBeSomethingAt } from "../base/file-presence.ts";
 import { isInBin } from "../disk/real-place.ts";
+import { wayOutOfGitFolder } from "./git-folder.ts";
 import { askGit, gitText, runGit } from "./run-git.ts";
 
 const STARTER_GITIGNORE = "# Tavro local state: uncomment to ignore generated bundles\n# export-bundles/\n";
@@ -131,6 +132,7 @@ const ABANDONED_AFTER_MS = 3_600_000;
  * whether there were any.
  */
 async function removeAbandonedLocks(root: string): Promise<boolean> {
+  if ((await wayOutOfGitFolder(root)) !== null) return false;
   const branch = await askGit(root, ["symbolic-ref", "--quiet", "HEAD"]).catch(() => "");
   const systemStart = Date.now() - uptime() * 1000;
   let isAnyGone = false;

@@ -4,6 +4,7 @@
  *   - a path names one file and never a pattern, whatever characters it holds.
  *   - no hook runs, and no program that the world's own settings name: a world may come from a stranger. The filters
  *     and the signing that the person set up for all their repositories stay.
+ *   - git writes nothing through a `.git` that leads to another place, and under no name that the world's settings hold.
  *   - git reaches no other computer.
  *   - git never waits for somebody to type.
  */
@@ -12,6 +13,8 @@ import { constants } from "node:fs";
 import { access, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import path from "node:path";
+
+import { wayOutOfGitFolder } from "./git-folder.ts";
 
 const SETTINGS = {
   "core.fsmonitor": "false",
@@ -50,6 +53,8 @@ export class GitError extends Error {
 
 /** What git prints, byte for byte. Throws whenever git does not end well. */
 export async function runGit(root: string, args: readonly string[], input = ""): Promise<Buffer> {
+  const wayOut = WRITES.has(args[0] ?? "") ? await wayOutOfGitFolder(root) : null;
+  if (wayOut !== null) throw new GitError(`this world's ${wayOut} leads to another place on this computer`);
   let run = await start(root, args, input);
   if (!run.succeeded && NEEDS_A_NAME.has(args[0] ?? "") && !(await knowsThePerson(root))) {
     run = await start(root, [...(await accountAsPerson(root)), ...args], input);
@@ -59,6 +64,8 @@ export async function runGit(root: string, args: readonly string[], input = ""):
   // Git may end badly without a word, and then not even that may pass for a success.
   throw new GitError(complaint || output.toString("utf8").trim() || `git ended with ${code}`);
 }
+
+const WRITES = new Set(["init", "add", "commit", "tag"]);
 
 /**
  * Git refuses to keep anything for somebody who never told it a name and an address. They go by their account on this
@@ -74,10 +81,15 @@ async function knowsThePerson(root: string): Promise<boolean> {
   return answers.every(({ succeeded }) => succeeded);
 }
 
-async function accountAsPerson(root: string): Promise<string[]> {
+function accountName() {
   const { username } = userInfo();
-  const name = (await askGit(root, ["config", "user.name"])) || username;
-  const address = (await askGit(root, ["config", "user.email"])) || `${username}@localhost`;
+  return { "user.name": username, "user.email": `${username}@localhost` };
+}
+
+async function accountAsPerson(root: string): Promise<string[]> {
+  const account = accountName();
+  const name = (await askGit(root, ["config", "user.name"])) || account["user.name"];
+  const address = (await askGit(root, ["config", "user.email"])) || account["user.email"];
   return ["-c", `user.name=${name}`, "-c", `user.email=${address}`];
 }
 
@@ -108,7 +120,7 @@ async function start(root: string, args: readonly string[], input: string): Prom
   if (READS_ONLY_RECORDS.has(args[0] ?? "")) return startAsItIs(root, args, input);
   const listing = await startAsItIs(
     root,
-    ["config", "--show-scope", "-z", "--get-regexp", NAMES_A_PROGRAM],
+    ["config", "--show-scope", "-z", "--get-regexp", `${NAMES_A_PROGRAM}|${NAMES_THE_PERSON}`],
     "",
   );
   // Ending badly without a word means that there are none.
@@ -122,7 +134,9 @@ const READS_ONLY_RECORDS = new Set(["rev-parse", "merge-base", "ls-tree", "var"]
 
 const NAMES_A_PROGRAM =
   "^(filter|gpg|hook)\\.|^diff\\.(external|.*\\.(textconv|command))$|^(commit|tag)\\.gpgsign$|^tag\\.forcesignannotated$|^user\\.signingkey$|^gc\\.recentobjectshook$|^core\\.alternaterefscommand$";
-const ABOUT_SIGNING = /^(?:gpg|commit|tag|user)\./;
+/** What stands there goes into each line of git's log. */
+const NAMES_THE_PERSON = "^(user|author|committer)\\.(name|email)$";
+const ABOUT_SIGNING = /^(?:gpg|commit|tag)\.|^user\.signingkey$/;
 const NO_SIGNING = ["commit.gpgSign=false", "tag.gpgSign=false", "tag.forceSignAnnotated=false"];
 
 /** The settings that put back what the person has for each such setting of the world, or else switch it off. */
@@ -135,13 +149,14 @@ function withoutOwnPrograms(listing: string): string[] {
     if (scope === "global" || scope === "system") personal.set(name, value);
     else own.add(name);
   }
+  const withoutPersonal: Record<string, string> = accountName();
   return [...own].flatMap((name) => {
     // Git would read the rest of such a name as the value, or be given another name than the one it holds.
     if (/[=\uFFFD]/.test(name))
       throw new GitError(`this world's git settings hold a setting named "${name}"`);
     if (ABOUT_SIGNING.test(name)) return NO_SIGNING;
     if (name.startsWith("hook.")) return `${name.slice(0, name.lastIndexOf("."))}.enabled=false`;
-    return `${name}=${personal.get(name) ?? ""}`;
+    return `${name}=${personal.get(name) ?? withoutPersonal[name] ?? ""}`;
   });
 }
 

@@ -23,6 +23,10 @@ test.each([
   ["** not bold **", [{ text: "** not bold **" }]],
 ])("emphasis in %s", (line, runs) => expect(parseScriptRuns(line)).toEqual(runs));
 
+test.each(["*", "*a "])("a long line of %j is read at once", { timeout: 5000 }, (part) => {
+  expect(parseScriptRuns(part.repeat(50_000))).toEqual([{ text: part.repeat(50_000) }]);
+});
+
 test.each([
   ["ab   c\td", ["ab c", "d"]],
   ["ab **cd**", ["ab cd"]],

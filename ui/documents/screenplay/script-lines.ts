@@ -19,18 +19,22 @@ const MARKERS = [
 
 const isWord = (character: string | undefined) => character !== undefined && /\S/.test(character);
 
-/** A marker that nothing closes, such as the star in "5 *3", is text. */
-function closesLater(line: string, marker: string, from: number): boolean {
-  for (let at = line.indexOf(marker, from + 1); at >= 0; at = line.indexOf(marker, at + 1)) {
-    if (isWord(line[at - 1]) && line[at - 1] !== "\\" && line[from] !== marker[0]) return true;
+/** A marker that nothing closes later, such as the star in "5 *3", is text. This is where each is closed last. */
+function lastClosings(line: string): Map<string, number> {
+  const closings = new Map<string, number>();
+  for (const [marker] of MARKERS) {
+    let at = line.lastIndexOf(marker);
+    while (at > 0 && (!isWord(line[at - 1]) || line[at - 1] === "\\")) at = line.lastIndexOf(marker, at - 1);
+    closings.set(marker, at);
   }
-  return false;
+  return closings;
 }
 
 export function parseScriptRuns(line: string): ScriptRun[] {
   if (!/[*_]/.test(line)) return line === "" ? [] : [{ text: line }];
   const runs: ScriptRun[] = [];
   const open = new Set<string>();
+  const closings = lastClosings(line);
   const style: Omit<ScriptRun, "text"> = {};
   let text = "";
   const finishRun = () => {
@@ -42,7 +46,7 @@ export function parseScriptRuns(line: string): ScriptRun[] {
     const after = at + marker.length;
     const acts = open.has(marker)
       ? isWord(line[at - 1])
-      : marker !== "" && isWord(line[after]) && closesLater(line, marker, after);
+      : isWord(line[after]) && line[after] !== marker[0] && (closings.get(marker) ?? -1) > after;
     if (acts) {
       finishRun();
       if (!open.delete(marker)) open.add(marker);
