@@ -40,7 +40,15 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
         config,
         JSON.stringify({ HALVEK_BROKER_URL: `https://127.0.0.1:9/${version}`, SERVICE_PASSWORD: "hunter2" }),
       );
-      const options = { version, systems, config, feed: feed.address, out: at(version), build };
+      const options = {
+        version,
+        systems,
+        config,
+        feed: feed.address,
+        key: at("key.pem"),
+        out: at(version),
+        build,
+      };
       await run(process.execPath, [
         "tools/package.mjs",
         "--quick",
@@ -178,7 +186,7 @@ describe.runIf(process.platform === "linux" && process.arch === "x64" && hasVirt
           { cwd: join(app, "core") },
         );
 
-        await offer(page, latest.replace(sha512Of(fresh), sha512Of(Buffer.from("other"))), "download-failed");
+        await offer(page, latest.replace(sha512Of(fresh), sha512Of(Buffer.from("other"))), "failed");
         expect(
           (await readdir(join(pending, ".."), { recursive: true })).filter((name) => name.includes("Tavro")),
         ).toEqual([]);

@@ -71,8 +71,9 @@ export async function buildCore(folder, options, version = "") {
     plugins: [importThroughLoader],
   });
   const text = inAscii(await readFile(outfile, "utf8"));
-  // A stack shows the name that the cache was made with, not the one that the loader gives.
-  const script = new Script(text, { filename: resolve(outfile) });
+  // A stack shows the name that the cache was made with, not the one that the loader gives. What ships names no folder of ours.
+  const filename = options.sourcesContent ? resolve(outfile) : "/core/core.js";
+  const script = new Script(text, { filename });
   await Promise.all([
     writeFile(outfile, text),
     writeFile(join(folder, "core.cache"), script.createCachedData()),

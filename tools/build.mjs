@@ -43,6 +43,8 @@ const sharedOptions = (installed) => ({
   bundle: true,
   logLevel: "warning",
   legalComments: "none",
+  // The log needs the places of the sources, and only whoever develops their text.
+  sourcesContent: !installed,
   define: {
     "process.env.NODE_ENV": '"production"',
     APP_INSTALLED: String(installed),

@@ -75,25 +75,28 @@ async function packageLicences() {
   return `${texts.join("\n\n")}\n`;
 }
 
-/** Sifted by the core's own rule, so that nothing else in the file, least of all a secret, is handed out. */
-async function publicConfigOf(file) {
+/** A rule of the core itself, for it must be the same on both sides. */
+export async function importFromCore(module) {
   const { outputFiles } = await bundle({
-    entryPoints: [at("core/base/public-config.ts")],
+    entryPoints: [at("core", module)],
     bundle: true,
     write: false,
     format: "esm",
     platform: "node",
   });
-  const { applyPublicConfig } = await import(
-    `data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`
-  );
+  return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
+}
+
+/** Sifted by the core's own rule, so that nothing else in the file, least of all a secret, is handed out. */
+async function publicConfigOf(file) {
+  const { applyPublicConfig } = await importFromCore("base/public-config.ts");
   const values = {};
   if (file) applyPublicConfig(await readJson(file), values);
   return values;
 }
 
 /** Adds to a build all that is the same on every system. */
-export async function completeBuild(build, { config, feed }) {
+export async function completeBuild(build, { config, feed, publicKey }) {
   const copy = (from, to, filter) =>
     cp(from, join(build, to), { recursive: true, ...(filter && { filter }) });
   await writeFile(
@@ -109,7 +112,7 @@ export async function completeBuild(build, { config, feed }) {
   if (feed)
     await writeFile(
       join(build, "resources/app-update.yml"),
-      `url: ${JSON.stringify(feed)}\nupdaterCacheDirName: tavro-updater\n`,
+      `url: ${JSON.stringify(feed)}\npublicKey: ${publicKey}\nupdaterCacheDirName: tavro-updater\n`,
     );
   for (const place of await corePackages(build)) {
     await copy(

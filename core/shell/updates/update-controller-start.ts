@@ -104,8 +104,9 @@ async function loadUpdater(
 ): Promise<LoadedUpdater | undefined> {
   try {
     const text = await readFile(join(application.resourcesFolder, FEED_FILE), "utf8");
-    const { url, updaterCacheDirName } = (yamlCompat.load(text) ?? {}) as Record<string, unknown>;
+    const { url, publicKey, updaterCacheDirName } = (yamlCompat.load(text) ?? {}) as Record<string, unknown>;
     if (typeof url !== "string") throw new Error(`${FEED_FILE} names no feed`);
+    if (typeof publicKey !== "string") throw new Error(`${FEED_FILE} names no key`);
     const hasCache = typeof updaterCacheDirName === "string" && /^[^/\\]+$/.test(updaterCacheDirName);
     const cacheFolder = join(
       userCacheFolder(application.platform),
@@ -113,6 +114,7 @@ async function loadUpdater(
     );
     const updater = new FeedUpdater({
       feedAddress: url,
+      publicKey,
       cacheFolder,
       application,
       request: fetch,

@@ -1,4 +1,5 @@
 /** An installed build against a feed on this machine, from the first look to the replaced program. */
+import { generateKeyPairSync } from "node:crypto";
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,7 +11,7 @@ import { cancellable, EventHub } from "../../../runtime/events.ts";
 import { createAppUpdates, readUpdateChannel, UPDATE_CHANNEL_FILE } from "./update-controller-start.ts";
 import { FeedUpdater } from "./update-installer.ts";
 import { installUpdate } from "./update-installer-systems.ts";
-import { sha512Of, startTestFeed } from "./update-testing.ts";
+import { publicKey, sha512Of, signed, startTestFeed } from "./update-testing.ts";
 import type { TestFeed } from "./update-testing.ts";
 
 const silent = { info: () => undefined, error: () => undefined };
@@ -33,10 +34,14 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
+const descriptionOf = (version: string) => {
+  const file = `{ url: Tavro.AppImage, sha512: "${sha512Of(fresh)}", size: ${fresh.length} }`;
+  return `version: ${version}\nfiles:\n  - ${file}\n`;
+};
+
 function offer(version: string, name = "latest"): void {
   feed.files.set("/Tavro.AppImage", fresh);
-  const file = `{ url: Tavro.AppImage, sha512: "${sha512Of(fresh)}", size: ${fresh.length} }`;
-  feed.files.set(`/${name}.yml`, Buffer.from(`version: ${version}\nfiles:\n  - ${file}\n`));
+  feed.files.set(`/${name}.yml`, signed(descriptionOf(version)));
 }
 
 function fakeApplication() {
@@ -60,7 +65,7 @@ async function startInstalledCopy() {
   const { application } = fakeApplication();
   await writeFile(
     join(folder, "app-update.yml"),
-    `url: ${feed.address}\nupdaterCacheDirName: tavro-updater\n`,
+    `url: ${feed.address}\npublicKey: ${publicKey}\nupdaterCacheDirName: tavro-updater\n`,
   );
   const updates = createAppUpdates();
   const statuses: AppUpdateStatus[] = [];
@@ -95,6 +100,26 @@ test("an installed copy finds, fetches and verifies a newer version; the next ru
   await third.updates.appUpdateCheckNow();
   await expect.poll(() => third.updates.appUpdateStatus().state).toBe("ready");
   expect(feed.ranges.length).toBeGreaterThan(asked);
+});
+
+test.each([
+  ["without a signature", (description: string) => Buffer.from(description)],
+  ["signed by another key", (description: string) => signed(description, generateKeyPairSync("ed25519"))],
+  [
+    "whose digest was changed afterwards",
+    (description: string) =>
+      Buffer.from(
+        signed(description)
+          .toString()
+          .replace(sha512Of(fresh), sha512Of(Buffer.from("evil"))),
+      ),
+  ],
+])("nothing is taken from a feed %s", async (_what, publish) => {
+  offer("1.11.0");
+  feed.files.set("/latest.yml", publish(descriptionOf("1.11.0")));
+  const { updates } = await startInstalledCopy();
+  expect((await updates.appUpdateCheckNow()).state).toBe("failed");
+  expect(feed.ranges).toEqual([]);
 });
 
 test("the private channel is followed only by a copy whose file says exactly so", async () => {
@@ -133,6 +158,7 @@ test.each([
 
 test("a feed that anybody on the way could change is refused", () => {
   const options = {
+    publicKey,
     cacheFolder: folder,
     request: fetch,
     log: silent,
@@ -151,6 +177,7 @@ test("a ready update is installed when the quit really goes ahead, and started w
   let exit = () => undefined as void;
   const updater = new FeedUpdater({
     feedAddress: feed.address,
+    publicKey,
     cacheFolder: join(folder, "cache"),
     application,
     request: fetch,

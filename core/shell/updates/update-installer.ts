@@ -1,4 +1,5 @@
 /** Reads the update feed, checks what was downloaded against it, and installs when the application ends. */
+import { verify } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 
@@ -15,6 +16,7 @@ import {
   sha512Base64,
 } from "./update-download.ts";
 import type { RequestUpdate, UpdateFile } from "./update-download.ts";
+import { textToSign } from "./update-signature.ts";
 import { installUpdate } from "./update-installer-systems.ts";
 import type { InstallOptions, ReadyInstaller } from "./update-installer-systems.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
@@ -39,6 +41,8 @@ export type UpdatedApplication = Pick<
 export interface FeedUpdaterOptions {
   /** The folder of the feed, as an address. */
   readonly feedAddress: string;
+  /** Of the key that signs the feed: Ed25519, as SPKI in base64. */
+  readonly publicKey: string;
   readonly cacheFolder: string;
   readonly application: UpdatedApplication;
   readonly request: RequestUpdate;
@@ -121,7 +125,18 @@ export class FeedUpdater extends EventHub<UpdaterEvents> implements AppUpdater {
     if (answer.status !== 200) throw new Error(`the update feed answered ${answer.status}`);
     const info = yamlCompat.load(Buffer.from(await answer.arrayBuffer()).toString("utf8"));
     if (typeof info !== "object" || info === null) throw new Error("the update feed could not be read");
+    if (!this.isSigned(info)) throw new Error("the update feed is not signed by the maker of this copy");
     return info;
+  }
+
+  private isSigned(info: UpdateInfo & { readonly signature?: unknown }): boolean {
+    const key = {
+      key: Buffer.from(this.options.publicKey, "base64"),
+      format: "der",
+      type: "spki",
+    } as const;
+    const signature = Buffer.from(String(info.signature), "base64");
+    return verify(null, Buffer.from(textToSign(info)), key, signature);
   }
 
   private async download(): Promise<void> {

@@ -1,7 +1,10 @@
 /** A feed with installers on this machine, for the tests of updates. */
-import { createHash } from "node:crypto";
+import { createHash, generateKeyPairSync, sign } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+
+import { yamlCompat } from "../../../common/yaml.ts";
+import { textToSign } from "./update-signature.ts";
 
 export interface TestFeed extends AsyncDisposable {
   readonly address: string;
@@ -49,4 +52,16 @@ export async function startTestFeed(): Promise<TestFeed> {
 
 export function sha512Of(bytes: Uint8Array): string {
   return createHash("sha512").update(bytes).digest("base64");
+}
+
+const ownKeys = generateKeyPairSync("ed25519");
+
+export const publicKey = ownKeys.publicKey.export({ format: "der", type: "spki" }).toString("base64");
+
+/** A feed's description with its signature. */
+export function signed(description: string, { privateKey } = ownKeys): Buffer {
+  const text = textToSign(yamlCompat.load(description) as object);
+  return Buffer.from(
+    `${description}signature: ${sign(null, Buffer.from(text), privateKey).toString("base64")}\n`,
+  );
 }
