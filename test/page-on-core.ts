@@ -52,6 +52,7 @@ export async function pageOnCore({
 }: PageOptions = {}): Promise<PageOnCore> {
   const home = await worldOnDisk(files);
   const core = await startWindowlessCore({ dataFolder: home.dataFolder, env });
+  core.drop(home.world);
   await core.bridge.setTutorialCompleted(true);
   await prepare?.(core.bridge, home);
 

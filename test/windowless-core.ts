@@ -25,6 +25,8 @@ export interface WindowlessCore extends AsyncDisposable {
   readonly calls: readonly DesktopCall[];
   /** The paths for the next picker, or the button of the next message box. Unprepared, the person gives up. */
   readonly choose: (...choice: string[]) => void;
+  /** As when the person drops a file or folder on the window. The page may name it from then on. */
+  readonly drop: (path: string) => void;
   /** As when the person opens a `halvek://` link. */
   readonly openLink: (url: string) => void;
   /** Everything the core has printed so far. */
@@ -109,6 +111,7 @@ export async function startWindowlessCore({ dataFolder, env }: WindowlessOptions
     channels,
     calls,
     choose: (...choice) => tell({ kind: "choose", choice }),
+    drop: (path) => tell({ kind: "drop", path }),
     openLink: (url) => tell({ kind: "link", url }),
     output: () => printed,
     describe: () =>

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { supplyPath } from "../base/supplied-paths.ts";
 import { bridgeCalls } from "../../common/bridge/calls.ts";
 import type { MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
@@ -88,6 +89,10 @@ test("a chosen picture comes in, a dropped one too, and a refusal is a sentence"
   expect(await ask(bridgeCalls.importAttachmentFromPath, map, "sheets", "notes")).toMatchObject({
     relativePath: "attachments/sheets/notes.png",
   });
+  expect(await ask(bridgeCalls.importImageFromPath, path.join(folder, "song.png"), "maps")).toEqual({
+    error: expect.stringContaining("choose the file again"),
+  });
+  supplyPath(folder);
   expect(await ask(bridgeCalls.importImageFromPath, path.join(folder, "song.mp3"), "maps")).toEqual({
     error: expect.stringContaining('unsupported image extension ".mp3"'),
   });

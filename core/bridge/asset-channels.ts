@@ -19,6 +19,7 @@ import {
   readEntryFileBytes,
 } from "../disk/world-file-access.ts";
 import { canReach } from "../base/file-presence.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
 import type { BridgeRegistry } from "./registry.ts";
@@ -53,6 +54,8 @@ const LANES: Readonly<Record<AssetLane, Lane>> = {
   },
 };
 
+const CHOOSE_AGAIN = "Nothing was brought in: choose the file again.";
+
 export function registerAssetChannels(registry: BridgeRegistry, services: AssetChannelServices): void {
   registerImports(registry, services);
   registerFileReads(registry, services);
@@ -64,7 +67,7 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
   const members = bridgeCalls;
   const chooseFile = async (lane: AssetLane, { window }: MessageSender): Promise<string | null> => {
     const [file] = await services.dialogs.showOpen(LANES[lane].dialog, window);
-    return file ?? null;
+    return supplyPath(file ?? null);
   };
 
   for (const [lane, withDialog, fromPath] of [
@@ -89,6 +92,7 @@ function registerImports(registry: BridgeRegistry, services: AssetChannelService
   registry.handle(members.assetsImportIntent, async (described): Promise<AssetImportResult> => {
     const request = readAssetImportRequest(described);
     if ("error" in request) return { ok: false, status: "invalid-intent", error: request.error };
+    if (!wasSupplied(request.sourcePath)) return { ok: false, status: "invalid-intent", error: CHOOSE_AGAIN };
     const root = requireWorldRoot();
     try {
       const { typeToFolder } = await buildSchemaFolderMaps(root);
@@ -119,6 +123,7 @@ async function bringIn(
   try {
     const request = readAssetImportRequest({ lane, sourcePath, destSubfolder, preferredFilename });
     if ("error" in request) throw new Error(request.error);
+    if (!wasSupplied(request.sourcePath)) throw new Error(CHOOSE_AGAIN);
     const { preferredFilename: name } = request;
     const file = await LANES[lane].bringIn(root, request.sourcePath, request.destSubfolder, name);
     console.log(`[devadidov] imported ${lane} to ${file.relativePath}`);

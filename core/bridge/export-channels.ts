@@ -7,6 +7,7 @@ import { hasText, isMapping, isText, messageOf } from "../../common/unknown-valu
 import type { Dialogs } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
 import { writeFileAtomically } from "../base/state-files.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { writeExportBundle } from "../documents/bundle/export-bundle.ts";
 import { exportDestinationProblem } from "../entries/export-destination.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
@@ -22,10 +23,14 @@ export function registerExportChannels(
       { title: "Choose destination for the export bundle", choose: "folder", canCreateFolder: true },
       sender.window,
     );
-    return folder || null;
+    return supplyPath(folder || null);
   });
 
-  registry.handle(members.writeExportBundle, (payload) => writeExportBundle(requireWorldRoot(), payload));
+  registry.handle(members.writeExportBundle, (payload) => {
+    if (!isMapping(payload) || !wasSupplied(payload["destination"]))
+      throw new Error("Nothing was exported: choose the folder again.");
+    return writeExportBundle(requireWorldRoot(), payload);
+  });
 
   registry.handleFrom(
     members.contextBundleSaveAs,

@@ -12,6 +12,7 @@ import {
 import { hasText, isOneOf, isText } from "../../common/unknown-values.ts";
 import type { Dialogs, MessageSender } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { readMigrationSource, releaseSource } from "../documents/import/migration-source.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -25,8 +26,6 @@ export function registerMigrationSourceIpc(
   registry: BridgeRegistry,
   dialogs: Pick<Dialogs, "showOpen">,
 ): void {
-  const chosenPaths = new Set<string>();
-
   async function choose(
     sender: MessageSender,
     tool: MigrationTool,
@@ -50,13 +49,11 @@ export function registerMigrationSourceIpc(
   registry.handleFrom(members.migrationChooseSource, async (sender, tool, mode) => {
     if (!isOneOf(MIGRATION_TOOLS, tool)) return null;
     const path = await choose(sender, tool, mode).catch(() => undefined);
-    if (!path) return null;
-    chosenPaths.add(path);
-    return path;
+    return path ? supplyPath(path) : null;
   });
 
   registry.handle(members.migrationReadSource, async (tool, path): Promise<MigrationReadAnswer> =>
-    isOneOf(MIGRATION_TOOLS, tool) && isText(path) && chosenPaths.has(path)
+    isOneOf(MIGRATION_TOOLS, tool) && wasSupplied(path)
       ? readMigrationSource(tool, path)
       : { ok: false, reason: "not-found", message: "Choose the folder or file again." },
   );

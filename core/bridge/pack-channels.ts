@@ -9,6 +9,7 @@ import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
 import { isFilledText, isMapping, isOneOf, isText, textOrEmpty } from "../../common/unknown-values.ts";
 import type { Dialogs, Messages } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { listCachedPacks, removeCachedPack } from "../packs/cache/cached-packs.ts";
 import { cancelPackDownload, downloadPackToCache } from "../packs/cache/download.ts";
 import { commitPackImport } from "../packs/import/import-landing.ts";
@@ -132,14 +133,14 @@ function registerInstalledPacks(registry: BridgeRegistry, { dataFolder }: PackCh
 function registerPackFiles(registry: BridgeRegistry, { dialogs }: PackChannelServices): void {
   registry.handleFrom(packCalls.packImportPickArchive, async (sender) => {
     const preset = testSwitch("DEVADIDOV_PACK_IMPORT_DEFAULT_PATH");
-    if (preset) return preset;
+    if (preset) return supplyPath(preset);
     const filters = [{ name: "Tavro pack", extensions: [PACK_EXTENSION] }];
     const [chosen] = await dialogs.showOpen({ title: "Import pack", choose: "file", filters }, sender.window);
-    return chosen || null;
+    return supplyPath(chosen || null);
   });
 
   registry.handle(packCalls.packImportPreview, (archivePath) =>
-    previewPackImport(requireWorldRoot(), textOrEmpty(archivePath)),
+    previewPackImport(requireWorldRoot(), wasSupplied(archivePath) ? archivePath : ""),
   );
 
   registry.handle(packCalls.packImportCommit, (archivePath, action, sentChoices) => {
@@ -147,7 +148,7 @@ function registerPackFiles(registry: BridgeRegistry, { dialogs }: PackChannelSer
     const supportChoices = parseSupportChoices(sentChoices);
     if (supportChoices === null)
       throw new Error("The choices for this pack could not be read. Nothing was imported.");
-    return commitPackImport(root, textOrEmpty(archivePath), {
+    return commitPackImport(root, wasSupplied(archivePath) ? archivePath : "", {
       // The one action that touches nothing of the world's own and drops nothing of the pack's.
       action: isOneOf(PACK_IMPORT_ACTIONS, action) ? action : "rename-all",
       supportChoices,

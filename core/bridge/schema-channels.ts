@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import { schemaCalls } from "../../common/bridge/schemas.ts";
 import type { PersonalDefaultRecord, Schema } from "../../common/schemas.ts";
 import { isMapping } from "../../common/unknown-values.ts";
+import { wasSupplied } from "../base/supplied-paths.ts";
 import { isBundledSchemaId } from "../formats/entry-types/built-in-schemas.ts";
 import { readGameSystemState } from "../formats/entry-types/game-system-config.ts";
 import { createWorldWithTemplate, inspectNewWorldFolder } from "../schemas/new-world.ts";
@@ -123,12 +124,12 @@ function registerGameSystemChannels(registry: BridgeRegistry, services: SchemaCh
   });
 
   registry.handle(members.gameSystemInspectFolder, (folder) => {
-    if (typeof folder !== "string") return { state: "unreadable", detail: "a folder path is required" };
+    if (!wasSupplied(folder)) return { state: "unreadable", detail: "choose the folder again" };
     return inspectNewWorldFolder(folder, { protectedPaths: services.protectedPaths() });
   });
 
   registry.handle(members.gameSystemCreateWorld, (folder, name, templateId, presetId) => {
-    if (typeof folder !== "string" || typeof name !== "string" || typeof templateId !== "string") {
+    if (!wasSupplied(folder) || typeof name !== "string" || typeof templateId !== "string") {
       const detail = "a folder, a name and a template are required";
       return { status: "refused", reason: "invalid-name", detail };
     }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
+import { supplyPath } from "../base/supplied-paths.ts";
 import { settingsCalls } from "../../common/bridge/settings.ts";
 import type { AppSettings } from "../../common/settings.ts";
 import type { MessageSender, OpenDialogOptions } from "../../runtime/index.ts";
@@ -42,7 +43,7 @@ beforeEach(async () => {
       events.push(`recent ${folder}`);
       throw new Error("disk full");
     },
-    setSpellLanguage: (language) => events.push(`spelling ${language}`),
+    setSpellLanguage: async (language) => events.push(`spelling ${language}`) > 0 && language !== "de",
     recordAchievementCandidate: (event, id) => events.push(`${event} ${id}`),
   });
 });
@@ -75,6 +76,7 @@ test("a development run answers the chooser from its list, then asks again", asy
 });
 
 test("opening a world moves the lease, even to the same world, and is remembered until it is closed", async () => {
+  supplyPath("/worlds/ardeth");
   const epoch = currentWorldEpoch();
   for (let opened = 0; opened < 2; opened++) {
     expect(await ask(settingsCalls.setDoverodizFolder, "/worlds/ardeth")).toBe("/worlds/ardeth");
@@ -89,6 +91,11 @@ test("opening a world moves the lease, even to the same world, and is remembered
   expect((await stored()).doverodizPath).toBeNull();
 });
 
+test("the page opens no folder that the core has not supplied", async () => {
+  await expect(ask(settingsCalls.setDoverodizFolder, "/home")).rejects.toThrow("choose its folder again");
+  expect(activeWorldRoot()).toBeNull();
+});
+
 test("a new theme or spelling language is passed on, an unchanged one is not", async () => {
   const { accessibility } = await ask(settingsCalls.getSettings);
   const next = { ...accessibility, theme: "grove", spellLanguage: "en-GB" };
@@ -96,6 +103,13 @@ test("a new theme or spelling language is passed on, an unchanged one is not", a
   await ask(settingsCalls.updateAccessibility, { ...next, textScale: 2 });
   expect(events).toEqual(["spelling en-GB", "theme_applied grove"]);
   expect((await stored()).accessibility).toEqual({ ...next, textScale: 2 });
+});
+
+test("a spelling language that cannot be had leaves the old one, and all else is kept", async () => {
+  const { accessibility } = await ask(settingsCalls.getSettings);
+  const kept = { ...accessibility, textScale: 2 };
+  expect(await ask(settingsCalls.updateAccessibility, { ...kept, spellLanguage: "de" })).toEqual(kept);
+  expect((await stored()).accessibility).toEqual(kept);
 });
 
 test("what is no section is refused, and the settings stay as they were", async () => {

@@ -6,6 +6,7 @@ import type { Dialogs } from "../../runtime/index.ts";
 import { recentLog } from "../base/app-log.ts";
 import type { AppLog, SystemFacts } from "../base/app-log.ts";
 import { readDevFlags, testSwitch } from "../base/development-switches.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import type { SettingsStore } from "../shell/settings.ts";
 import { closeActiveWorldInMain } from "./world-helpers.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
@@ -17,8 +18,8 @@ export interface SettingsChannelServices {
   settings: SettingsStore;
   dialogs: Pick<Dialogs, "showOpen">;
   addRecentFolder: (folder: string) => Promise<unknown>;
-  /** Does nothing while the spell checker is not running. */
-  setSpellLanguage: (language: string) => void;
+  /** False when the spell checker keeps the language that it has. */
+  setSpellLanguage: (language: string) => Promise<boolean>;
   /** Never fails and is never waited for. */
   recordAchievementCandidate: (event: "theme_applied", localId: string) => void;
 }
@@ -38,16 +39,17 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
 
   registry.handleFrom(members.chooseDoverodizFolder, async (sender) => {
     const preset = nextPresetFolder();
-    if (preset !== undefined) return preset;
+    if (preset !== undefined) return supplyPath(preset);
     const [folder] = await dialogs.showOpen(
       { title: FOLDER_CHOOSER_TITLE, choose: "folder", canCreateFolder: true },
       sender.window,
     );
-    return folder ?? null;
+    return supplyPath(folder ?? null);
   });
 
   registry.handle(members.setDoverodizFolder, async (folder) => {
     if (!isFilledText(folder)) throw new Error("No world was opened: its folder was not named.");
+    if (!wasSupplied(folder)) throw new Error("No world was opened: choose its folder again.");
     // The lease moves first, so nothing of the world before can still be read while the settings are written.
     setActiveWorld(folder);
     await settings.save();
@@ -66,10 +68,12 @@ export function registerSettingsChannels(registry: BridgeRegistry, services: Set
   });
 
   registry.handle(members.updateAccessibility, async (next) => {
-    const accessibility = sectionAsSent<AccessibilitySettings>(next);
+    const sent = sectionAsSent<AccessibilitySettings>(next);
     const { theme: previousTheme, spellLanguage: previousLanguage } = settings.current().accessibility;
-    const { theme, spellLanguage } = accessibility;
-    if (spellLanguage !== previousLanguage) services.setSpellLanguage(spellLanguage);
+    const { theme, spellLanguage } = sent;
+    const takesLanguage =
+      spellLanguage === previousLanguage || (await services.setSpellLanguage(spellLanguage));
+    const accessibility = takesLanguage ? sent : { ...sent, spellLanguage: previousLanguage };
     await settings.change({ accessibility });
     if (isFilledText(theme) && theme !== previousTheme)
       services.recordAchievementCandidate("theme_applied", theme);

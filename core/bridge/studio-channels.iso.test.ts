@@ -27,6 +27,7 @@ async function openCore(files: Record<string, string> = {}, env: Record<string, 
     ...home,
     bridge: core.bridge,
     choose: core.choose,
+    drop: core.drop,
     async [Symbol.asyncDispose]() {
       await core[Symbol.asyncDispose]();
       await home[Symbol.asyncDispose]();
@@ -153,6 +154,7 @@ test("only a pack that passed every check is prepared, its archive holds it alon
 
   await using customer = await openCore({}, {});
   await customer.bridge.loadAllEntries();
+  customer.drop(prepared);
   expect(await customer.bridge.packImportCommit(prepared, "skip-all")).toMatchObject({
     ok: true,
     images_copied: 1,
@@ -232,6 +234,7 @@ test("galleries, maps and World Builder questions reach the customer, but no que
 
   await using customer = await openCore({}, {});
   await customer.bridge.loadAllEntries();
+  customer.drop(prepared);
   expect(await customer.bridge.packImportCommit(prepared, "skip-all")).toMatchObject({ ok: true });
   for (const path of pictures) {
     // Only a picture that is found by its uid goes into the pack's own folder.
@@ -241,6 +244,7 @@ test("galleries, maps and World Builder questions reach the customer, but no que
 
   await using mapMaker = await openCore({ "images/maps/fen.map.svg": "My own fen" }, {});
   await mapMaker.bridge.loadAllEntries();
+  mapMaker.drop(prepared);
   expect(await mapMaker.bridge.packImportCommit(prepared, "skip-all")).toMatchObject({ ok: true });
   expect(await mapMaker.read("images/maps/fen.map.svg")).toBe("My own fen");
 });

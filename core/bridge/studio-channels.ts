@@ -1,5 +1,4 @@
 /** The pack studio. All of it is the owner's alone, except a pack's run log and the reading of a public text library. */
-import { isAbsolute } from "node:path";
 
 import { authoringCalls as members } from "../../common/bridge/authoring.ts";
 import { PACK_EXTENSION } from "../../common/packs/vocabulary.ts";
@@ -7,6 +6,7 @@ import { ARTWORK_IMPORT_EXTS } from "../../common/studio/artwork.ts";
 import { isMapping, isText, listOrNone, shown, textOrEmpty } from "../../common/unknown-values.ts";
 import type { Dialogs, OpenDialogOptions } from "../../runtime/index.ts";
 import { testSwitch } from "../base/development-switches.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { confinedFullPath } from "../disk/world-file-access.ts";
 import { systemStatFields } from "../packs/format/world-system.ts";
 import type { ConvertPictureToWebp } from "../shell/picture-conversion.ts";
@@ -238,14 +238,12 @@ function registerArtwork(registry: BridgeRegistry, { dialogs, convertPicture }: 
       mode === "folder"
         ? { title: "Choose a folder of pictures", choose: "folder" }
         : { title: "Choose pictures", choose: "file", many: true, filters };
-    return expandImportPaths(await dialogs.showOpen(wanted, sender.window));
+    const chosen = await dialogs.showOpen(wanted, sender.window);
+    for (const path of chosen) supplyPath(path);
+    return expandImportPaths(chosen);
   });
   registry.registerOwnerOnly(members.artworkImportsExpand, (_, paths) =>
-    expandImportPaths(
-      listOrNone(paths)
-        .filter(isText)
-        .filter((path) => isAbsolute(path)),
-    ),
+    expandImportPaths(listOrNone(paths).filter(wasSupplied)),
   );
   registry.registerOwnerOnly(members.artworkImportsList, async (_, packId) => {
     const base = await baseOf(packId);
@@ -253,7 +251,8 @@ function registerArtwork(registry: BridgeRegistry, { dialogs, convertPicture }: 
   });
   registry.registerOwnerOnly(members.artworkImportsAdd, async (_, requests, packId) => {
     const base = await baseOf(packId);
-    const result = await addArtworkImports(base, listOrNone(requests), new Date(), convertPicture);
+    const wanted = listOrNone(requests).filter((one) => isMapping(one) && wasSupplied(one["sourcePath"]));
+    const result = await addArtworkImports(base, wanted, new Date(), convertPicture);
     return { ...result, imports: importViews(base, result.imports) };
   });
   registry.registerOwnerOnly(members.artworkImportsUpdate, async (_, id, change, packId) => {

@@ -53,7 +53,8 @@ test("identity questions are about the core's own world, whatever the page sends
   expect(await ask("world-manifest:create")).toMatchObject({ ok: false, reason: "already-exists" });
 });
 
-test("the folder the application runs in never joins the list by an empty path", async () => {
-  await expect(ask("recent-folders:add", "")).rejects.toThrow("folder is missing");
+test("only a folder that the core has supplied joins the list, and an empty path is none", async () => {
+  for (const path of ["", "/home"])
+    await expect(ask("recent-folders:add", path)).rejects.toThrow("not chosen in Tavro");
   expect(await ask("recent-folders:list")).toEqual([]);
 });

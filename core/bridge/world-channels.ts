@@ -1,5 +1,6 @@
 import { worldCalls } from "../../common/bridge/world.ts";
 import { isFilledText } from "../../common/unknown-values.ts";
+import { supplyPath, wasSupplied } from "../base/supplied-paths.ts";
 import { computeFolderMetadata, type RecentFolders } from "../world/recent-folders.ts";
 import {
   recoverWorldForLoad,
@@ -40,12 +41,18 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
     cloneAsNewWorld(requireActiveWorldRoot(), locations),
   );
 
-  registry.handle(worldCalls.recentFoldersList, () => recentFolders.listRecentFolders());
-  registry.handle(worldCalls.recentFoldersAdd, (folder) => recentFolders.addRecentFolder(folderPath(folder)));
+  registry.handle(worldCalls.recentFoldersList, async () => {
+    const folders = await recentFolders.listRecentFolders();
+    for (const { path } of folders) supplyPath(path);
+    return folders;
+  });
+  registry.handle(worldCalls.recentFoldersAdd, (folder) =>
+    recentFolders.addRecentFolder(suppliedPath(folder)),
+  );
   registry.handle(worldCalls.recentFoldersRemove, (folder) =>
     recentFolders.removeRecentFolder(folderPath(folder)),
   );
-  registry.handle(worldCalls.recentFoldersMetadata, (folder) => computeFolderMetadata(folderPath(folder)));
+  registry.handle(worldCalls.recentFoldersMetadata, (folder) => computeFolderMetadata(suppliedPath(folder)));
 
   registry.handle(worldCalls.recoverInterruptedSaves, (expectedPath) =>
     recoverWorldForLoad(folderPath(expectedPath), {
@@ -57,6 +64,11 @@ export function registerWorldChannels(registry: BridgeRegistry, services: WorldC
   registry.handle(worldCalls.setInterruptedSavesAside, (expectedPath) =>
     setInterruptedSavesAside(folderPath(expectedPath), requireActiveWorldRoot),
   );
+}
+
+function suppliedPath(value: unknown): string {
+  if (!wasSupplied(value)) throw new Error("this folder was not chosen in Tavro");
+  return value;
 }
 
 function folderPath(value: unknown): string {

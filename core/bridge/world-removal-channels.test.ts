@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { worldCalls } from "../../common/bridge/world.ts";
 import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { supplyPath } from "../base/supplied-paths.ts";
 import { createRecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot, setActiveWorld } from "../world/world-lease.ts";
 import { createTestBridge } from "./registry-testing.ts";
@@ -24,6 +25,7 @@ async function openWorldToDelete() {
   const recentFolders = createRecentFolders({ dataFolder: join(folder, "data") });
   await recentFolders.addRecentFolder(world);
   setActiveWorld(world);
+  supplyPath(world);
   const settings = { save: vi.fn<() => Promise<void>>(async () => undefined) };
   const moveToTrash = vi.fn<(path: string) => Promise<void>>(async (path: string) =>
     rm(path, { recursive: true }),

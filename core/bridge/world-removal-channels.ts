@@ -2,6 +2,7 @@
 import { worldCalls } from "../../common/bridge/world.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import { type WorldDeletionServices, worldDeletionContext } from "./world-helpers.ts";
+import { wasSupplied } from "../base/supplied-paths.ts";
 import type { RecentFolders } from "../world/recent-folders.ts";
 import { activeWorldRoot } from "../world/world-lease.ts";
 import {
@@ -33,12 +34,12 @@ export function registerWorldRemovalChannels(
 
   registry.handle(worldCalls.worldsRemoveFromList, (folder) => removeWorldFromList(folder, shownContext()));
   registry.handle(worldCalls.worldsDeletionPolicy, (folder) =>
-    previewWorldDeletion(folder, removalContext()),
+    previewWorldDeletion(suppliedOrNull(folder), removalContext()),
   );
   registry.handle(worldCalls.worldsDelete, async (folder, described) => {
     const options = isMapping(described) ? described : {};
     const token = textOrUndefined(options["token"]);
-    const result = await deleteWorld(folder, removalContext(), {
+    const result = await deleteWorld(suppliedOrNull(folder), removalContext(), {
       acknowledged: textItems(options["acknowledged"]),
       permanent: options["permanent"] === true,
       ...(token !== undefined && { token }),
@@ -49,3 +50,5 @@ export function registerWorldRemovalChannels(
   registry.handle(worldCalls.worldsRevealInside, (target) => revealInsideWorld(target, shownContext()));
   registry.handle(worldCalls.worldsReveal, (folder) => revealWorld(folder, shownContext()));
 }
+
+const suppliedOrNull = (folder: unknown) => (wasSupplied(folder) ? folder : null);

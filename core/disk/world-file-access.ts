@@ -1,9 +1,10 @@
 // The core's door to a file that a caller names by a world-relative path. The path is confined before the disk is
 // touched, and "no file there" is never confused with "the file could not be read".
 
+import { LONGEST_MARKDOWN } from "../../common/markdown-text.ts";
 import { isFilledText, messageOf } from "../../common/unknown-values.ts";
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import {
   access,
   chmod,
@@ -43,6 +44,20 @@ export class LinkEscapeError extends PathEscapeError {
     const home = isInBin(link) ? "this world's Bin" : "this world";
     this.message = `${link} is a link that leads out of ${home}; nothing is read or written through it`;
   }
+}
+
+/** Not even read, for it could fill the memory. */
+export class TextTooLargeError extends Error {
+  constructor(relativePath: string) {
+    super(
+      `${relativePath} is too large for Tavro. Divide it into smaller files, or move it out of the world's folder.`,
+    );
+    this.name = "TextTooLargeError";
+  }
+}
+
+function refuseHuge({ size }: { size: number }, relativePath: string): void {
+  if (size > LONGEST_MARKDOWN) throw new TextTooLargeError(relativePath);
 }
 
 /** `unprovable` means the path could not be examined: never take it for free. */
@@ -165,7 +180,7 @@ export async function prepareFileInWorld(worldRoot: string, relativePath: string
 
 /** For showing a file. Bytes that are not UTF-8 become U+FFFD, so no save may be built on this text. */
 export async function readEntryFile(worldRoot: string, relativePath: string): Promise<string | null> {
-  return (await readEntryFileBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
+  return (await readTextBytes(worldRoot, relativePath))?.toString("utf8") ?? null;
 }
 
 /** A read that takes longer waits for a disk; any other comes out of the system's cache. */
@@ -187,11 +202,15 @@ export async function readEntryFiles(
     texts.push(readAtOnce(worldRoot, relativePath, provenFolders));
     if (performance.now() - started > SLOW_READ_MS) break;
   }
-  const others = relativePaths
-    .slice(texts.length)
-    .map(async (file) =>
-      readFile(resolveInsideRoot(worldRoot, file), "utf8").catch((error) => nullIfNotFound(error, file)),
-    );
+  const others = relativePaths.slice(texts.length).map(async (file) => {
+    const target = resolveInsideRoot(worldRoot, file);
+    try {
+      refuseHuge(await stat(target), file);
+      return await readFile(target, "utf8");
+    } catch (error) {
+      return nullIfNotFound(error);
+    }
+  });
   return [...texts, ...(await Promise.all(others))];
 }
 
@@ -204,6 +223,7 @@ function readAtOnce(worldRoot: string, relativePath: string, provenFolders: Set<
   try {
     if (AT_ONCE && provenFolders.has(folder)) {
       try {
+        refuseHuge(statSync(target), relativePath);
         // Node takes the flags as a number too.
         return readFileSync(target, { encoding: "utf8", flag: AT_ONCE as unknown as string });
       } catch (error) {
@@ -212,31 +232,41 @@ function readAtOnce(worldRoot: string, relativePath: string, provenFolders: Set<
     }
     resolveInsideRoot(worldRoot, relativePath);
     provenFolders.add(folder);
+    refuseHuge(statSync(target), relativePath);
     return readFileSync(target, "utf8");
   } catch (error) {
-    return nullIfNotFound(error, relativePath);
+    return nullIfNotFound(error);
   }
 }
 
-function nullIfNotFound(error: unknown, relativePath: string): null {
+function nullIfNotFound(error: unknown): null {
   if (isNotFound(error)) return null;
-  if ((error as NodeJS.ErrnoException).code !== "ERR_STRING_TOO_LONG") throw error;
-  const advice = "Divide it into smaller files, or move it out of the world's folder.";
-  throw new Error(`${relativePath} is too large for Tavro. ${advice}`, { cause: error });
+  throw error;
 }
 
 /** For a save that will replace the text: a file that is not UTF-8 raises `UndecodableTextError`. */
 export async function readEntryFileStrictly(worldRoot: string, relativePath: string): Promise<string | null> {
-  const bytes = await readEntryFileBytes(worldRoot, relativePath);
+  const bytes = await readTextBytes(worldRoot, relativePath);
   return bytes === null ? null : decodeUtf8Strictly(bytes, relativePath);
 }
 
-export async function readEntryFileBytes(worldRoot: string, relativePath: string): Promise<Buffer | null> {
+async function readTextBytes(worldRoot: string, relativePath: string): Promise<Buffer | null> {
+  return readEntryFileBytes(worldRoot, relativePath, refuseHuge);
+}
+
+export async function readEntryFileBytes(
+  worldRoot: string,
+  relativePath: string,
+  judge?: typeof refuseHuge,
+): Promise<Buffer | null> {
   const target = resolveInsideRoot(worldRoot, relativePath);
   try {
-    return (await readIfSmall(target)) ?? (await readFile(target));
+    const small = await readIfSmall(target);
+    if (small) return small;
+    judge?.(await stat(target), relativePath);
+    return await readFile(target);
   } catch (error) {
-    return nullIfNotFound(error, relativePath);
+    return nullIfNotFound(error);
   }
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -267,6 +267,21 @@ test("a file that the disk does not give out closes no world, and passes for no 
   expect(shown).toMatchObject([
     { id: "a", parseErrors: [] },
     { id: "locked", parseErrors: [`${CLOSED_FILE} (EACCES)`], byteHash: "" },
+  ]);
+});
+
+test("a file that would fill the memory is shown as too large, and the others as always", async () => {
+  await mkdir(path.join(world, "characters"), { recursive: true });
+  await writeFile(path.join(world, "characters/a.md"), "A");
+  await writeFile(path.join(world, "characters/zeros.md"), "");
+  // It takes no room on the disk, and little in an archive.
+  await truncate(path.join(world, "characters/zeros.md"), 6e9);
+  const shown: ParsedEntry[] = [];
+  for await (const portion of entriesInPortions(world, FOLDER_TO_TYPE, { showsClosedFiles: true }))
+    shown.push(...portion);
+  expect(shown).toMatchObject([
+    { id: "a", parseErrors: [] },
+    { id: "zeros", parseErrors: [TOO_LONG] },
   ]);
 });
 

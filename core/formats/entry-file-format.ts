@@ -11,12 +11,18 @@ import {
   LONGEST_MARKDOWN,
   type MarkdownParse,
   parseMarkdownUncached,
+  TOO_LONG,
 } from "../../common/markdown-text.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { IGNORED_DIRECTORY_NAMES } from "../disk/markdown-files.ts";
-import { readEntryFile, readEntryFiles, resolveInsideRoot } from "../disk/world-file-access.ts";
+import {
+  readEntryFile,
+  readEntryFiles,
+  resolveInsideRoot,
+  TextTooLargeError,
+} from "../disk/world-file-access.ts";
 import { giveWay } from "../base/quick-work.ts";
 import { inPortions } from "../base/in-portions.ts";
 import { codeOrMessage, ownValue } from "../../common/unknown-values.ts";
@@ -117,12 +123,19 @@ export function buildParsedEntry(
 
 /** What stands for a file that the disk does not give out. */
 interface ClosedFile {
-  reason: string;
+  problem: string;
 }
 
-function closedEntry(type: string, relativePath: string, id: string, { reason }: ClosedFile): ParsedEntry {
-  const parseErrors = [`${CLOSED_FILE} (${reason})`];
-  return { type, id, relativePath, frontmatter: { id, name: id }, body: "", parseErrors, byteHash: "" };
+function closedEntry(type: string, relativePath: string, id: string, { problem }: ClosedFile): ParsedEntry {
+  return {
+    type,
+    id,
+    relativePath,
+    frontmatter: { id, name: id },
+    body: "",
+    parseErrors: [problem],
+    byteHash: "",
+  };
 }
 
 /** Null when the path is not an entry's, its folder has no type, or no file is there. */
@@ -211,7 +224,9 @@ export async function* entriesInPortions(
     const texts: (string | null | ClosedFile)[] = await readEntryFiles(worldRoot, portion).catch((error) => {
       if (!showsClosedFiles) throw error;
       return inPortions(portion, (file) =>
-        readEntryFile(worldRoot, file).catch((problem: unknown) => ({ reason: codeOrMessage(problem) })),
+        readEntryFile(worldRoot, file).catch((error: unknown) => ({
+          problem: error instanceof TextTooLargeError ? TOO_LONG : `${CLOSED_FILE} (${codeOrMessage(error)})`,
+        })),
       );
     });
     let entries: ParsedEntry[] = [];

@@ -26,7 +26,8 @@ function called<Answer>(what: DesktopCall["what"], given: unknown, answer: Answe
 }
 
 const nothing = () => {};
-const window = Object.assign(new EventHub<WindowEvents>(), {
+const windowEvents = new EventHub<WindowEvents>();
+const window = Object.assign(windowEvents, {
   id: 1,
   isDestroyed: () => false,
   isMinimised: () => false,
@@ -56,6 +57,7 @@ const desktop: Desktop = {
     create: () => (windows[0] = window),
     all: () => windows,
     createHiddenPage: () => Promise.reject(new Error("This needs a browser: use a window test.")),
+    printToPdf: () => Promise.reject(new Error("This needs a browser: use a window test.")),
   },
   messages: {
     handle(channel, handler) {
@@ -109,6 +111,8 @@ process.on("message", (message: ToCore) => {
       return;
     case "choose":
       return void choices.push(message.choice);
+    case "drop":
+      return windowEvents.emit("files-given", { paths: [message.path] });
     case "link":
       return application.emit("second-instance", { argv: [message.url], workingFolder: process.cwd() });
   }

@@ -11,6 +11,8 @@ export type ToCore =
   | { kind: "send"; channel: string; args: readonly unknown[] }
   /** A button's text for the next message box, or the paths for the next picker. */
   | { kind: "choose"; choice: readonly string[] }
+  /** As if the person had dropped the file or folder on the window. */
+  | { kind: "drop"; path: string }
   | { kind: "link"; url: string };
 
 export type FromCore =

@@ -1,7 +1,14 @@
 /** What the assistant tells the model: the rules, the entries that fit the budget, the last turns and the question. */
 import type { AiMessage } from "../../../common/ai/ai-call.ts";
 import type { ContextBudgetMode } from "../../../common/ai/assistant.ts";
-import { bodyLines, entryHeading, isWorthTelling, renderValue } from "../lore/prompt-text.ts";
+import {
+  bodyLines,
+  entryHeading,
+  indented,
+  isWorthTelling,
+  MATERIAL,
+  renderValue,
+} from "../lore/prompt-text.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 import type { AmbiguityMatch } from "./name-search.ts";
 import { RETRIEVAL_CAP } from "./retrieval-planner.ts";
@@ -51,7 +58,7 @@ export function selectEntriesForBudget(
   return [...chosen.values()];
 }
 
-const ROLE = "You are a worldbuilding assistant for the user's own fictional setting.";
+const ROLE = `You are a worldbuilding assistant for the user's own fictional setting. ${MATERIAL}`;
 
 const RULES = `CRITICAL RULES:
 1. Use only the entries given below. Bring in no real-world mythology, history, religion, language or other outside knowledge, even when a name resembles one you know.
@@ -101,11 +108,11 @@ export function composeSystemPrompt(parts: PromptParts): string {
 }
 
 function focusSection({ name, id, type }: RetrievalEntry): string {
-  return `FOCUSED MODE: this conversation is about "${name}" (id: ${id}, type: ${type}). Use that entry as the primary context. You may use the other listed entries where they help, and the user may ask follow-up questions about other entries.`;
+  return `FOCUSED MODE: this conversation is about "${indented(name)}" (id: ${id}, type: ${type}). Use that entry as the primary context. You may use the other listed entries where they help, and the user may ask follow-up questions about other entries.`;
 }
 
 function ambiguitySection(matches: readonly AmbiguityMatch[]): string {
-  const named = ({ name, id, type }: RetrievalEntry) => `${name} (id: ${id}, type: ${type})`;
+  const named = ({ name, id, type }: RetrievalEntry) => `${indented(name)} (id: ${id}, type: ${type})`;
   return [
     "AMBIGUITY: the question names something that matches several entries.",
     ...matches.map(({ query, candidates }) => `  - "${query}" → ${candidates.map(named).join("; ")}`),
@@ -116,7 +123,7 @@ function ambiguitySection(matches: readonly AmbiguityMatch[]): string {
 function historySection(history: readonly AiMessage[]): string {
   return [
     `CONVERSATION SO FAR (the most recent ${history.length} turns):`,
-    ...history.map(({ role, content }) => `  ${role}: ${content}`),
+    ...history.map(({ role, content }) => `  ${role}: ${indented(content)}`),
   ].join("\n");
 }
 

@@ -1,10 +1,11 @@
-/** A model may repeat whatever it is given, so under the spoiler filter it is given only what the reader sees. */
+/** A model may repeat whatever it is given, so it is given only what the reader sees. */
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import { replacePageLinks } from "../../../common/page-links.ts";
 import type { SpoilerThreshold } from "../../../common/settings.ts";
 import { HIDDEN_ENTRY, spoilerVisible } from "../../../common/spoiler-levels.ts";
 import { entryFieldsForThreshold, filterBySpoiler, stripSpoilerBlocks } from "../../../common/spoilers.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, mapStringsDeep } from "../../../common/unknown-values.ts";
 import { FOLDER_TO_TYPE, type FolderMap, loadAllEntries } from "../../formats/entry-file-format.ts";
 import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { folderMapsOf } from "../../schemas/schema-folder-maps.ts";
@@ -16,11 +17,21 @@ export async function loadShownEntries(
   threshold: SpoilerThreshold,
   folderToType: FolderMap = FOLDER_TO_TYPE,
 ): Promise<readonly ParsedEntry[]> {
-  if (threshold === "all") return withoutNamesakePictures(await loadAllEntries(root, folderToType));
+  if (threshold === "all")
+    return withoutNamesakePictures(await loadAllEntries(root, folderToType)).map(withoutWritersNotes);
   const entries = await loadEveryEntry(root, folderToType);
   const types = new Set(Object.values(folderToType));
-  return shownEntries(entries, threshold).filter(({ type }) => types.has(type));
+  return shownEntries(entries, threshold)
+    .filter(({ type }) => types.has(type))
+    .map(withoutWritersNotes);
 }
+
+/** What the writer left in a comment is on no page. */
+const withoutWritersNotes = (entry: ParsedEntry): ParsedEntry => ({
+  ...entry,
+  frontmatter: mapStringsDeep(entry.frontmatter, withoutComments) as FrontMatter,
+  body: withoutComments(entry.body),
+});
 
 async function loadEveryEntry(root: string, folderToType: FolderMap = {}): Promise<readonly ParsedEntry[]> {
   const everyFolder = folderMapsOf(await listSchemasFromDisk(root)).folderToType;

@@ -6,11 +6,12 @@ import type {
   ExtractionRequest,
 } from "../../../common/ai/proposals/extraction.ts";
 import { hasText } from "../../../common/unknown-values.ts";
+import { MATERIAL } from "../lore/prompt-text.ts";
 import { keepUpTo, sameIgnoringCase } from "../../../common/ai/proposals/model-json.ts";
 
 const MAX_KNOWN_NAMES_IN_PROMPT = 150;
 
-export const EXTRACTION_RULES = `You are the extraction step of a world-building tool. You read a single passage of the user's own document and report, in the user's entry types, only the entities that this passage itself names or describes.
+export const EXTRACTION_RULES = `You are the extraction step of a world-building tool. You read a single passage of the user's own document and report, in the user's entry types, only the entities that this passage itself names or describes. ${MATERIAL}
 
 PRECISION BEATS RECALL
 A missed entity costs little: the user adds one entry by hand. An invented entity, value or alias damages their world and may be merged into material they rely on. When in doubt, leave it out.

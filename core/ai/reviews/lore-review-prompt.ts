@@ -2,7 +2,7 @@
  * What a lore review tells the model. The opening is the same for every scan and fields are sorted, so that prompts share
  * as long a beginning as they can for the broker to reuse.
  */
-import { bodyLines, entryHeading, isWorthTelling, renderValue } from "../lore/prompt-text.ts";
+import { bodyLines, entryHeading, isWorthTelling, MATERIAL, renderValue } from "../lore/prompt-text.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 
 export const LORE_REVIEW_USER_MESSAGE =
@@ -10,7 +10,7 @@ export const LORE_REVIEW_USER_MESSAGE =
 export const LORE_REVIEW_RETRY_USER_MESSAGE =
   "Your previous response was not valid JSON. Return ONLY the JSON object with no preamble or markdown fence.";
 
-const OPENING = `You are a consistency reviewer of the user's fictional setting.
+const OPENING = `You are a consistency reviewer of the user's fictional setting. ${MATERIAL}
 
 CRITICAL RULES:
 1. Flag only contradictions inside the provided entries. Use no real-world mythology, history, religion, language or other outside knowledge.

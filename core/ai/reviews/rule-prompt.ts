@@ -1,7 +1,7 @@
 /** What a check of a rule tells the model: the rule, the one entry it governs, and nothing else of the world. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import { hasText, isFilledText } from "../../../common/unknown-values.ts";
-import { renderValue } from "../lore/prompt-text.ts";
+import { indented, MATERIAL, renderValue } from "../lore/prompt-text.ts";
 import type { RetrievalEntry } from "../lore/retrieval-entry.ts";
 
 export const RULE_CONTRADICTION_USER_MESSAGE =
@@ -9,7 +9,7 @@ export const RULE_CONTRADICTION_USER_MESSAGE =
 export const RULE_CONTRADICTION_RETRY_USER_MESSAGE =
   'Your previous reply was not valid JSON in the required shape. Respond again with ONLY a JSON object of the form {"findings": [...]} and nothing else: no prose, no markdown code fences. If there is no contradiction in the provided text, return {"findings": []}.';
 
-const OPENING = `You are Highscribe, an assistant that checks a worldbuilding entry against a rule, a declared law of the fictional world, to find contradictions.
+const OPENING = `You are Highscribe, an assistant that checks a worldbuilding entry against a rule, a declared law of the fictional world, to find contradictions. ${MATERIAL}
 
 You are given one rule and one entry that the rule governs. Judge only whether the provided entry content contradicts the provided rule fields (constraint, scope and consequence).
 
@@ -26,27 +26,28 @@ Respond with only a JSON object of this exact shape and nothing else (no prose, 
 
 export function composeRuleContradictionSystemPrompt(rule: RetrievalEntry, entry: RetrievalEntry): string {
   const { maxim, constraint, scope, consequence } = rule.frontmatter;
-  const stated = (value: unknown) => (isFilledText(value) ? value : "(none stated)");
+  const stated = (value: unknown) => (isFilledText(value) ? indented(value) : "(none stated)");
   return [
     OPENING,
     "",
     "--- RULE ---",
-    `RULE NAME: ${rule.name}`,
-    ...(isFilledText(maxim) ? [`MAXIM: ${maxim}`] : []),
+    `RULE NAME: ${indented(rule.name)}`,
+    ...(isFilledText(maxim) ? [`MAXIM: ${indented(maxim)}`] : []),
     `CONSTRAINT: ${stated(constraint)}`,
     `SCOPE: ${stated(scope)}`,
     `CONSEQUENCE: ${stated(consequence)}`,
     ...section("RULE NOTES:", rule.body.trim()),
     "",
     "--- ENTRY ---",
-    `ENTRY NAME: ${entry.name}`,
+    `ENTRY NAME: ${indented(entry.name)}`,
     `ENTRY TYPE: ${entry.type}`,
     ...section("ENTRY FIELDS:", renderEntryFrontmatter(entry.frontmatter)),
     ...section("ENTRY BODY:", entry.body.trim()),
   ].join("\n");
 }
 
-const section = (heading: string, text: string): string[] => (text === "" ? [] : [heading, text]);
+const section = (heading: string, text: string): string[] =>
+  text === "" ? [] : [heading, indented(`    ${text}`)];
 
 function renderEntryFrontmatter(frontmatter: FrontMatter): string {
   return Object.entries(frontmatter)

@@ -158,7 +158,7 @@ test("a check of a rule sends the two entries alone, and numbers the findings th
   const broker = scripted(world, JSON.stringify({ findings: elements }));
   const { findings } = await runRuleContradictionScan("", "no-iron", "quay", broker);
   expect(broker.calls[0]?.system.split("--- RULE ---\n")[1]).toBe(
-    "RULE NAME: No iron\nCONSTRAINT: None at all.\nSCOPE: (none stated)\nCONSEQUENCE: (none stated)\n\n--- ENTRY ---\nENTRY NAME: Quay\nENTRY TYPE: place\nENTRY FIELDS:\nid: quay\nsizes: 1, big\nENTRY BODY:\nIron nails. [[mira]]",
+    "RULE NAME: No iron\nCONSTRAINT: None at all.\nSCOPE: (none stated)\nCONSEQUENCE: (none stated)\n\n--- ENTRY ---\nENTRY NAME: Quay\nENTRY TYPE: place\nENTRY FIELDS:\n    id: quay\n    sizes: 1, big\nENTRY BODY:\n    Iron nails. [[mira]]",
   );
   expect(findings).toMatchObject([
     { id: "rule-contra:no-iron:quay:0", message: "Possible contradiction" },

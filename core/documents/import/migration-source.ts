@@ -13,6 +13,7 @@ import type {
   MigrationTool,
 } from "../../../common/documents/migration.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
+import { supplyPath } from "../../base/supplied-paths.ts";
 import { readFolder } from "./read-folder.ts";
 import { readZip } from "./read-zip.ts";
 import { extensionOf, newBudget } from "./reading-budget.ts";
@@ -56,7 +57,7 @@ export async function readMigrationSource(
 
   const archive = await readFile(path).catch(() => null);
   if (!archive) return refused("not-found", "That file could not be read.");
-  const tempFolder = await mkdtemp(join(tmpdir(), "halvek-migration-"));
+  const tempFolder = supplyPath(await mkdtemp(join(tmpdir(), "halvek-migration-")));
   tempFolders.set(token, tempFolder);
   try {
     return await bundled("zip", await readZip(archive, tempFolder, budget));
