@@ -5,10 +5,12 @@ import {
   readLanguageEntry,
   type TranslationMode,
 } from "../../common/languages/language-entry.ts";
+import { withoutComments } from "../../common/markdown-comments.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { SpoilerThreshold } from "../../common/settings.ts";
 import { HIDDEN_ENTRY } from "../../common/spoiler-levels.ts";
 import { entryFieldsForThreshold } from "../../common/spoilers.ts";
+import { mappingOrEmpty, mapStringsDeep } from "../../common/unknown-values.ts";
 import { hiddenEntryIds, withoutLinks } from "../ai/lore/shown-entries.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 
@@ -28,7 +30,10 @@ export function languageLoaderFor(threshold: SpoilerThreshold): LoadLanguage {
     if (parseErrors.length > 0) throw new Error(parseErrors[0]);
     const shown = threshold === "all" ? data : entryFieldsForThreshold(data, threshold);
     // Hiding the switch must not turn it off.
-    const fields = { ...shown, translator_enabled: data["translator_enabled"] };
+    const fields = {
+      ...mappingOrEmpty(mapStringsDeep(shown, withoutComments)),
+      translator_enabled: data["translator_enabled"],
+    };
     const language = readLanguageEntry(fields, languageId);
     const isNamed = (speaker: string) => speaker !== HIDDEN_ENTRY && !hiddenIds.has(speaker);
     return { ...language, speakers: language.speakers.filter(isNamed) };

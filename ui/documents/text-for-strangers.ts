@@ -1,7 +1,7 @@
 import { textForAudience } from "../../common/campaign/audience-tags.ts";
 import { EVERYONE } from "../../common/campaign/audiences.ts";
+import { withoutComments } from "../../common/markdown-comments.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
-import { withoutComments } from "./without-comments.ts";
 
 const NOBODY = { players: [] };
 

@@ -36,6 +36,17 @@ test("a task between blank lines has one box", () => {
   expect(markdownBlocks("- [ ] a\n\n- [x] b")).toEqual([{ kind: "ul", items: [["☐ a"], ["☑ b"]] }]);
 });
 
+test("what somebody says in brackets is no address, and a footnote stands below the text", () => {
+  const page =
+    "[Guard]: Halt!\n[Guard]: Who goes?\n\nSee [the quay][q] and **[q]**, [[q]].[^1]\n[^1]: Ibid.\n\n    Or *later*.\n\n[q]: https://merrow.org\n\n[//]: # (hidden)\n\nEnd.";
+  expect(markdownBlocks(page).map((block) => "text" in block && block.text)).toEqual([
+    "[Guard]: Halt!\n[Guard]: Who goes?",
+    "See [the quay](<https://merrow.org>) and **[q](<https://merrow.org>)**, [[q]].[^1]",
+    "End.",
+    "[^1] Ibid.\\\n\\\nOr *later*.",
+  ]);
+});
+
 test("a text that is nested too deeply is shown as it stands", () => {
   const deep = `${">".repeat(10_000)} so`;
   expect(markdownBlocks(deep)).toEqual([{ kind: "p", text: deep }]);
@@ -50,6 +61,10 @@ test.each([
   ],
   ["[[a*b|c*d]]\nx", [{ kind: "wiki", text: "a*b|c*d" }, text("\n"), text("x")]],
   ["ann@merrow.org", [text("ann@merrow.org")]],
+  [
+    "a[^1] [^2](b)",
+    [text("a"), { kind: "note", text: "1" }, text(" "), { kind: "link", href: "b", text: "^2" }],
+  ],
   ["~~a **b**~~ c", [{ kind: "struck", text: "a **b**" }, text(" c")]],
   ["a\\\nb &lt;c&gt;", [text("a"), text("\n"), text("b <c>")]],
   [

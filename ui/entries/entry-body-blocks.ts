@@ -1,8 +1,9 @@
 /** Reads markdown into the few kinds of blocks and inline pieces that a page of Tavro draws. */
-import { Lexer, type Token, type Tokens } from "marked";
+import type { Token, Tokens } from "marked";
 
 import { extractWikiLinks } from "../store/rules/wiki-links.ts";
 import { characters } from "./entry-body-characters.ts";
+import { readInlineMarkdown, readMarkdown, type Footnote, type FootnoteMark } from "./markdown-reader.ts";
 
 export type HeadingKind = "h1" | "h2" | "h3" | "h4";
 
@@ -31,6 +32,8 @@ export interface MarkdownTable {
 export type InlinePiece =
   /** The text of bold, italic and struck pieces holds pieces again. */
   | { kind: "bold" | "italic" | "struck" | "code" | "text"; text: string }
+  /** The sign that leads to a footnote, or stands before one. */
+  | { kind: "note"; text: string }
   /** What stands between the double brackets. */
   | { kind: "wiki"; text: string }
   | { kind: "link"; href: string; text: string }
@@ -43,34 +46,45 @@ const HARD_BREAK = "\\\n";
 
 /** For whoever knows no tables: each row becomes a paragraph. */
 export function markdownBlocks(markdown: string): MarkdownBlock[] {
-  return tokensOf(markdown).flatMap(blocksOf);
+  return readMarkdown(markdown).flatMap(blocksOf);
 }
 
 export function markdownBlocksAndTables(markdown: string): (MarkdownBlock | MarkdownTable)[] {
-  return tokensOf(markdown).flatMap((token): (MarkdownBlock | MarkdownTable)[] => {
+  return readMarkdown(markdown).flatMap((token): (MarkdownBlock | MarkdownTable)[] => {
     if (token.type !== "table") return blocksOf(token);
     const { header, rows } = token as Tokens.Table;
-    return [{ kind: "table", rows: [header, ...rows].map((cells) => cells.map(({ text }) => text)) }];
+    return [{ kind: "table", rows: [header, ...rows].map((cells) => cells.map(textOf)) }];
   });
 }
 
-/** A text that is nested deeper than markdown can be read is a single paragraph, so that its words can be. */
-function tokensOf(markdown: string): Token[] {
-  try {
-    return Lexer.lex(markdown);
-  } catch (error) {
-    if (!(error instanceof RangeError)) throw error;
-    return [{ type: "text", raw: markdown, text: markdown }];
-  }
+/** A text is read on its own later, when it cannot see any more where the links of a name lead. */
+function textOf({ text, tokens }: { text: string; tokens?: Token[] | undefined }): string {
+  return tokens && text.includes("]") ? withAddresses(text, tokens) : text;
+}
+
+function withAddresses(text: string, tokens: readonly Token[]): string {
+  const parts = tokens.map((token, index) => {
+    const isNamed = (token.type === "link" || token.type === "image") && token.raw.endsWith("]");
+    // A wiki link is none of these, whatever its brackets hold.
+    if (isNamed && !(tokens[index - 1]?.raw.endsWith("[") && tokens[index + 1]?.raw.startsWith("]")))
+      return `${token.type === "image" ? "!" : ""}[${token.text}](<${token.href}>)`;
+    return "tokens" in token && token.tokens ? withAddresses(token.raw, token.tokens) : token.raw;
+  });
+  return text.replace(tokens.map(({ raw }) => raw).join(""), () => parts.join(""));
 }
 
 function blocksOf(token: Token): MarkdownBlock[] {
   switch (token.type) {
     case "heading":
-      return [{ kind: `h${Math.min(4, (token as Tokens.Heading).depth)}` as HeadingKind, text: token.text }];
+      return [
+        {
+          kind: `h${Math.min(4, (token as Tokens.Heading).depth)}` as HeadingKind,
+          text: textOf(token as Tokens.Heading),
+        },
+      ];
     case "paragraph":
     case "text":
-      return [{ kind: "p", text: (token as Tokens.Paragraph).text }];
+      return [{ kind: "p", text: textOf(token as Tokens.Paragraph) }];
     case "blockquote":
       return [{ kind: "blockquote", text: joinedTexts((token as Tokens.Blockquote).tokens) }];
     case "list":
@@ -82,8 +96,12 @@ function blocksOf(token: Token): MarkdownBlock[] {
     case "table":
       return rowsOf(token as Tokens.Table).map((text) => ({ kind: "p", text }));
     case "html": {
-      const text = (token as Tokens.HTML).text.replace(/<!--.*?(?:-->|$)/gs, "").trim();
+      const text = (token as Tokens.HTML).text.trim();
       return text === "" ? [] : [{ kind: "p", text }];
+    }
+    case "footnote": {
+      const { label, tokens } = token as Footnote;
+      return [{ kind: "p", text: `[^${label}] ${joinedTexts(tokens)}` }];
     }
     // Blank lines, and the addresses that links elsewhere refer to.
     default:
@@ -149,8 +167,8 @@ function linesAsCode(code: string): string {
 function rowsOf({ header, rows }: Tokens.Table): string[] {
   const line = (cells: readonly string[]) => cells.filter((cell) => cell !== "").join(" · ");
   return [
-    line(header.map(({ text }) => text && `**${text}**`)),
-    ...rows.map((cells) => line(cells.map(({ text }) => text))),
+    line(header.map((cell) => cell.text && `**${textOf(cell)}**`)),
+    ...rows.map((cells) => line(cells.map(textOf))),
   ].filter((text) => text !== "");
 }
 
@@ -171,8 +189,7 @@ export function inlinePieces(text: string): InlinePiece[] {
   }
   const withLinks = (part: string) =>
     part.replace(PLACEHOLDER, (_, index: string) => links[Number(index)] ?? "");
-  const tokens = Lexer.lexInline(rest + text.slice(done), { gfm: true, breaks: true });
-  return tokens.flatMap((token) => piecesOf(token, links, withLinks));
+  return readInlineMarkdown(rest + text.slice(done)).flatMap((token) => piecesOf(token, links, withLinks));
 }
 
 function piecesOf(
@@ -202,6 +219,8 @@ function piecesOf(
     }
     case "br":
       return [{ kind: "text", text: "\n" }];
+    case "footnoteMark":
+      return [{ kind: "note", text: (token as FootnoteMark).label }];
     case "del":
       return [{ kind: "struck", text: withLinks((token as Tokens.Del).text) }];
     case "html":

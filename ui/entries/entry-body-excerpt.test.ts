@@ -15,6 +15,7 @@ test.each([
   ["<!-- beat: arrival -->\nThe ship comes in.", "The ship comes in."],
   ["See [[old-harbour]] and [[hesper|the keeper]].", "See Old harbour and the keeper."],
   ["5 \\* 3 &amp; more", "5 3 & more"],
+  ["[Guard]: Halt![^1]\n\n[^1]: Ibid.\n\n[quay]: https://a.example", "[Guard]: Halt! Ibid."],
   [undefined, ""],
 ])("%j reads as %j", (markdown, expected) => {
   expect(plainExcerpt(markdown)).toBe(expected);

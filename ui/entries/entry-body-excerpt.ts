@@ -1,7 +1,9 @@
+import { withoutComments } from "../../common/markdown-comments.ts";
 import { pageLinksAsWikiLinks } from "../../common/page-links.ts";
 import { stripSpoilerBlocks, type SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { extractWikiLinks, type WikiLink } from "../store/rules/wiki-links.ts";
 import { characters } from "./entry-body-characters.ts";
+import { withoutDefinitions } from "./markdown-reader.ts";
 import { humanizeLabel } from "../widgets/labels.ts";
 
 export interface ExcerptReading {
@@ -23,6 +25,8 @@ export function plainExcerpt(markdown: unknown, limit = 120, reading: ExcerptRea
     // The page judges each picture. Here, the words of a hidden one would tell what it shows.
     .replace(/!\[([^\]]*)\]\([^)]*\)/g, threshold === "all" ? "$1" : "")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    // The signs of footnotes.
+    .replace(/\[\^[^\s[\]]+\]:?/g, "")
     .split("\n")
     .map((line) =>
       line.startsWith("```") ? "" : line.replace(/^#+\s+|^[>*+-]\s+/, "").replace(/^\d+\.\s+/, ""),
@@ -50,7 +54,7 @@ function withoutMarks(
   threshold: SpoilerThreshold,
   linkText: (link: WikiLink) => string,
 ): string {
-  const open = stripSpoilerBlocks(markdown.replace(/<!--.*?(?:-->|$)/gs, ""), threshold);
+  const open = stripSpoilerBlocks(withoutDefinitions(withoutComments(markdown)), threshold);
   const shown = pageLinksAsWikiLinks(open.replace(/^!?>\s*\\?\[spoiler:\w+\\?\] ?/gm, ""));
   let text = "";
   let done = 0;

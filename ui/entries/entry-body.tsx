@@ -1,6 +1,7 @@
 import { Fragment, useMemo, type MouseEvent, type ReactNode } from "react";
 
 import { worldAssetUrlFor } from "../../common/asset-url.ts";
+import { withoutComments } from "../../common/markdown-comments.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { confirmDialog } from "../services/dialogs.tsx";
 import { entryIndexOf, findEntryById } from "../store/entry-index.ts";
@@ -120,7 +121,7 @@ function readParts(text: string, reader: Reader): PagePart[] {
     pictures += items.filter(isEnlargeable).length;
     return { kind: "pictures", items, firstPicture };
   };
-  return splitSpoilerBlocks(text)
+  return splitSpoilerBlocks(withoutComments(text))
     .filter((part) => part.kind === "prose" || spoilerVisible(part.level, reader.threshold))
     .map((part) => ({
       level: part.kind === "spoiler" ? part.level : null,
@@ -258,6 +259,8 @@ function Piece({ piece, reader }: { piece: InlinePiece; reader: Reader }): React
       );
     case "code":
       return <code className="hvk-code">{piece.text}</code>;
+    case "note":
+      return <sup>{piece.text}</sup>;
     case "route":
       if (leadsToHidden(`#${piece.route}`, reader)) return <HiddenLink />;
       return <a href={`#${piece.route}`}>{piece.text}</a>;

@@ -1,10 +1,11 @@
 /** The orders of the library. Filters, addresses and saved files carry an order as its text. */
 import type { CalendarDefinition } from "../../common/calendars.ts";
-import type { Schema, SchemaFieldDef, SchemaFieldType } from "../../common/schemas.ts";
+import { isLinkField, type Schema, type SchemaFieldDef } from "../../common/schemas.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";
 import { resolveDateValue } from "../store/rules/calendar.ts";
 import type { SpoilerThreshold } from "../store/rules/spoilers.ts";
 import { entryForThreshold } from "../store/rules/visible-entries.ts";
+import { holdsList, isValueField } from "./field-values.ts";
 
 type SortKey =
   | { kind: "updated" | "name" | "name-backwards" | "type" }
@@ -25,19 +26,13 @@ export const COMMON_SORT_OPTIONS: readonly SortOption[] = [
   { value: "type", label: "Type" },
 ];
 
-/** Long texts, lists and pictures have no order that a person could guess. */
-const SORTABLE: ReadonlySet<SchemaFieldType> = new Set([
-  "text",
-  "number",
-  "date",
-  "boolean",
-  "choice",
-  "enum",
-]);
+/** Long texts, links and lists have no order that a person could guess. */
+const isSortable = (field: SchemaFieldDef): boolean =>
+  isValueField(field) && field.type !== "long_text" && !isLinkField(field) && !holdsList(field);
 
 export function fieldSortOptions(schema: Schema): SortOption[] {
   return schema.fields
-    .filter((field) => SORTABLE.has(field.type))
+    .filter(isSortable)
     .map((field) => ({ value: `field:${schema.id}:${field.id}`, label: field.name }));
 }
 
@@ -53,7 +48,7 @@ export const readSortKey = (text: string): string | undefined => (parseSortKey(t
 
 function sortedField(key: SortKey | undefined, schema: Schema | undefined): SchemaFieldDef | undefined {
   if (key?.kind !== "field" || key.type !== schema?.id) return undefined;
-  return schema.fields.find((field) => field.id === key.field && SORTABLE.has(field.type));
+  return schema.fields.find((field) => field.id === key.field && isSortable(field));
 }
 
 /** The order that a list of these entries can really take; `schema` is theirs when they are all of one type. */

@@ -2,9 +2,8 @@
 import type { BundleEntry, ExportManifest } from "../../../common/documents/export-bundle.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { mapFilesOf } from "../../../common/maps/map-paths.ts";
-import { isFilledText, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
+import { isFilledText, listOrNone, mapStringsDeep, recordsIn } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
-import { mapStringsDeep } from "../../store/rules/migration-text.ts";
 import { readPlannerBody, writePlannerBody } from "../../store/rules/graphs/planner-body.ts";
 import {
   entryFieldsForThreshold,

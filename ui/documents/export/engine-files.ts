@@ -1,11 +1,11 @@
 /** The entries of a bundle as data that a game engine reads without a markdown parser. */
-import { Lexer, type Token, type Tokens } from "marked";
+import type { Token, Tokens } from "marked";
 import Papa from "papaparse";
 
 import type { BundleEntry, BundleFile } from "../../../common/documents/export-bundle.ts";
-import { ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
+import { mapStringsDeep, ownValue, textOrEmpty } from "../../../common/unknown-values.ts";
 import { characters } from "../../entries/entry-body-characters.ts";
-import { mapStringsDeep } from "../../store/rules/migration-text.ts";
+import { readMarkdown, type Footnote, type FootnoteMark } from "../../entries/markdown-reader.ts";
 import { unwrapSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { linkWords, NO_NAMES, withLinksAs, type NameOf } from "../link-names.ts";
@@ -118,7 +118,7 @@ function tableOf(records: readonly EngineEntryRecord[]): string {
 function plainText(markdown: string, nameOf: NameOf): string {
   const text = withLinksAs(unwrapSpoilerBlocks(markdown), (link) => linkWords(link, nameOf));
   // Most fields are a few bare words, and "1. May" among them is no list.
-  return /[*_`~<[\\#\n]/.test(text) ? wordsOfBlocks(new Lexer({ gfm: true }).lex(text)) : text;
+  return /[*_`~<[\\#\n]/.test(text) ? wordsOfBlocks(readMarkdown(text)) : text;
 }
 
 function wordsOfBlocks(tokens: readonly Token[], between = "\n\n"): string {
@@ -142,10 +142,16 @@ function wordsOf(token: Token): string {
         cells.map((cell) => cell.tokens.map(wordsOf).join("")).join("\t");
       return [header, ...rows].map(line).join("\n");
     }
+    case "footnote":
+      return `[${(token as Footnote).number}] ${wordsOfBlocks(inner ?? [], "\n")}`;
+    case "footnoteMark": {
+      const { note, label } = token as FootnoteMark;
+      return `[${note?.number ?? label}]`;
+    }
     case "br":
       return "\n";
     case "html":
-      return token.raw.replace(/<!--[^]*?(?:-->|$)|<[^<>]*>/g, "");
+      return token.raw.replace(/<[^<>]*>/g, "");
     case "code":
     case "codespan":
       return String(token.text);

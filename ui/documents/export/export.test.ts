@@ -136,6 +136,16 @@ test("an engine gets plain words, sorted links, and no cell that a spreadsheet w
   ]);
 });
 
+test("plain words keep speech in brackets, and number the footnotes", async () => {
+  const bundle = buildExportBundle(
+    [rowOf("quay", {}, "[Guard]: Halt!\n\nSo.[^see]\n\n[^see]: Ibid.\n\nEnd. <!-- SECRET")],
+    "all",
+    "all",
+  );
+  const [world] = await engineFiles(bundle, ENGINE, noPause);
+  expect(JSON.parse(world!.content).entries[0].body).toBe("[Guard]: Halt!\n\nSo.[1]\n\nEnd.\n\n[1] Ibid.");
+});
+
 test("a brief is the instructions and then the entries by id", () => {
   const entries = [
     rowOf("b", { tags: ["x", 'a "y"'], kin: [] }, "Bee.\n"),

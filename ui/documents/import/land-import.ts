@@ -1,7 +1,7 @@
 /** Carries a plan out: pictures first, so that no entry ever links to one that did not land. A failure stops nothing else. */
 import type { FrontMatter } from "../../../common/entries.ts";
-import { isMapping, messageOf } from "../../../common/unknown-values.ts";
-import { lastPathSegment, mapStringsDeep, replaceMigrationTokens } from "../../store/rules/migration-text.ts";
+import { isMapping, mapStringsDeep, messageOf } from "../../../common/unknown-values.ts";
+import { lastPathSegment, replaceMigrationTokens } from "../../store/rules/migration-text.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";

@@ -1,5 +1,6 @@
 /** Decides what an export of a document holds, and what it leaves out for being above the chosen spoiler level. */
 import { counted } from "../../../common/display-words.ts";
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { assetKindOf, isImageKind } from "../../editing/assets/asset-kinds.ts";
 import { findEntryById } from "../../store/entry-index.ts";
@@ -12,7 +13,6 @@ import type { NameOf } from "../link-names.ts";
 import { scriptToProse } from "../screenplay/script-and-prose.ts";
 import { hidesPassages, shownBody } from "../shown-body.ts";
 import { textForStrangers } from "../text-for-strangers.ts";
-import { withoutComments } from "../without-comments.ts";
 
 export interface ExportSource {
   /** As it stands on the desk, saved or not. */

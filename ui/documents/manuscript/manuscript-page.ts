@@ -2,12 +2,27 @@
 import { Marked } from "marked";
 
 import { escapeMarkup } from "../../../common/markup-text.ts";
+import { readMarkdown, type Footnote, type FootnoteMark } from "../../entries/markdown-reader.ts";
 import { PAGE_SIZES, type PageSize } from "../page-sizes.ts";
 import { hasChapterTitles, runningHead, type Manuscript } from "./manuscript.ts";
 
-const reader = new Marked({
-  // A line that ends on the desk ends on paper.
-  breaks: true,
+const printer = new Marked({
+  extensions: [
+    {
+      name: "footnote",
+      renderer(token) {
+        const { number, tokens } = token as Footnote;
+        return `<div class="ms-note"><sup>${number}</sup> ${this.parser.parse(tokens)}</div>`;
+      },
+    },
+    {
+      name: "footnoteMark",
+      renderer(token) {
+        const { note, label } = token as FootnoteMark;
+        return `<sup>${note?.number ?? escapeMarkup(label)}</sup>`;
+      },
+    },
+  ],
   renderer: {
     // A text can come from anybody: its tags set nothing on this page, and the words between them stay.
     html: ({ text }) =>
@@ -19,7 +34,7 @@ const reader = new Marked({
   },
 });
 
-export const markdownForPrint = (markdown: string): string => reader.parse(markdown, { async: false });
+export const markdownForPrint = (markdown: string): string => printer.parser(readMarkdown(markdown));
 
 export function manuscriptPageHtml(
   manuscript: Manuscript,
@@ -68,6 +83,10 @@ p, ul, ol { margin: 0; orphans: 2; widows: 2; }
 blockquote { margin: 0 0.5in; }
 hr { margin: 12pt 0; border: 0; height: auto; overflow: visible; color: inherit; text-align: center; break-after: avoid; }
 hr::after { content: "* * *"; letter-spacing: 10pt; }
+sup { font-size: 8pt; line-height: 0; }
+.ms-note { margin-top: 6pt; font-size: 10pt; line-height: 1.3; }
+.ms-body > :not(.ms-note) + .ms-note { margin-top: 24pt; padding-top: 6pt; border-top: 0.5pt solid #000; }
+.ms-note > p:first-of-type { display: inline; }
 code { font-family: "Courier New", Courier, monospace; font-size: 10pt; }
 pre { line-height: 1.15; white-space: pre-wrap; }
 table { margin: 12pt 0; border-collapse: collapse; line-height: 1.3; }

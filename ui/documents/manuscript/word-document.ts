@@ -2,6 +2,7 @@
 import {
   AlignmentType,
   Document,
+  FootnoteReferenceRun,
   Header,
   HeadingLevel,
   LevelFormat,
@@ -12,9 +13,10 @@ import {
   type IRunOptions,
   type ISectionOptions,
 } from "docx";
-import { Lexer, type MarkedToken, type Token, type Tokens } from "marked";
+import type { MarkedToken, Token, Tokens } from "marked";
 
 import { characters } from "../../entries/entry-body-characters.ts";
+import { readMarkdown, type Footnote, type FootnoteMark } from "../../entries/markdown-reader.ts";
 import { xmlCharacters } from "../../../common/markup-text.ts";
 import { PAGE_SIZES, type PageSize } from "../page-sizes.ts";
 import { hasChapterTitles, runningHead, type Manuscript } from "./manuscript.ts";
@@ -38,44 +40,64 @@ type RunStyle = Pick<IRunOptions, "bold" | "italics">;
 const run = (text: string, options: IRunOptions = {}) =>
   new TextRun({ ...options, text: xmlCharacters(text) });
 
-function wordRuns(items: readonly Token[], style: RunStyle = {}): TextRun[] {
-  return (items as readonly MarkedToken[]).flatMap((item) => {
-    if (item.type === "strong") return wordRuns(item.tokens, { ...style, bold: true });
-    if (item.type === "em") return wordRuns(item.tokens, { ...style, italics: true });
+interface Place {
+  /** How far the text stands in. */
+  left: number;
+  /** Every numbered list counts from one, so each needs a number of its own in the document. */
+  counter: { lists: number };
+  /** Word has no footnotes to a footnote. */
+  isInNote?: boolean;
+}
+
+function wordRuns(items: readonly Token[], place: Place, style: RunStyle = {}): TextRun[] {
+  return (items as readonly (MarkedToken | FootnoteMark)[]).flatMap((item) => {
+    if (item.type === "footnoteMark") return footnoteRun(item as FootnoteMark, place);
+    if (item.type === "strong") return wordRuns(item.tokens, place, { ...style, bold: true });
+    if (item.type === "em") return wordRuns(item.tokens, place, { ...style, italics: true });
     if (item.type === "codespan") return run(item.text, { font: CODE_FONT });
     if (item.type === "image") return run(item.text, { italics: true });
     if (item.type === "br") return new TextRun({ break: 1 });
     if (item.type === "html") return /^<br\s*\/?>$/i.test(item.text) ? new TextRun({ break: 1 }) : [];
-    if ("tokens" in item && item.tokens?.length) return wordRuns(item.tokens, style);
+    if ("tokens" in item && item.tokens?.length) return wordRuns(item.tokens, place, style);
     return "text" in item ? run(characters(item.text), style) : [];
   });
 }
 
-/** Every numbered list counts from one, so each needs a number of its own in the document. */
-interface ListCounter {
-  lists: number;
+function footnoteRun({ note, label }: FootnoteMark, { counter, isInNote }: Place): TextRun {
+  if (!note || isInNote) return run(String(note?.number ?? label), { superScript: true });
+  return new FootnoteReferenceRun({
+    children: wordParagraphs(note.tokens, { left: 0, counter, isInNote: true }),
+  });
 }
 
 const indented = (left: number) => (left > 0 ? { indent: { left } } : {});
 
-function wordParagraphs(items: readonly Token[], indent: number, counter: ListCounter): Paragraph[] {
-  const blocks = (items as readonly MarkedToken[]).filter(
+function wordParagraphs(items: readonly Token[], place: Place): Paragraph[] {
+  const { left, isInNote } = place;
+  const blocks = (items as readonly (MarkedToken | Footnote)[]).filter(
     ({ type }) => !["space", "html", "def"].includes(type),
   );
   return blocks.flatMap((item, index) => {
+    // Word numbers the notes itself, and only those that a mark leads to.
+    if (item.type === "footnote")
+      return item.hasMark ? [] : wordParagraphs((item as Footnote).tokens, { ...place, isInNote: true });
     if (item.type === "heading") {
       return new Paragraph({
         heading: HEADINGS[item.depth - 1] ?? HeadingLevel.HEADING_6,
-        children: wordRuns(item.tokens),
+        children: wordRuns(item.tokens, place),
       });
     }
-    if (item.type === "paragraph") {
+    if (item.type === "paragraph" || item.type === "text") {
       // As in a book, a paragraph is indented when it follows another.
-      const style = blocks[index - 1]?.type === "paragraph" ? "BodyTextIndented" : "BodyText";
-      return new Paragraph({ style, ...indented(indent), children: wordRuns(item.tokens) });
+      const ownStyle = blocks[index - 1]?.type === "paragraph" ? "BodyTextIndented" : "BodyText";
+      return new Paragraph({
+        style: isInNote ? "FootnoteText" : ownStyle,
+        ...indented(left),
+        children: wordRuns(item.tokens ?? [item], place),
+      });
     }
-    if (item.type === "blockquote") return wordParagraphs(item.tokens, indent + STEP, counter);
-    if (item.type === "list") return listParagraphs(item, indent, counter);
+    if (item.type === "blockquote") return wordParagraphs(item.tokens, { ...place, left: left + STEP });
+    if (item.type === "list") return listParagraphs(item, place);
     if (item.type === "code") {
       return item.text.split("\n").map(
         (line) =>
@@ -93,12 +115,12 @@ function wordParagraphs(items: readonly Token[], indent: number, counter: ListCo
       });
     }
     if (item.type === "table") {
-      return item.rows.map(
-        (row) =>
+      return [item.header, ...item.rows].map(
+        (row, line) =>
           new Paragraph({
             children: row.flatMap(({ tokens }, column) => [
               ...(column > 0 ? [run("    ")] : []),
-              ...wordRuns(tokens),
+              ...wordRuns(tokens, place, line === 0 ? { bold: true } : {}),
             ]),
           }),
       );
@@ -107,20 +129,22 @@ function wordParagraphs(items: readonly Token[], indent: number, counter: ListCo
   });
 }
 
-function listParagraphs(list: Tokens.List, indent: number, counter: ListCounter): Paragraph[] {
+function listParagraphs(list: Tokens.List, place: Place): Paragraph[] {
   const numbering = list.ordered
-    ? { reference: "ms-numbers", level: 0, instance: ++counter.lists }
+    ? { reference: "ms-numbers", level: 0, instance: ++place.counter.lists }
     : { reference: "ms-bullets", level: 0 };
+  const isText = ({ type }: Token) => type === "text" || type === "paragraph";
   return list.items.flatMap(({ tokens }) => {
-    const texts = tokens.filter(({ type }) => type === "text" || type === "paragraph");
+    const blocks = tokens.filter(({ type }) => type !== "space" && type !== "checkbox");
+    const end = blocks.findIndex((block) => !isText(block));
+    const texts = end < 0 ? blocks : blocks.slice(0, end);
     const children = texts.flatMap((text, index) => [
       ...(index > 0 ? [new TextRun({ break: 1 })] : []),
-      ...wordRuns([text]),
+      ...wordRuns([text], place),
     ]);
-    const nested = tokens.filter((token): token is Tokens.List => token.type === "list");
     return [
-      new Paragraph({ numbering, ...indented(indent), children }),
-      ...nested.flatMap((inner) => listParagraphs(inner, indent + STEP, counter)),
+      new Paragraph({ numbering, ...indented(place.left), children }),
+      ...wordParagraphs(blocks.slice(texts.length), { ...place, left: place.left + STEP }),
     ];
   });
 }
@@ -131,7 +155,7 @@ export async function wordDocumentBytes(
   afterChapter?: (done: number) => Promise<void>,
 ): Promise<Uint8Array> {
   const { title, byline, titlePage, chapters } = manuscript;
-  const counter = { lists: 0 };
+  const place: Place = { left: 0, counter: { lists: 0 } };
   const isTitled = hasChapterTitles(manuscript);
   const text: Paragraph[][] = [];
   for (const [index, chapter] of chapters.entries()) {
@@ -139,8 +163,7 @@ export async function wordDocumentBytes(
       text.push([
         new Paragraph({ style: "ChapterTitle", pageBreakBefore: index > 0, children: [run(chapter.title)] }),
       ]);
-    // A line that ends on the desk ends on paper.
-    text.push(wordParagraphs(new Lexer({ gfm: true, breaks: true }).lex(chapter.markdown), 0, counter));
+    text.push(wordParagraphs(readMarkdown(chapter.markdown), place));
     await afterChapter?.(index + 1);
   }
 

@@ -1,12 +1,12 @@
 /** Puts an item's properties and tables into the fields of its type. What fits none stays in the text. */
 import type { FrontMatter } from "../../../../common/entries.ts";
-import type { DataTableField, ReferenceRules, Schema, SchemaFieldDef } from "../../../../common/schemas.ts";
+import { isLinkField } from "../../../../common/schemas.ts";
+import type { DataTableField, Schema, SchemaFieldDef } from "../../../../common/schemas.ts";
 import { isMapping } from "../../../../common/unknown-values.ts";
-import { coerceCsvCell } from "../../../editing/file-offers/csv-to-stubs.ts";
+import { holdsList, isValueField, itemFromText, isForEntriesOf } from "../../../entries/field-values.ts";
 import { asText } from "../../../store/rules/stored-values.ts";
 import { wikiLink } from "../../../store/rules/wiki-links.ts";
-import { humanizeLabel } from "../../../widgets/labels.ts";
-import { readNumber } from "../../../widgets/typed-number.ts";
+import { humanizeLabel, optionIn } from "../../../widgets/labels.ts";
 import type { ImportItem } from "../import-parse.ts";
 import { findMarkdownTables, jsonListTable, type ListTable } from "./found-tables.ts";
 import { comparable } from "./guess-type.ts";
@@ -140,11 +140,10 @@ function fit(
   if (parts.some((part) => isMapping(part) || Array.isArray(part))) return unfit;
   const text = readable(given);
   if (field.type === "long_text") return { value: text };
-  if (text.includes("\n")) return unfit;
-  const whole = (value: unknown) => (value === undefined || value === null ? unfit : { value });
+  if (text.includes("\n") || !isValueField(field)) return unfit;
 
-  function several(read: (one: string) => string | undefined, most = Infinity) {
-    const values = new Set<string>();
+  function several(read: (one: string) => unknown, most = Infinity) {
+    const values = new Set<unknown>();
     const rest: string[] = [];
     for (const one of propertyValues(given)) {
       const value = values.size < most ? read(one) : undefined;
@@ -160,48 +159,26 @@ function fit(
     const value = field.type === "link" ? [...values][0] : [...values];
     return { value, ...(hasWordsBetween ? unfit : rest.length > 0 && { rest }) };
   }
-  const linkBy = (rules: ReferenceRules) => (one: string) => {
-    const entry = world.entryOf(one);
-    return entry && mayPointAt(rules, entry) ? wikiLink(entry.id) : undefined;
-  };
-
-  switch (field.type) {
-    case "text":
-      return text.length > (field.max_length ?? Infinity) || text.includes("[[") ? unfit : { value: text };
-    case "number":
-      return whole(readNumber(text));
-    case "boolean":
-      return whole(coerceCsvCell(field, text));
-    case "date":
-      return world.isDate(text) ? { value: text } : unfit;
-    case "choice": {
-      const option = (one: string) =>
-        field.options.find((name) => comparable(name) === comparable(one) && comparable(one) !== "");
-      return field.multiple ? several(option) : whole(option(text));
-    }
-    case "tags":
-    case "enum_list":
-      return several((one) => (one.includes("[[") ? undefined : one));
-    case "enum":
-      return text.includes("[[") ? unfit : { value: text };
-    case "link":
-      return several(linkBy(field), 1);
-    case "link_list":
-      return several(linkBy(field));
-    case "image_asset":
-    case "relationship_list":
-    case "classes":
-    case "data_table":
-      return unfit;
-    default:
-      return field satisfies never;
+  if (isLinkField(field)) {
+    const link = (one: string) => {
+      const entry = world.entryOf(one);
+      if (!entry) return undefined;
+      const isAllowed =
+        field.source_mode === "entries"
+          ? field.allowed_entries?.includes(entry.id)
+          : isForEntriesOf(entry.type, field);
+      return isAllowed ? wikiLink(entry.id) : undefined;
+    };
+    return several(link, field.type === "link" ? 1 : Infinity);
   }
-}
-
-function mayPointAt(rules: ReferenceRules, { id, type }: { id: string; type: string }): boolean {
-  if (rules.source_mode === "any") return true;
-  if (rules.source_mode === "entries") return rules.allowed_entries?.includes(id) ?? false;
-  return rules.target_types?.includes(type) ?? (rules.target_type ?? type) === type;
+  const read = (one: string) => {
+    if (one.includes("[[") || (field.type === "date" && !world.isDate(one))) return undefined;
+    if (field.type === "text" && one.length > (field.max_length ?? Infinity)) return undefined;
+    return field.type === "choice" ? optionIn(field.options, one) : itemFromText(field, one);
+  };
+  if (holdsList(field)) return several(read);
+  const value = read(text);
+  return value === undefined ? unfit : { value };
 }
 
 function readable(value: unknown): string {

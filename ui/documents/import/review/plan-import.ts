@@ -1,11 +1,11 @@
 /** Settles what an import will write, without writing: every entry's id, its fields, and where its links lead. */
 import type { FrontMatter } from "../../../../common/entries.ts";
 import type { Schema } from "../../../../common/schemas.ts";
+import { mapStringsDeep } from "../../../../common/unknown-values.ts";
 import { DEVICE_NAME } from "../../../store/entry-index.ts";
 import { slugify } from "../../../store/entry-paths.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import {
-  mapStringsDeep,
   migrationAssetToken,
   migrationNameToken,
   parseMigrationTokens,

@@ -1,5 +1,6 @@
 import type { MigrationSourceBundle } from "../../../../common/documents/migration.ts";
-import { mapStringsDeep, parseMigrationTokens } from "../../../store/rules/migration-text.ts";
+import { mapStringsDeep } from "../../../../common/unknown-values.ts";
+import { parseMigrationTokens } from "../../../store/rules/migration-text.ts";
 import type { ImportParse } from "../import-parse.ts";
 import { exportMedia } from "./export-files.ts";
 import { convertNotion } from "./notion.ts";

@@ -1,13 +1,12 @@
 import { decodeUriSafely } from "../../../../common/decoded-uri.ts";
 import { counted } from "../../../../common/display-words.ts";
 import type { MigrationFile } from "../../../../common/documents/migration.ts";
-import { isMapping } from "../../../../common/unknown-values.ts";
+import { isMapping, mapStringsDeep } from "../../../../common/unknown-values.ts";
 import { loadFrontMatter } from "../../../../common/yaml.ts";
 import {
   collectTags,
   isExternalLink,
   lastPathSegment,
-  mapStringsDeep,
   migrationItemToken,
   splitFrontMatter,
   stripExtension,
