@@ -7,10 +7,21 @@ export type PageToCore =
   | readonly ["navigation", address: string]
   | readonly ["context-menu", place: { editable: boolean; selection: string; word: string }]
   | readonly ["menu-chosen", row: number | null]
+  | readonly ["question-shown"]
+  | readonly ["question-answered", button: number]
   | readonly ["focus"]
   | readonly ["toggle-full-screen"]
   /** False while the window is minimised or wholly covered. */
   | readonly ["visible", boolean];
+
+/** Stands over the page, and all input is its own until it is answered. */
+export interface PageQuestion {
+  /** Its buttons carry their number as `data-index`. */
+  readonly html: string;
+  readonly style: string;
+  /** What Escape answers. */
+  readonly cancelIndex: number;
+}
 
 export type CoreToPage =
   | readonly ["answer", id: number, value: unknown]
@@ -28,6 +39,8 @@ export type CoreToPage =
       },
     ]
   | readonly ["replace-word", text: string]
+  /** Null takes it back. */
+  | readonly ["question", PageQuestion | null]
   /** While a question waits in another window, the person's input means nothing here. */
   | readonly ["hold-input", boolean]
   /** Where the files lie that the page showed last; empty text for one that lies nowhere. */

@@ -1,6 +1,7 @@
 /**
  * Reading outside data by name. A reader rebuilds a value from the members it names, or answers undefined; whatever it
- * does not name goes no further. The types of the records follow from their readers.
+ * does not name goes no further. The types of the records follow from their readers. Where a person has to learn what is
+ * wrong with a record, read it with `strict-readers.ts`.
  */
 import { isFilledText, isMapping, isOneOf, isText } from "./unknown-values.ts";
 

@@ -3,25 +3,6 @@
  * The strict reader and the writer of schema files live in `core/formats/entry-types/schema-format.ts`.
  */
 
-export const SCHEMA_FIELD_TYPES = [
-  "text",
-  "long_text",
-  "number",
-  "date",
-  "link",
-  "link_list",
-  "tags",
-  "boolean",
-  "choice",
-  "relationship_list",
-  "image_asset",
-  "enum",
-  "enum_list",
-  "classes",
-  "data_table",
-] as const;
-export type SchemaFieldType = (typeof SCHEMA_FIELD_TYPES)[number];
-
 /** The one rule for field group ids, stat grid ids and data-table column ids. */
 export const FIELD_GROUP_ID_RE = /^[a-z][a-z0-9_]{0,47}$/;
 
@@ -56,7 +37,7 @@ export const RESERVED_COLUMN_IDS: readonly string[] = [
   "hasOwnProperty",
 ];
 
-interface FieldBase<T extends SchemaFieldType> {
+interface FieldBase<T extends string> {
   /** The key under which an entry stores the field's value. */
   id: string;
   name: string;
@@ -110,6 +91,10 @@ export interface LinkListField extends FieldBase<"link_list">, ReferenceRules {
   min_items?: number;
   max_items?: number;
 }
+
+export type AnyLinkField = LinkField | LinkListField;
+export const isLinkField = (field: SchemaFieldDef): field is AnyLinkField =>
+  field.type === "link" || field.type === "link_list";
 
 export interface TagsField extends FieldBase<"tags"> {
   suggested_tags?: string[];
@@ -179,6 +164,89 @@ export type SchemaFieldDef =
   | EnumListField
   | DataTableField
   | ClassesField;
+
+/** A new kind of field begins above. Whoever must know of it does not compile until it has a row there. */
+export type SchemaFieldType = SchemaFieldDef["type"];
+export type FieldOfType<T extends SchemaFieldType> = Extract<SchemaFieldDef, { type: T }>;
+type OwnKey<T extends SchemaFieldType> = Exclude<keyof FieldOfType<T>, keyof FieldBase<T>>;
+
+/** What the value of a field type's own key must be. `required-options` and `columns` cannot be left out. */
+export type FieldKeyRule =
+  | "string"
+  | "number"
+  | "boolean"
+  | "strings"
+  | "count"
+  | "decimals"
+  | "derived-rule"
+  | "reference-mode"
+  | "categories"
+  | "display"
+  | "required-options"
+  | "columns"
+  | "row-mode"
+  | "row-count";
+
+const REFERENCE_KEYS = {
+  target_type: "string",
+  source_mode: "reference-mode",
+  target_types: "strings",
+  allowed_entries: "strings",
+} as const;
+
+/** Each field type's own keys, in the order in which its file has them. */
+export const FIELD_KEYS: {
+  readonly [T in SchemaFieldType]: { readonly [Key in OwnKey<T>]: FieldKeyRule };
+} = {
+  text: { max_length: "number", placeholder: "string" },
+  long_text: { placeholder: "string", allow_markdown: "boolean" },
+  number: {
+    integer_only: "boolean",
+    min: "number",
+    max: "number",
+    derived: "derived-rule",
+    prefix: "string",
+    suffix: "string",
+    decimal_places: "decimals",
+  },
+  date: { calendar_aware: "boolean" },
+  link: REFERENCE_KEYS,
+  link_list: { ...REFERENCE_KEYS, min_items: "count", max_items: "count" },
+  tags: { suggested_tags: "strings" },
+  boolean: { default: "boolean" },
+  choice: {
+    options: "required-options",
+    default: "string",
+    multiple: "boolean",
+    min_items: "count",
+    max_items: "count",
+  },
+  relationship_list: {
+    target_type: "string",
+    relationship_type: "string",
+    allowed_categories: "categories",
+    max_items: "number",
+  },
+  image_asset: {},
+  enum: { source: "string", allow_other: "boolean" },
+  enum_list: { source: "string", min_items: "count", max_items: "count", allow_other: "boolean" },
+  classes: { allow_multiclass: "boolean", offer_total_level: "boolean", default_display: "display" },
+  data_table: {
+    columns: "columns",
+    row_mode: "row-mode",
+    fixed_rows: "row-count",
+    min_rows: "row-count",
+    max_rows: "row-count",
+  },
+};
+
+export const SCHEMA_FIELD_TYPES = Object.keys(FIELD_KEYS) as SchemaFieldType[];
+
+type ConfigurableType = { [T in SchemaFieldType]: OwnKey<T> extends never ? never : T }[SchemaFieldType];
+
+/** Whether the field has anything of its own that could be set. */
+export const isConfigurable = (field: SchemaFieldDef): field is FieldOfType<ConfigurableType> =>
+  Object.keys(FIELD_KEYS[field.type]).length > 0;
 
 /** A titled grid of attribute fields shown together. */
 export interface SchemaStatGrid {

@@ -93,3 +93,13 @@ export function ownValue<Value>(
 ): Value | undefined {
   return record && Object.hasOwn(record, key) ? record[key] : undefined;
 }
+
+/** The value with the function applied to every text in it, at any depth. */
+export function mapStringsDeep(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === "string") return change(value);
+  if (Array.isArray(value)) return value.map((item) => mapStringsDeep(item, change));
+  if (!isMapping(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, inner]) => [key, mapStringsDeep(inner, change)]),
+  );
+}

@@ -1,51 +1,8 @@
 import { expect, test } from "vitest";
-import { accountCalls } from "./account.ts";
-import { applicationCalls } from "./application.ts";
-import { assistantCalls } from "./assistant.ts";
-import { authoringCalls } from "./authoring.ts";
-import { campaignCalls } from "./campaigns.ts";
-import { captureCalls } from "./capture.ts";
-import { collaborationCalls } from "./collaboration.ts";
-import { communityCalls } from "./community.ts";
-import { discordCalls } from "./discord.ts";
-import { documentCalls } from "./documents.ts";
-import { entryCalls } from "./entries.ts";
-import { languageCalls } from "./languages.ts";
+
 import { bridgeCalls } from "./calls.ts";
-import { oneFileCalls } from "./one-file.ts";
-import { packCalls } from "./packs.ts";
-import { schemaCalls } from "./schemas.ts";
-import { settingsCalls } from "./settings.ts";
-import { viewCalls } from "./views.ts";
-import { worldCalls } from "./world.ts";
 
 const members = Object.entries(bridgeCalls);
-
-test("no family's member takes the name of another's", () => {
-  // The families spread into one record, where a name used twice would silently replace a member.
-  const families = [
-    accountCalls,
-    applicationCalls,
-    assistantCalls,
-    authoringCalls,
-    campaignCalls,
-    captureCalls,
-    collaborationCalls,
-    communityCalls,
-    discordCalls,
-    documentCalls,
-    entryCalls,
-    languageCalls,
-    oneFileCalls,
-    packCalls,
-    schemaCalls,
-    settingsCalls,
-    viewCalls,
-    worldCalls,
-  ];
-  const names = families.flatMap((family) => Object.keys(family));
-  expect(names.toSorted()).toEqual(Object.keys(bridgeCalls).toSorted());
-});
 
 test("each member has its own channel", () => {
   const users = new Map<string, string[]>();

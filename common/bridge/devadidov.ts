@@ -19,3 +19,10 @@ export type CallFunction<Member> =
 export type Devadidov = {
   readonly [Name in keyof BridgeCalls]: CallFunction<BridgeCalls[Name]>;
 };
+
+/** What of it saves something of the open world. */
+export type WorldSaves = {
+  readonly [
+    Name in keyof BridgeCalls as BridgeCalls[Name] extends { savesWorld: true } ? Name : never
+  ]: Devadidov[Name];
+};

@@ -22,7 +22,7 @@ import type {
   SavedEntry,
 } from "../persistence.ts";
 import type { WorldLease } from "../world.ts";
-import { ask, droppedFilePath, request } from "./kinds.ts";
+import { ask, droppedFilePath, request, worldSave } from "./kinds.ts";
 
 /** `recoveryPending`: the entry is saved, but the next save has to wait for the clean-up of this one. */
 export type SaveEntryAnswer =
@@ -46,13 +46,13 @@ export const entryCalls = {
   /** Null when no entry is there. */
   loadEntry: request<[relativePath: string], ParsedEntry | null>("entries:load"),
 
-  saveEntry: request<
+  saveEntry: worldSave<
     [type: string, id: string, frontmatter: FrontMatter, body: string, expectedByteHash?: ByteToken],
     SaveEntryAnswer
   >("entries:save"),
-  saveEntryIntent: request<[request: EntryIntentRequest], EntryIntentResult>("entries:saveIntent"),
+  saveEntryIntent: worldSave<[request: EntryIntentRequest], EntryIntentResult>("entries:saveIntent"),
   entryExists: request<[type: string, id: string], boolean>("entries:exists"),
-  crossFamilySaveIntent: request<[request: CrossFamilySaveRequest], CrossFamilySaveAnswer>(
+  crossFamilySaveIntent: worldSave<[request: CrossFamilySaveRequest], CrossFamilySaveAnswer>(
     "crossFamily:saveIntent",
   ),
   /** Asked once the rename itself has landed. */

@@ -61,6 +61,21 @@ export function request<Args extends readonly unknown[], Answer>(
   return { kind: "request", channel, toSend: (...args) => args };
 }
 
+/** A question that saves something of the open world. The screens ask it through `saveInWorld` alone. */
+export interface WorldSaveCall<Args extends readonly unknown[], Answer> extends RequestCall<
+  Args,
+  Args,
+  Answer
+> {
+  readonly savesWorld: true;
+}
+
+export function worldSave<Args extends readonly unknown[], Answer>(
+  channel: string,
+): WorldSaveCall<Args, Answer> {
+  return { kind: "request", channel, toSend: (...args) => args, savesWorld: true };
+}
+
 /** A question whose arguments change on the way to the core. */
 export function reshapedRequest<Args extends readonly unknown[], Sent extends readonly unknown[], Answer>(
   channel: string,

@@ -19,12 +19,12 @@ import type {
 } from "../schemas.ts";
 import type { TemplateSwitchChoice, TemplateSwitchOutcome, TemplateSwitchPlan } from "../template-switch.ts";
 import type { SetAside } from "../world.ts";
-import { ask, request } from "./kinds.ts";
+import { ask, request, worldSave } from "./kinds.ts";
 
 export const schemaCalls = {
   schemasListAll: ask<Schema[]>("schemas:listAll"),
-  schemasSave: request<[schema: Schema, token: string], Schema[]>("schemas:save"),
-  schemasResetToBundled: request<[id: string, token: string], Schema[]>("schemas:resetToBundled"),
+  schemasSave: worldSave<[schema: Schema, token: string], Schema[]>("schemas:save"),
+  schemasResetToBundled: worldSave<[id: string, token: string], Schema[]>("schemas:resetToBundled"),
   schemasBundledIds: ask<string[]>("schemas:bundledIds"),
   schemasBundledShapes: ask<Record<string, Schema>>("schemas:bundledShapes"),
   schemasActiveTemplateShapes: ask<Record<string, Schema>>("schemas:activeTemplateShapes"),

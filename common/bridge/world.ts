@@ -43,15 +43,15 @@ import type {
   WorldManifestLoad,
   WorldRecoveryOutcome,
 } from "../world.ts";
-import { ask, listener, narrowedListener, request } from "./kinds.ts";
+import { ask, listener, narrowedListener, request, worldSave } from "./kinds.ts";
 
 export const worldCalls = {
   worldManifestRead: ask<WorldManifestLoad>("world-manifest:read"),
   worldManifestCreate: ask<ManifestCreation>("world-manifest:create"),
   worldIdentityResolve: ask<WorldIdentityResolution>("world-identity:resolve"),
-  worldIdentityAdopt: ask<WorldAdoption>("world-identity:adopt"),
-  worldIdentityUseThisLocation: ask<WorldIdentityChange>("world-identity:useThisLocation"),
-  worldIdentityCloneAsNew: ask<WorldIdentityChange>("world-identity:cloneAsNew"),
+  worldIdentityAdopt: worldSave<[], WorldAdoption>("world-identity:adopt"),
+  worldIdentityUseThisLocation: worldSave<[], WorldIdentityChange>("world-identity:useThisLocation"),
+  worldIdentityCloneAsNew: worldSave<[], WorldIdentityChange>("world-identity:cloneAsNew"),
 
   recentFoldersList: ask<RecentFolder[]>("recent-folders:list"),
   recentFoldersAdd: request<[folderPath: string], RecentFolder[]>("recent-folders:add"),

@@ -17,6 +17,8 @@ export const CAMPAIGN_FAILURES = ["refused", "failed", "no-world", "world-uniden
 export interface CampaignFailure {
   outcome: (typeof CAMPAIGN_FAILURES)[number];
   detail: string;
+  /** The file is not what the caller last read of it. */
+  isStale?: boolean;
 }
 
 export interface LeftOutFile {

@@ -16,6 +16,9 @@ export type Disposition = "pending" | "accepted" | "rejected" | "conflicted" | "
 /** Who moved a field since the collaborator began. */
 export type Overlap = "untouched" | "same-value" | "only-theirs" | "only-local" | "both-changed";
 
+/** Why something is held, where the owner can be told what to do about it. */
+export type HoldCause = "deletion" | "files" | "gone" | "relocation" | "unreadable";
+
 export interface FieldChange {
   /** `body`, or a key of the front matter. */
   field: string;
@@ -28,6 +31,7 @@ export interface FieldChange {
   disposition: Disposition;
   /** On every rejected, conflicted and blocked field. */
   reason?: string;
+  heldBecause?: HoldCause;
 }
 
 export interface ComparedObject {
@@ -40,6 +44,7 @@ export interface ComparedObject {
   fields: FieldChange[];
   disposition: Disposition;
   reason?: string;
+  heldBecause?: HoldCause;
 }
 
 export interface ObjectChange extends ComparedObject {

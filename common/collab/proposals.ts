@@ -75,6 +75,8 @@ export interface ProposedChangeSet {
   authorErased?: true;
   /** From the listing too, where it has one. */
   authorName?: string;
+  /** Why its files are not on this computer, where the owner would look at them. Added here, never sent. */
+  filesProblem?: string;
 }
 
 /** Who is asking, as verified. Never built from a payload. */

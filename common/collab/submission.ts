@@ -32,8 +32,8 @@ export type HostedSubmitOutcome =
 export type ProposalSubmissionOutcome =
   | HostedSubmitOutcome
   | NotSubmitted
-  /** It is on this computer's disk, and will be sent. */
-  | { outcome: "queued"; changesetUid: string; reason: string };
+  /** It is on this computer's disk, and will be sent. `isOffline`: the reason says that already. */
+  | { outcome: "queued"; changesetUid: string; reason: string; isOffline?: true };
 
 export type AttachedFile = Omit<ProposalBinary, "sha256">;
 

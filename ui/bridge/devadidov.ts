@@ -1,18 +1,29 @@
-import type { Devadidov } from "../../common/bridge/devadidov.ts";
+import type { Devadidov, WorldSaves } from "../../common/bridge/devadidov.ts";
 
 declare global {
   /** Published by the bridge script before any code of the page runs. */
   var devadidov: Devadidov | undefined;
 }
 
+/**
+ * Without the saves: a world's git history gets a commit of each. `saveInWorld` in `ui/store/world-commits.ts` sees to
+ * that, and for entries the store of the world.
+ */
+export type ScreenBridge = Omit<Devadidov, keyof WorldSaves>;
+
 /** The way to the core. For everything that only the application shows. */
-export function bridge(): Devadidov {
+export function bridge(): ScreenBridge {
   const found = bridgeIfPresent();
   if (!found) throw new Error("This needs the Tavro application.");
   return found;
 }
 
+/** The saves, for those two alone. */
+export function savingBridge(): WorldSaves {
+  return bridge() as Devadidov;
+}
+
 /** For what the player companion shows too: in a plain browser there is no core. */
-export function bridgeIfPresent(): Devadidov | undefined {
+export function bridgeIfPresent(): ScreenBridge | undefined {
   return globalThis.devadidov;
 }

@@ -1,10 +1,9 @@
 /** What the frame gives every screen of a world: dictation, the voice section, and the window's two jobs for a capture. */
 import { lazy, type ReactNode, useEffect } from "react";
 
-import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import { IDLE_CAPTURE_STATES } from "../../common/capture/capture-states.ts";
 import type { SessionCaptureStatus } from "../../common/capture/capture-wire.ts";
-import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { VoiceSectionProvider } from "../services/voice-section.tsx";
 import { DictationProvider, type DrawDictation } from "../widgets/field-frame.ts";
@@ -24,7 +23,7 @@ const VoiceAndCaptureSection = lazy(async () => ({
 
 const drawDictation: DrawDictation = (field) => <DictationButton {...field} />;
 
-let followed: Devadidov | undefined;
+let followed: ScreenBridge | undefined;
 
 /** Whoever runs the game on another screen would not miss the sign that a capture is on. */
 function tellOfFailure({ product, error }: SessionCaptureStatus): void {
@@ -37,7 +36,7 @@ function tellOfFailure({ product, error }: SessionCaptureStatus): void {
 }
 
 /** Once a page. A transcript that is being finished needs the speech worker even when its world is closed. */
-function followCore(core: Devadidov): void {
+function followCore(core: ScreenBridge): void {
   followed = core;
   core.onDictationStatus(hearModelStatus);
   core.onSessionCaptureMeeting(hearMeetingView);

@@ -1,14 +1,13 @@
 /** The choice of devices is the core's. The page shows what it says, and names back only an id that it was given. */
 import { create } from "zustand";
 
-import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import {
   type AudioDeviceSetFailure,
   type AudioDevicesSnapshot,
   type DeviceKind,
   NO_AUDIO_DEVICES,
 } from "../../common/discord/audio-devices.ts";
-import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { readAudioDevicesSnapshot } from "./audio-device-rules.ts";
 
 interface AudioDevicesState {
@@ -24,7 +23,7 @@ interface AudioDevicesState {
 }
 
 export const useAudioDevicesStore = create<AudioDevicesState>((set, get) => {
-  let followed: Devadidov | undefined;
+  let followed: ScreenBridge | undefined;
   const apply = (answer: unknown) => set({ devices: readAudioDevicesSnapshot(answer) });
 
   return {

@@ -1,10 +1,9 @@
 /** The link to Discord as the page knows it. The last status that arrives wins, whether answered or pushed. */
 import { create } from "zustand";
 
-import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import type { DiscordFriend } from "../../common/discord/friends.ts";
 import { type DiscordStatusSnapshot, isLinked } from "../../common/discord/link.ts";
-import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { FALLBACK_STATUS, normaliseDiscordStatus } from "./link-status.ts";
 
@@ -30,7 +29,7 @@ const INITIAL_STATUS: DiscordStatusSnapshot = { state: "unavailable", reason: "n
 const nothing = () => null;
 
 /** Only the saved link can stand in the way, and whoever disconnects wants it gone. */
-function statusAfterFailure(core: Devadidov): Promise<unknown> {
+function statusAfterFailure(core: ScreenBridge): Promise<unknown> {
   const message =
     "Discord wasn’t disconnected: the link saved on this computer couldn’t be deleted. Try again, or restart Tavro first.";
   useNotificationStore.getState().push({ kind: "problem", message, to: "/settings?topic=account" });
@@ -38,7 +37,7 @@ function statusAfterFailure(core: Devadidov): Promise<unknown> {
 }
 
 export const useConnectionsStore = create<ConnectionsState>((set, get) => {
-  let followed: Devadidov | undefined;
+  let followed: ScreenBridge | undefined;
 
   function apply(value: unknown): void {
     const status = normaliseDiscordStatus(value);

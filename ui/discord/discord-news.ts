@@ -1,7 +1,6 @@
 /** What Discord brings to whatever screen is shown: a Join that the person pressed there, and the end of the link. */
 import { useEffect } from "react";
 
-import type { Devadidov } from "../../common/bridge/devadidov.ts";
 import {
   createJoinReplayGuard,
   decideCampaignJoin,
@@ -9,7 +8,7 @@ import {
   type JoinIntent,
 } from "../../common/discord/joins.ts";
 import type { DiscordStatusSnapshot } from "../../common/discord/link.ts";
-import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { LINK_ERROR_TEXT } from "./link-words.ts";
 
@@ -44,13 +43,13 @@ function tellOfLostLink(status: DiscordStatusSnapshot): void {
     tell(LINK_ERROR_TEXT[status.lastError], CONNECTIONS_ROUTE);
 }
 
-async function followJoins(core: Devadidov, navigate: Navigate): Promise<void> {
+async function followJoins(core: ScreenBridge, navigate: Navigate): Promise<void> {
   for (const intent of await core.discordTakeJoinIntents())
     await (intent.product === "campaign" ? joinTable(core, intent) : joinWorld(core, intent, navigate));
 }
 
 /** A player's table is the companion, which runs in their browser. It alone knows whether they still have a seat. */
-async function joinTable(core: Devadidov, intent: JoinIntent): Promise<void> {
+async function joinTable(core: ScreenBridge, intent: JoinIntent): Promise<void> {
   const { sessionUid, playerAppUrl } = await core.campaignSessionLiveState();
   const facts = { hostedSessionUid: () => sessionUid, wasRemovedFrom: () => false };
   const decision = decideCampaignJoin(intent, facts, replayGuard, Date.now());
@@ -61,7 +60,7 @@ async function joinTable(core: Devadidov, intent: JoinIntent): Promise<void> {
     tell("The table you chose in Discord couldn’t be opened. Ask its game master for the player link.");
 }
 
-async function joinWorld(core: Devadidov, intent: JoinIntent, navigate: Navigate): Promise<void> {
+async function joinWorld(core: ScreenBridge, intent: JoinIntent, navigate: Navigate): Promise<void> {
   const { pending } = await core.openedInvitation();
   const decision = decideVodezizEvizJoin(
     intent,

@@ -2,7 +2,7 @@
 import { useMemo } from "react";
 
 import { fieldHint } from "../editing/form/field-hint.tsx";
-import { textOf } from "../editing/form/stored-shapes.ts";
+import { textOf } from "../store/rules/stored-shapes.ts";
 import { isNumericStat, readClassDefinition } from "../store/rules/classes/class-data.ts";
 import { useEntriesOfType } from "../store/world-store.ts";
 import { SelectField } from "../widgets/select-field.tsx";

@@ -1,6 +1,6 @@
 /** A culture: who they are and where, how they live, and what they call their children. */
 import { KeptValue } from "../editing/form/fields/kept-value.tsx";
-import { tableRowsOf, textOf } from "../editing/form/stored-shapes.ts";
+import { tableRowsOf, textOf } from "../store/rules/stored-shapes.ts";
 import { useEnumListsStore } from "../store/enum-lists-store.ts";
 import { useLoaded } from "../store/world-data.ts";
 import { CultureNamesFields } from "../views/random/culture-names.tsx";

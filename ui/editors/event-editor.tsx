@@ -1,7 +1,7 @@
 /** An event: what, when and where; who was there; what came of it. */
 import { RecurrencePicker } from "../editing/dates/recurrence-picker.tsx";
 import { EventTypeField } from "../editing/form/fields/event-type-field.tsx";
-import { textOf } from "../editing/form/stored-shapes.ts";
+import { textOf } from "../store/rules/stored-shapes.ts";
 import { editorOf } from "./frame/dedicated-editor.tsx";
 import { useDraftKey } from "./frame/editor-context.ts";
 import { aroundText, type FieldControlProps } from "./frame/editor-layout.ts";

@@ -5,7 +5,7 @@ import { readLanguageEntry } from "../../common/languages/language-entry.ts";
 import { firstFree } from "../../common/new-ids.ts";
 import { isMapping, listOrNone, ownValue, recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { KeptValue } from "../editing/form/fields/kept-value.tsx";
-import { isBlank, textOf } from "../editing/form/stored-shapes.ts";
+import { isBlank, textOf } from "../store/rules/stored-shapes.ts";
 import { promptDialog } from "../services/dialogs.tsx";
 import { slugify } from "../store/entry-paths.ts";
 import { wordsIn } from "../store/rules/stored-values.ts";

@@ -3,7 +3,7 @@ import { lazy, Suspense, type ReactNode } from "react";
 import type { FrontMatter } from "../../common/entries.ts";
 import { recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
 import { useCalendarMath } from "../editing/dates/use-calendar-math.ts";
-import { linkedId, textOf } from "../editing/form/stored-shapes.ts";
+import { linkedId, textOf } from "../store/rules/stored-shapes.ts";
 import { LinkToEntry } from "../editing/read-view/field-value.tsx";
 import { useEntryWords } from "../graphs/editor/entry-words.ts";
 import type { LoadedEntry } from "../store/loaded-entry.ts";

@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { useNavigate } from "react-router";
 
 import { recordsIn, textOrEmpty } from "../../common/unknown-values.ts";
-import { linkedId } from "../editing/form/stored-shapes.ts";
+import { linkedId } from "../store/rules/stored-shapes.ts";
 import { entryRoute } from "../store/entry-route.ts";
 import { GraphCanvas } from "./canvas/graph-canvas.tsx";
 import { layeredLayout } from "./canvas/layered-layout.ts";

@@ -1,7 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
 import type { CloseRequest } from "../../common/bridge/application.ts";
-import type { Devadidov } from "../../common/bridge/devadidov.ts";
-import { bridgeIfPresent } from "../bridge/devadidov.ts";
+import { bridgeIfPresent, type ScreenBridge } from "../bridge/devadidov.ts";
 import { choiceDialog, isDialogOpen } from "./dialogs.tsx";
 
 /**
@@ -117,7 +116,7 @@ function report(): void {
   );
 }
 
-function listenToCloseRequests(core: Devadidov | null): void {
+function listenToCloseRequests(core: ScreenBridge | null): void {
   if (core) {
     stopListening ??= core.onCloseRequest((request) => void answerCloseRequest(request));
   } else {

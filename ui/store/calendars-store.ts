@@ -4,7 +4,7 @@ import type { ByteToken } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
-import { commitSavedFiles } from "./world-commits.ts";
+import { saveInWorld, saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 import type { CrossFamilySave, ForeignMember } from "./world-state.ts";
 
@@ -110,15 +110,17 @@ export const useCalendarsStore = createWorldData<CalendarsData, CalendarsActions
       return calendar ? { calendar, draft: draftFor(id, tokens[id]) } : null;
     },
     async save(calendar, draft) {
-      await bridge().calendarsSave(calendar, expectedTokenFor(draft, calendar.id));
-      commitSavedFiles([`calendars/${calendar.id}.yaml`], `Save calendar ${calendar.name}`, draft);
+      await saveInWorld([`calendars/${calendar.id}.yaml`], `Save calendar ${calendar.name}`, (core) =>
+        core.calendarsSave(calendar, expectedTokenFor(draft, calendar.id)),
+      );
       await get().refresh();
       return draftFor(calendar.id, get().tokens[calendar.id]);
     },
     async chooseActive(id) {
       const draft = singletonDraftFor("active-calendar", get().activeCalendarToken);
-      await bridge().calendarsConfigSetActive(id, singletonExpectedToken("active-calendar", draft));
-      commitSavedFiles(["calendars/_config.json"], `Count the days by calendar ${id}`, draft);
+      await saveSettingsFile("active-calendar", `Count the days by calendar ${id}`, (core) =>
+        core.calendarsConfigSetActive(id, singletonExpectedToken("active-calendar", draft)),
+      );
       await get().refresh();
     },
   }),

@@ -2,7 +2,7 @@ import type { EnumList } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
-import { commitSavedFiles } from "./world-commits.ts";
+import { saveInWorld } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface EnumListsData {
@@ -31,8 +31,9 @@ export const useEnumListsStore = createWorldData<EnumListsData, EnumListsActions
       return list ? { list, draft: draftFor(id, tokens[id]) } : null;
     },
     async upsert(list, draft) {
-      const saved = await bridge().enumListsSave(list, expectedTokenFor(draft, list.id));
-      commitSavedFiles([`_enums/${list.id}.yaml`], `Save pick list ${list.name}`, draft);
+      const saved = await saveInWorld([`_enums/${list.id}.yaml`], `Save pick list ${list.name}`, (core) =>
+        core.enumListsSave(list, expectedTokenFor(draft, list.id)),
+      );
       await get().refresh();
       return saved;
     },

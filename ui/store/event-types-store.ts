@@ -1,8 +1,7 @@
 import { reasonOfSettingsRefusal } from "../../common/one-file.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { currentDraftWorld } from "./edit-drafts.ts";
-import { commitSettingsFile } from "./world-commits.ts";
+import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface EventTypesData {
@@ -31,9 +30,9 @@ export const useEventTypesStore = createWorldData<EventTypesData, EventTypesActi
   actions: ({ get, set, markWorld }) => ({
     async save(types, token) {
       const isSameWorld = markWorld();
-      const world = currentDraftWorld();
-      const answer = await bridge().writeEventTypes({ types, token });
-      if (answer.ok) commitSettingsFile("event-types", "Save event types", { world });
+      const answer = await saveSettingsFile("event-types", "Save event types", (core) =>
+        core.writeEventTypes({ types, token }),
+      );
       if (!isSameWorld()) return answer.ok ? answer.token : null;
       if (answer.ok) {
         set({ types, token: answer.token, refusal: null });

@@ -3,8 +3,8 @@ import { dequal } from "dequal";
 import type { ByteToken } from "../../common/persistence.ts";
 import type { NamePatterns, NamePatternStep } from "../../common/world-settings.ts";
 import { ownValue } from "../../common/unknown-values.ts";
-import { bridge } from "../bridge/devadidov.ts";
 import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
+import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface NamePatternsData {
@@ -45,8 +45,10 @@ export const useNamePatternsStore = createWorldData<NamePatternsData, NamePatter
           family: "name-patterns",
           held: () => ({ token: get().token, refresh }),
           isAsOpened: () => dequal(ownValue(get().patterns, culture), shown),
-          save: (expected) => bridge().namePatternsSet(culture, steps, expected),
-          message: `Save how names of ${culture} are built`,
+          save: (expected) =>
+            saveSettingsFile("name-patterns", `Save how names of ${culture} are built`, (core) =>
+              core.namePatternsSet(culture, steps, expected),
+            ),
         }),
     };
   },

@@ -1,8 +1,8 @@
+import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { RandomFilterSet } from "../../common/random-filter-sets.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { currentDraftWorld } from "./edit-drafts.ts";
-import { commitSavedFiles } from "./world-commits.ts";
+import { saveInWorld } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface FilterSetsActions {
@@ -20,12 +20,10 @@ export const useRandomFilterSetsStore = createWorldData<
   read: async () => ({ sets: await bridge().randomFilterSetsList() }),
   actions({ get, set, markWorld }) {
     /** The core answers the whole new list. */
-    async function change(request: () => Promise<RandomFilterSet[]>): Promise<void> {
+    async function change(request: (core: WorldSaves) => Promise<RandomFilterSet[]>): Promise<void> {
       const isSameWorld = markWorld();
-      const world = currentDraftWorld();
       try {
-        const sets = await request();
-        commitSavedFiles(["random-filter-sets.json"], "Save filter sets", { world });
+        const sets = await saveInWorld(["random-filter-sets.json"], "Save filter sets", request);
         if (isSameWorld()) get().setSets(sets);
       } catch (error) {
         if (isSameWorld()) set({ error: messageOf(error) });
@@ -33,8 +31,8 @@ export const useRandomFilterSetsStore = createWorldData<
       }
     }
     return {
-      upsertSet: (filterSet) => change(() => bridge().randomFilterSetsSave(filterSet)),
-      deleteSet: (id) => change(() => bridge().randomFilterSetsDelete(id)),
+      upsertSet: (filterSet) => change((core) => core.randomFilterSetsSave(filterSet)),
+      deleteSet: (id) => change((core) => core.randomFilterSetsDelete(id)),
       setSets: (sets) => set({ sets, status: "ready", error: null }),
     };
   },

@@ -138,6 +138,7 @@ test("what a screen saves by itself goes into the world's git history", async ()
   await useVariablesStore.getState().save({ name: "tide", type: "boolean", scope: "global" });
   await useEventTypesStore.getState().load();
   const { types, token, save } = useEventTypesStore.getState();
+  await save([], "of an older version");
   await save(types, token!);
   await useWorldProfileStore.getState().save(EMPTY_WORLD_PROFILE);
   await useNamingIgnoresStore.getState().upsertIgnore({ phrase: "Old Tom" });

@@ -4,7 +4,7 @@ import type { RelationshipEdge, RelationshipEdgeDraft } from "../../common/relat
 import { bridge } from "../bridge/devadidov.ts";
 import { expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
 import { tellSaveNotice } from "./save-notice.ts";
-import { commitSavedFiles } from "./world-commits.ts";
+import { saveInWorld } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 /** The draft of each edge, by edge id. */
@@ -43,18 +43,13 @@ export const useRelationshipEdgesStore = createWorldData<EdgesData, EdgesActions
         expected: expectedTokenFor(drafts[edge.id], edge.id),
         ...(index === 0 ? { derivation: "authored" } : { derivation: "generated", causedByIndex: 0 }),
       }));
-      const outcome = await bridge().relationshipsSaveIntent({
-        intent: `Save relationship ${first.id}`,
-        subsystem: "relationships:save",
-        members,
-      });
+      const intent = `Save relationship ${first.id}`;
+      const files = edges.map(({ id }) => `relationships/${id}.yaml`);
+      const outcome = await saveInWorld(files, intent, (core) =>
+        core.relationshipsSaveIntent({ intent, subsystem: "relationships:save", members }),
+      );
       if (!outcome.ok) throw Object.assign(new Error(outcome.error), { status: outcome.status });
       tellSaveNotice(outcome);
-      commitSavedFiles(
-        edges.map(({ id }) => `relationships/${id}.yaml`),
-        `Save relationship ${first.id}`,
-        drafts[first.id]!,
-      );
       await get().refresh();
     },
   }),

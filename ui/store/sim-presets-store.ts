@@ -1,9 +1,10 @@
 import { dequal } from "dequal";
 
+import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import type { SimPreset } from "../../common/world-settings.ts";
-import { bridge } from "../bridge/devadidov.ts";
 import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
+import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 interface SimPresetsData {
@@ -33,7 +34,7 @@ export const useSimPresetsStore = createWorldData<SimPresetsData, SimPresetsActi
       id: string,
       opened: SimPreset | undefined,
       message: string,
-      save: (expected: ByteToken) => Promise<unknown>,
+      save: (core: WorldSaves, expected: ByteToken) => Promise<unknown>,
     ): Promise<boolean> =>
       changeOneThing({
         family: "sim-presets",
@@ -44,17 +45,16 @@ export const useSimPresetsStore = createWorldData<SimPresetsData, SimPresetsActi
             get().presets.find((one) => one.id === id),
             opened,
           ),
-        save,
-        message,
+        save: (expected) => saveSettingsFile("sim-presets", message, (core) => save(core, expected)),
       });
     return {
       save: (preset, opened) =>
-        change(preset.id, opened, `Save simulation preset ${preset.name}`, (expected) =>
-          bridge().simPresetsSave(preset, expected),
+        change(preset.id, opened, `Save simulation preset ${preset.name}`, (core, expected) =>
+          core.simPresetsSave(preset, expected),
         ),
       remove: (opened) =>
-        change(opened.id, opened, `Delete simulation preset ${opened.name}`, (expected) =>
-          bridge().simPresetsDelete(opened.id, expected),
+        change(opened.id, opened, `Delete simulation preset ${opened.name}`, (core, expected) =>
+          core.simPresetsDelete(opened.id, expected),
         ),
     };
   },

@@ -7,7 +7,6 @@ import type { ByteToken } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { bridge } from "../bridge/devadidov.ts";
 import { draftFor, expectedTokenFor, type EditDraft } from "./edit-drafts.ts";
-import { commitSettingsFile } from "./world-commits.ts";
 
 /** What one of the world's settings files says, with the token that its save has to present. */
 export async function fetchSingletonWithToken<Items>(
@@ -46,10 +45,8 @@ export async function changeOneThing(change: {
   held: () => HeldFile;
   isAsOpened: () => boolean;
   save: (expected: ByteToken) => Promise<unknown>;
-  /** For the world's git history. Left out where the save itself sees to that. */
-  message?: string;
 }): Promise<boolean> {
-  const { family, held, isAsOpened, save, message } = change;
+  const { family, held, isAsOpened, save } = change;
   // Another world may be open by the second attempt, and the change is not meant for it.
   const { world } = singletonDraftFor(family, null);
   const expected = (): ByteToken =>
@@ -69,7 +66,6 @@ export async function changeOneThing(change: {
       throw new Error(settingsRefusal(again));
     });
   }
-  if (message !== undefined) commitSettingsFile(family, message, { world });
   await held().refresh();
   return true;
 }

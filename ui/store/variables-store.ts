@@ -2,8 +2,8 @@ import { dequal } from "dequal";
 
 import type { ByteToken } from "../../common/persistence.ts";
 import type { Variable } from "../../common/world-settings.ts";
-import { bridge } from "../bridge/devadidov.ts";
 import { changeOneThing, fetchSingletonWithToken } from "./singleton-reads.ts";
+import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 export type { Variable, VariableScope, VariableType } from "../../common/world-settings.ts";
@@ -39,8 +39,10 @@ export const useVariablesStore = createWorldData<VariablesData, VariablesActions
             get().variables.find(({ name }) => name === variable.name),
             opened,
           ),
-        save: (expected) => bridge().variablesSave(variable, expected),
-        message: `Save variable ${variable.name}`,
+        save: (expected) =>
+          saveSettingsFile("variables", `Save variable ${variable.name}`, (core) =>
+            core.variablesSave(variable, expected),
+          ),
       }),
   }),
 });

@@ -1,6 +1,8 @@
+import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type { GitCommitResult, GitStatus } from "../../common/git.ts";
-import { SINGLETON_LOCATIONS, type SingletonFamily } from "../../common/one-file.ts";
-import { bridge } from "../bridge/devadidov.ts";
+import { SETTINGS_FILE_PLACES, type SingletonFamily } from "../../common/one-file.ts";
+import { isMapping } from "../../common/unknown-values.ts";
+import { bridge, savingBridge } from "../bridge/devadidov.ts";
 import { useNotificationStore } from "../services/notifications.ts";
 import { currentDraftWorld, type EditDraft } from "./edit-drafts.ts";
 import { useGitStore } from "./git-store.ts";
@@ -34,24 +36,37 @@ export function commitWorldPaths(
 }
 
 /**
- * The same for files that a screen has saved by itself, such as an entry type or a pick list. The draft tells in which
- * world: another one may have been opened while the core wrote.
+ * Saves what has a file of its own, such as an entry type or a pick list, and then commits it. Entries are saved through
+ * the store of the world, which does the same.
  */
+export async function saveInWorld<Answer>(
+  paths: readonly string[],
+  message: string,
+  save: (core: WorldSaves) => Promise<Answer>,
+): Promise<Answer> {
+  const world = currentDraftWorld();
+  const answer = await save(savingBridge());
+  const isRefused = isMapping(answer) && answer["ok"] === false;
+  if (!isRefused) commitSavedFiles(paths, message, { world });
+  return answer;
+}
+
+/** The same for one of the world's settings files. */
+export function saveSettingsFile<Answer>(
+  family: SingletonFamily,
+  message: string,
+  save: (core: WorldSaves) => Promise<Answer>,
+): Promise<Answer> {
+  return saveInWorld([SETTINGS_FILE_PLACES[family]], message, save);
+}
+
+/** Commits what was saved in that world. Another one may have been opened while the core wrote. */
 export function commitSavedFiles(
   paths: readonly string[],
   message: string,
   { world }: Pick<EditDraft, "world">,
 ): void {
   void commitWorldPaths(paths, message, { isStillOpen: () => currentDraftWorld() === world });
-}
-
-/** The same for one of the world's settings files. */
-export function commitSettingsFile(
-  family: SingletonFamily,
-  message: string,
-  draft: Pick<EditDraft, "world">,
-): void {
-  commitSavedFiles([SINGLETON_LOCATIONS[`world:${family}`]], message, draft);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 
+import type { WorldSaves } from "../../common/bridge/devadidov.ts";
 import type {
   EntryIdentityMigrationResult,
   EntryIdentityPreflight,
@@ -8,8 +9,7 @@ import type {
 import { messageOf } from "../../common/unknown-values.ts";
 import type { WorldIdentityResolution, WorldManifest, WorldManifestProblem } from "../../common/world.ts";
 import { bridge } from "../bridge/devadidov.ts";
-import { currentDraftWorld } from "./edit-drafts.ts";
-import { commitSavedFiles } from "./world-commits.ts";
+import { saveInWorld } from "./world-commits.ts";
 import { resetWithWorld } from "./world-reset.ts";
 
 /** One load of one world: opening the same folder again is another one. */
@@ -53,21 +53,19 @@ const NOTHING_SHOWN = { error: null, preflight: null, migration: null, collision
 
 /** Who the open world is, for the screens, and the choices a person has when that is in doubt. */
 export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => {
-  async function run(request: () => Promise<ActionAnswer>): Promise<void> {
+  async function run(request: (core: WorldSaves) => Promise<ActionAnswer>): Promise<void> {
     if (get().busy) return;
     const key = worldKey(get());
     const worldChanged = (): boolean => worldKey(get()) !== key;
     set({ busy: true, ...NOTHING_SHOWN });
-    const world = currentDraftWorld();
 
     let answer: ActionAnswer;
     try {
-      answer = await request();
+      answer = await saveInWorld(["_world/world.yaml"], "Save the world's identity", request);
     } catch (error) {
       if (!worldChanged()) set({ busy: false, error: messageOf(error) });
       return;
     }
-    if (answer.ok) commitSavedFiles(["_world/world.yaml"], "Save the world's identity", { world });
     if (worldChanged()) return;
     set({ busy: false });
     await get().reload();
@@ -107,9 +105,9 @@ export const useWorldManifestStore = create<WorldIdentityState>()((set, get) => 
       }
     },
 
-    adopt: () => run(() => bridge().worldIdentityAdopt()),
-    useThisLocation: () => run(() => bridge().worldIdentityUseThisLocation()),
-    cloneAsNew: () => run(() => bridge().worldIdentityCloneAsNew()),
+    adopt: () => run((core) => core.worldIdentityAdopt()),
+    useThisLocation: () => run((core) => core.worldIdentityUseThisLocation()),
+    cloneAsNew: () => run((core) => core.worldIdentityCloneAsNew()),
   };
 });
 resetWithWorld(() => void useWorldManifestStore.getState().showWorld(null));

@@ -1,8 +1,7 @@
 import type { ByteToken } from "../../common/persistence.ts";
 import { EMPTY_WORLD_PROFILE, type WorldProfile, type WorldType } from "../../common/world-settings.ts";
-import { bridge } from "../bridge/devadidov.ts";
 import { fetchSingletonWithToken, singletonDraftFor, singletonExpectedToken } from "./singleton-reads.ts";
-import { commitSettingsFile } from "./world-commits.ts";
+import { saveSettingsFile } from "./world-commits.ts";
 import { createWorldData } from "./world-data.ts";
 
 export { EMPTY_WORLD_PROFILE, WORLD_GENRES, WORLD_TYPES } from "../../common/world-settings.ts";
@@ -34,8 +33,9 @@ export const useWorldProfileStore = createWorldData<WorldProfileData, WorldProfi
       const { world } = singletonDraftFor("world-profile", null);
       if (get().status !== "ready") await get().refresh();
       const draft = { ...singletonDraftFor("world-profile", get().token), world };
-      await bridge().worldProfileSet({ ...profile }, singletonExpectedToken("world-profile", draft));
-      commitSettingsFile("world-profile", "Save the world's type and genre", draft);
+      await saveSettingsFile("world-profile", "Save the world's type and genre", (core) =>
+        core.worldProfileSet({ ...profile }, singletonExpectedToken("world-profile", draft)),
+      );
       await get().refresh();
     },
   }),

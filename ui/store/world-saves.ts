@@ -14,7 +14,7 @@ import {
   type UserDerivation,
 } from "../../common/persistence.ts";
 import { listOrNone, recordsIn } from "../../common/unknown-values.ts";
-import { bridge } from "../bridge/devadidov.ts";
+import { savingBridge } from "../bridge/devadidov.ts";
 import { consistencyEditsFor, linkIn } from "./consistency-edits.ts";
 import { entryIndexOf, findEntryById } from "./entry-index.ts";
 import { entryKey, fileIdOf, rowKey, type EntryRecord, type LoadedEntry } from "./loaded-entry.ts";
@@ -271,7 +271,7 @@ async function sendEntryIntent(
   subsystem: string,
   members: EntryIntentMember[],
 ): Promise<SaveResult[]> {
-  const answer = await bridge().saveEntryIntent({ intent, subsystem, members });
+  const answer = await savingBridge().saveEntryIntent({ intent, subsystem, members });
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of entries than it was given");
@@ -285,7 +285,7 @@ export async function sendCrossFamily(
   subsystem: string,
   members: readonly ForeignMember[],
 ): Promise<CrossFamilySaved> {
-  const answer = await bridge().crossFamilySaveIntent({ intent, subsystem, members });
+  const answer = await savingBridge().crossFamilySaveIntent({ intent, subsystem, members });
   if (!answer.ok) throw refusal(answer);
   if (answer.results.length !== members.length) {
     throw new Error("the save reported a different number of changes than it was given");

@@ -12,3 +12,9 @@ export function readNumber(text: string): number | undefined | null {
   const number = Number(plain);
   return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(plain) && Number.isFinite(number) ? number : null;
 }
+
+/** The number in a text that a person or a program wrote: programs also write "1.2e+5". */
+export function numberIn(text: string): number | undefined {
+  const isExponent = /^\s*[-+]?[\d.]+e[-+]?\d+\s*$/i.test(text) && Number.isFinite(Number(text));
+  return isExponent ? Number(text) : (readNumber(text) ?? undefined);
+}

@@ -106,7 +106,7 @@ test("an answer's markup stays text, and neither half a link nor a hidden entry'
 test("under the spoiler filter the model is told no secret, and an earlier answer that drew on one is held back", async () => {
   const mira =
     "---\nname: Mira\nborn: SECRET-YEAR\nallies: [traitor]\nfield_spoilers: { born: hidden }\n---\n" +
-    "A pacer, wed to [[traitor|the Traitor]] or [the Traitor](#/entries/traitor).\n\n> [spoiler:hidden] SECRET-PASSAGE";
+    "A pacer, wed to [[traitor|the Traitor]] or [the Traitor](#/entries/traitor).\n\n> [spoiler:hidden] SECRET-PASSAGE\n\n<!-- COMMENT";
   const torn = "---\nname: [Mira\nspoiler_level: hidden\n---\nSECRET-END of Mira";
   await using tavro = await pageWithAi({
     files: { ...files, "characters/mira.md": mira, "characters/mira-torn.md": torn },
@@ -120,6 +120,7 @@ test("under the spoiler filter the model is told no secret, and an earlier answe
   await ask("Who is Mira?");
   await screen.findByTestId("halvek-drawn-from");
   expect(tavro.broker.calls[0]?.system).toMatch(/The Traitor[^]*SECRET-YEAR[^]*SECRET-PASSAGE/);
+  expect(tavro.broker.calls[0]?.system).not.toContain("COMMENT");
 
   await showUpTo("public");
   await screen.findByTestId("halvek-message-held-back");
@@ -221,6 +222,7 @@ test("an answer that comes after Stop, or after another world was opened, goes t
   await waitFor(() => expect(stored()).toContain("One? First."));
   expect(thread().textContent).toMatch(/Two\?Reading your world…$/);
 
+  tavro.drop(other.world);
   await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   await tavro.go(route);
   second.open();

@@ -1,7 +1,7 @@
+import type { WorldSaves } from "../../../common/bridge/devadidov.ts";
 import type { PinnedContextFile } from "../../../common/review-findings.ts";
 import { bridge } from "../../bridge/devadidov.ts";
-import { currentDraftWorld } from "../../store/edit-drafts.ts";
-import { commitSavedFiles } from "../../store/world-commits.ts";
+import { saveInWorld } from "../../store/world-commits.ts";
 import { createWorldData } from "../../store/world-data.ts";
 
 interface PinnedContext {
@@ -23,16 +23,15 @@ export const usePinnedContextStore = createWorldData<PinnedContext, PinnedContex
   empty: { pinnedIds: [] },
   read: async () => idsOf(await bridge().halvekContextList()),
   actions({ set, markWorld }) {
-    async function change(request: Promise<PinnedContextFile>): Promise<void> {
+    async function change(request: (core: WorldSaves) => Promise<PinnedContextFile>): Promise<void> {
       const isSameWorld = markWorld();
-      const world = currentDraftWorld();
-      const file = await request;
-      commitSavedFiles(["_world/halvek-pinned-context.yaml"], "Save what Ask always reads", { world });
+      const path = "_world/halvek-pinned-context.yaml";
+      const file = await saveInWorld([path], "Save what Ask always reads", request);
       if (isSameWorld()) set(idsOf(file));
     }
     return {
-      pin: (entryId) => change(bridge().halvekContextPinEntry(entryId)),
-      unpin: (entryId) => change(bridge().halvekContextUnpinEntry(entryId)),
+      pin: (entryId) => change((core) => core.halvekContextPinEntry(entryId)),
+      unpin: (entryId) => change((core) => core.halvekContextUnpinEntry(entryId)),
     };
   },
 });

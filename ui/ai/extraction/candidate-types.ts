@@ -2,7 +2,7 @@
 import type { CandidateType } from "../../../common/ai/proposals/extraction.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { canFillField } from "../../editing/file-offers/csv-to-stubs.ts";
+import { isValueField } from "../../entries/field-values.ts";
 
 /** The values of a pick list; none for a list that the world lacks. */
 export type PickListResolver = (source: string | undefined) => readonly string[];
@@ -21,7 +21,7 @@ export function candidateTypesFromSchemas(
     id,
     name,
     ...(hasText(description) && { description }),
-    fields: fields.filter(canFillField).map((field) => {
+    fields: fields.filter(isValueField).map((field) => {
       const options = optionsOf(field, pickList);
       return { id: field.id, name: field.name, type: field.type, ...(options.length > 0 && { options }) };
     }),

@@ -119,6 +119,7 @@ test("a world that is opened during a reading gets nothing of it, though it has 
   const ofFirstWorld = writeOperationsFor(useWorldStore.getState().path);
   await press("Read this document");
   await waitFor(() => expect(tavro.broker.calls).toHaveLength(1));
+  tavro.drop(other.world);
   await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   answer.open();
   await tavro.go(LONG.route);

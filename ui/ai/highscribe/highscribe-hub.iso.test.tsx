@@ -92,6 +92,7 @@ test("a world that is opened during a run gets nothing of it", async () => {
     .getState()
     .run(["ash", "bel"].map((entryId) => ({ entryId, entryName: entryId })));
   await expect.poll(() => tavro.broker.calls).toHaveLength(1);
+  tavro.drop(other.world);
   await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   answer.open();
   await act(() => running);

@@ -1,10 +1,10 @@
 /** Between the text of a proposed value and what a field stores. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import { canFillField, coerceCsvCell, isForEntriesOf } from "../../editing/file-offers/csv-to-stubs.ts";
+import { holdsList, isValueField, itemFromText, isForEntriesOf } from "../../entries/field-values.ts";
 import { asText } from "../../store/rules/stored-values.ts";
-import { parseWikiLink, wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
-import { readNumber } from "../../widgets/typed-number.ts";
+import { parseWikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { optionIn } from "../../widgets/labels.ts";
 import { optionsOf, type PickListResolver } from "../extraction/candidate-types.ts";
 import { uniqueBy, valueKey } from "../extraction/name-keys.ts";
 import type { Matchable } from "./entity-matcher.ts";
@@ -31,14 +31,11 @@ export const existingKey = (type: string, id: string): string => `${type}::${id}
 
 export type MergeMode = "append-list" | "replace";
 
-export function mergeModeOf(field: SchemaFieldDef): MergeMode {
-  const isList =
-    ["tags", "enum_list", "link_list"].includes(field.type) || (field.type === "choice" && field.multiple);
-  return isList ? "append-list" : "replace";
-}
+export const mergeModeOf = (field: SchemaFieldDef): MergeMode =>
+  holdsList(field) ? "append-list" : "replace";
 
 export function importableField(schema: Schema | undefined, fieldId: string): SchemaFieldDef | undefined {
-  return schema?.fields.find((field) => field.id === fieldId && canFillField(field));
+  return schema?.fields.find((field) => field.id === fieldId && isValueField(field));
 }
 
 export function splitItems(text: string): string[] {
@@ -61,14 +58,12 @@ export function readValue(field: SchemaFieldDef, text: string, context: MappingC
 
 function readItem(field: SchemaFieldDef, text: string, context: MappingContext): unknown {
   const options = optionsOf(field, context.pickList);
-  if (options.length > 0) return options.find((option) => valueKey(option) === valueKey(text));
-  if (field.type === "number") return readNumber(text) ?? undefined;
-  if (field.type === "link" || field.type === "link_list") {
-    // An entry's id need not be the slug of its name.
-    const target = context.named(text).find(({ type }) => isForEntriesOf(type, field));
-    if (target) return wikiLink(target.id);
-  }
-  return [coerceCsvCell(field, text)].flat()[0];
+  if (options.length > 0) return optionIn(options, text);
+  return itemFromText(
+    field,
+    text,
+    (name, link) => context.named(name).find(({ type }) => isForEntriesOf(type, link))?.id,
+  );
 }
 
 const itemKey = (item: unknown): string => valueKey(wikiLinkTarget(item) ?? asText(item));

@@ -1,4 +1,5 @@
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
@@ -108,6 +109,7 @@ export function ReviewFieldRow({ proposal, field, context, attribution, onChange
 function whatItTakes({ fieldType, proposedValue }: ReviewField, options: readonly string[]): string {
   if (proposedValue.trim() === "") return "Type a value, or leave this unticked.";
   if (options.length > 0) return `This field takes only: ${options.join(", ")}.`;
-  if (fieldType === "number") return "This field takes a number.";
-  return fieldType === "boolean" ? "This field takes yes or no." : "This field cannot take this value.";
+  const kind = FIELD_KINDS[fieldType];
+  const wanted = "typed" in kind && kind.typed;
+  return wanted ? `This field takes ${wanted}.` : "This field cannot take this value.";
 }

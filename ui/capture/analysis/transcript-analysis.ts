@@ -1,4 +1,5 @@
 /** Reads a transcript for a summary and for entries worth suggesting. Nothing here writes to the world. */
+import { describeBrokerFailure } from "../../../common/ai/ai-failures.ts";
 import type {
   CandidateType,
   ExtractionErrorKind,
@@ -36,10 +37,10 @@ const FAILURE_KINDS: Partial<Record<ExtractionErrorKind, FailureKind>> = {
   "bad-json": "unreadable",
 };
 
+const NOT_CONFIGURED = describeBrokerFailure({ kind: "not-configured" }).message;
+
 function classifyAnalysisFailure({ kind, message }: { kind: ExtractionErrorKind; message: string }) {
-  const failure = /not configured|not available|isn’t available/i.test(message)
-    ? "not-available"
-    : (FAILURE_KINDS[kind] ?? "failed");
+  const failure = message === NOT_CONFIGURED ? "not-available" : (FAILURE_KINDS[kind] ?? "failed");
   return { kind: failure, sentence: FAILURE_SENTENCES[failure] };
 }
 

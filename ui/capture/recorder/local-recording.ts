@@ -1,10 +1,9 @@
 /** Starting a recording on this computer. One that does not start leaves no input open and nothing armed. */
 import { create } from "zustand";
 
-import type { Devadidov } from "../../../common/bridge/devadidov.ts";
 import { isListening } from "../../../common/capture/capture-states.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { bridge } from "../../bridge/devadidov.ts";
+import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
 import { useSettingsStore } from "../../store/settings-store.ts";
 import { startCapture, stopCapture, useCaptureStatus } from "../capture-stores.ts";
 import { browserAudio } from "./audio-environment.ts";
@@ -28,7 +27,7 @@ const NOT_STARTED = "Tavro couldn’t start recording, so nothing was started. T
 let recorder: LocalRecorder | null = null;
 let starting: AbortController | null = null;
 
-export async function startRecorderHost(core: Devadidov): Promise<void> {
+export async function startRecorderHost(core: ScreenBridge): Promise<void> {
   const attached = new LocalRecorder(core, browserAudio);
   core.onLocalCaptureCommand((command) => attached.obey(command));
   await core.localCaptureAttachRecorder();

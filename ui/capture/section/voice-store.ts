@@ -1,7 +1,6 @@
 /** The voice call as the core last told of it, and the one command that is under way. */
 import { create } from "zustand";
 
-import type { Devadidov } from "../../../common/bridge/devadidov.ts";
 import type { DiscordEnableVoiceFailure } from "../../../common/discord/link.ts";
 import {
   type DiscordVoiceProduct,
@@ -25,7 +24,7 @@ import {
   record,
   rowsOrNone,
 } from "../../../common/readers.ts";
-import { bridge } from "../../bridge/devadidov.ts";
+import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { wordingOf } from "../capture-wording.ts";
 import { voiceStateView } from "./voice-texts.ts";
@@ -85,7 +84,7 @@ const hear = (raw: unknown) => useVoiceStore.setState({ voice: parseVoiceSnapsho
 const begin = () => useVoiceStore.setState({ pending: true, lastError: null, accessError: null });
 
 /** Once a page, for a call goes on behind every screen. */
-export async function followVoice(core: Devadidov): Promise<void> {
+export async function followVoice(core: ScreenBridge): Promise<void> {
   core.onDiscordVoiceStatus((raw) => {
     const before = useVoiceStore.getState().voice;
     hear(raw);
@@ -114,7 +113,7 @@ export const forgetVoiceErrors = (): void => useVoiceStore.setState({ lastError:
 export const isInCall = ({ state }: DiscordVoiceSnapshot): boolean => state !== "idle" && state !== "failed";
 
 export async function runVoiceCommand(
-  command: (core: Devadidov) => Promise<VoiceCommandResult>,
+  command: (core: ScreenBridge) => Promise<VoiceCommandResult>,
 ): Promise<void> {
   begin();
   const answer = await command(bridge()).catch(() => null);

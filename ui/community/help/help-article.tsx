@@ -56,6 +56,8 @@ function drawn(piece: InlinePiece): ReactNode {
           {piece.text}
         </Link>
       );
+    case "note":
+      return <sup>{piece.text}</sup>;
     case "picture":
     case "text":
       return piece.text;

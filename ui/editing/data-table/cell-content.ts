@@ -1,16 +1,17 @@
+import { isLinkField } from "../../../common/schemas.ts";
+import { holdsList, itemWords } from "../../entries/field-values.ts";
 import { asText } from "../../store/rules/stored-values.ts";
 import type { WikiLink } from "../../store/rules/wiki-links.ts";
 import { plainExcerpt } from "../../entries/entry-body-excerpt.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import type { LinkTargets } from "../../widgets/link-targets.ts";
-import { shownDateValue } from "../dates/date-text.ts";
-import { isBlank, linkedId, textsOf } from "../form/stored-shapes.ts";
+import { isBlank, isYes, linkedId, textsOf } from "../../store/rules/stored-shapes.ts";
 import type { TableField } from "./table-fields.ts";
 
 /** What a cell shows of its value. */
 export type CellContent =
   | { kind: "empty" }
-  | { kind: "text" | "number"; text: string }
+  | { kind: "text"; text: string }
   | { kind: "yes-no"; yes: boolean }
   /** `place`: of the text among the field's options, -1 for one that is no option any more. */
   | { kind: "choices"; choices: { text: string; place: number }[]; more: number }
@@ -29,36 +30,22 @@ export function cellContent(
     const target = targets?.get(id);
     return target?.isHidden ? target.name : (display ?? target?.name ?? humanizeLabel(id));
   };
-  switch (field.type) {
-    case "boolean":
-      return { kind: "yes-no", yes: value === true };
-    case "number":
-      return { kind: "number", text: asText(value) };
-    case "choice": {
-      const { first, more } = firstOf(shownTexts(value));
-      const choices = first.map((text) => ({ text, place: field.options.indexOf(text) }));
-      return { kind: "choices", choices, more };
-    }
-    case "tags":
-    case "enum_list": {
-      const { first, more } = firstOf(shownTexts(value));
-      return { kind: "chips", texts: first, more };
-    }
-    case "link":
-    case "link_list": {
-      const { first, more } = firstOf(shownTexts(value).map(linkedId));
-      return { kind: "chips", texts: first, more };
-    }
-    case "long_text":
-      return { kind: "text", text: plainExcerpt(asText(value), undefined, { linkText }) };
-    case "date":
-      return { kind: "text", text: shownDateValue(value) || asText(value) };
-    case "text":
-    case "enum":
-      return { kind: "text", text: asText(value) };
-    default:
-      return field satisfies never;
+  if (field.type === "boolean") return { kind: "yes-no", yes: isYes(value) };
+  if (field.type === "choice") {
+    const { first, more } = firstOf(shownTexts(value));
+    const choices = first.map((text) => ({ text, place: field.options.indexOf(text) }));
+    return { kind: "choices", choices, more };
   }
+  if (isLinkField(field) || holdsList(field)) {
+    const texts = shownTexts(value);
+    const { first, more } = firstOf(isLinkField(field) ? texts.map(linkedId) : texts);
+    return { kind: "chips", texts: first, more };
+  }
+  if (field.type === "long_text") {
+    return { kind: "text", text: plainExcerpt(asText(value), undefined, { linkText }) };
+  }
+  // A column of numbers is narrow; their unit stands on the page of the entry.
+  return { kind: "text", text: field.type === "number" ? asText(value) : itemWords(field, value) };
 }
 
 /** A value of another form is shown as it is written, for the file keeps it too. */

@@ -1,5 +1,6 @@
 import { useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from "react";
 
+import { isLinkField } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useWindowCloseGuard } from "../../services/close-guard.ts";
@@ -75,7 +76,7 @@ export function CellEditor({ row, field, anchor, onClose, ref }: CellEditorProps
         onKeyDown={onKeyDown}
         className="data-table-editor__form"
       >
-        {field.type === "link" || field.type === "link_list" ? (
+        {isLinkField(field) ? (
           <LinkCellEditor field={field} label={label} value={value} onChange={change} />
         ) : (
           <ValueField

@@ -1,9 +1,10 @@
 import { useState } from "react";
 
 import type { Schema } from "../../../common/schemas.ts";
+import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { Icon } from "../../widgets/icon.tsx";
 import { SearchInput } from "../../widgets/search-input.tsx";
-import { fieldLabel, fieldTypeLabel, tableFieldsOf } from "./table-fields.ts";
+import { fieldLabel, tableFieldsOf } from "./table-fields.ts";
 
 export interface ColumnPickerProps {
   schema: Schema;
@@ -53,7 +54,7 @@ export function ColumnPicker({ schema, columns, onToggle }: ColumnPickerProps) {
             >
               <Icon name="check" className={isColumn ? undefined : "hvk-menu__off"} />
               <span className="hvk-clip">{fieldLabel(field)}</span>
-              <span className="hvk-note">{fieldTypeLabel(field)}</span>
+              <span className="hvk-note">{FIELD_KINDS[field.type].column.words}</span>
             </button>
           );
         })}

@@ -1,3 +1,4 @@
+import { isLinkField } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entryForThreshold, HIDDEN_BY_FILTER } from "../../store/rules/visible-entries.ts";
@@ -27,13 +28,12 @@ export function DataTableCell({ field, row }: { field: TableField; row: LoadedEn
   const isHidden = value === undefined && cellContent(field, ownValue(row.entry, field.id)).kind !== "empty";
   if (isHidden) return <span className="hvk-spoiler">{HIDDEN_BY_FILTER}</span>;
   const content = cellContent(field, value, targets);
-  const isLink = field.type === "link" || field.type === "link_list";
+  const isLink = isLinkField(field);
   const shownChip = (text: string) => (isLink && targets.get(text)?.name) || text;
   switch (content.kind) {
     case "empty":
       return null;
     case "text":
-    case "number":
       return (
         <span className="hvk-clip">
           {isEventTypeField(row.type, field.id) ? <EventTypeName id={content.text} /> : content.text}

@@ -11,10 +11,11 @@ import {
 } from "react";
 
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
+import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { useWindowedGrid } from "../../entries/home-grid-window.ts";
 import { ColumnMenu } from "./column-menu.tsx";
 import { DataTableCell } from "./data-table-cell.tsx";
-import { columnWidth, type TableField } from "./table-fields.ts";
+import type { TableField } from "./table-fields.ts";
 import { placeAfterKey } from "./table-keys.ts";
 import type { TableSort } from "./table-order.ts";
 
@@ -154,7 +155,7 @@ export const DataTableGrid = memo(function DataTableGrid(props: DataTableGridPro
     if (clicked.column !== null) activate(clicked);
   }
 
-  const widths = columns.map(columnWidth);
+  const widths = columns.map((field) => FIELD_KINDS[field.type].column.width);
   const tracks = [NAME_WIDTH, ...widths].map((width) => `minmax(${width}px, ${width}fr)`).join(" ");
   return (
     <div className="data-table__scroll">

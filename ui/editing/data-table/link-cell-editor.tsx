@@ -4,7 +4,7 @@ import type { LinkField, LinkListField } from "../../../common/schemas.ts";
 import { useVisibleEntries } from "../../store/use-visible-entries.ts";
 import { useLinkTargets } from "../../widgets/link-targets.ts";
 import { TextInput } from "../../widgets/text-input.tsx";
-import { linkedId } from "../form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { linkChoices, linksOf, targetTypeOf, withLink, withoutLink } from "./link-choices.ts";
 
 export interface LinkCellEditorProps {

@@ -2,7 +2,7 @@ import type { LinkField, LinkListField } from "../../../common/schemas.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
-import { linkedId, textsOf } from "../form/stored-shapes.ts";
+import { linkedId, textsOf } from "../../store/rules/stored-shapes.ts";
 
 type TableLinkField = LinkField | LinkListField;
 

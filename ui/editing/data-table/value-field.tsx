@@ -3,7 +3,7 @@ import { useMemo } from "react";
 import { useSchemasStore } from "../../store/schemas-store.ts";
 import { EventTypeField, isEventTypeField } from "../form/fields/event-type-field.tsx";
 import { SchemaFieldWidget } from "../form/schema-field-widget.tsx";
-import { textOf } from "../form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { fieldLabel, type TableField } from "./table-fields.ts";
 
 export interface ValueFieldProps {

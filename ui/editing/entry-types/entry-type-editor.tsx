@@ -15,7 +15,7 @@ import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { Skeleton } from "../../widgets/skeleton.tsx";
 import { ClassesRemovalDialog } from "./classes-removal-dialog.tsx";
 import { FieldRow, type FieldDrag } from "./field-row.tsx";
-import { FIELD_TYPE_GROUPS, FIELD_TYPES } from "./field-types.ts";
+import { FIELD_KINDS, OFFERED_TYPES } from "../../entries/field-kinds.ts";
 import { openEntryType, type OpenedEntryType } from "./open-entry-type.ts";
 import { ENTRY_TYPES_ROUTE } from "./routes.ts";
 import { StatGrids } from "./stat-grids.tsx";
@@ -180,14 +180,12 @@ function useFieldDrag(moveTo: (uid: string, other: string) => void): {
 
 function AddField({ editing }: { editing: EntryTypeEditing }) {
   const hasClasses = editing.draft.fields.some((field) => field.type === "classes");
-  const lines = FIELD_TYPE_GROUPS.flatMap((group, index): MenuLine[] => [
-    ...(index > 0 ? [{ kind: "rule" } as const] : []),
-    ...group.map((type) => ({
-      ...FIELD_TYPES[type],
-      disabled: type === "classes" && hasClasses,
-      onSelect: () => editing.addField(type),
-    })),
-  ]);
+  const lines = OFFERED_TYPES.flatMap((type): MenuLine[] => {
+    const { label, icon, opensGroup } = FIELD_KINDS[type];
+    const disabled = type === "classes" && hasClasses;
+    const line = { label, icon, disabled, onSelect: () => editing.addField(type) };
+    return opensGroup ? [{ kind: "rule" }, line] : [line];
+  });
   return (
     <Menu
       align="end"

@@ -8,7 +8,7 @@ import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
 import { TickBox } from "../../widgets/tick.tsx";
 import { FieldConfigPanel } from "./field-config/field-config-panel.tsx";
-import { FIELD_TYPE_IDS, FIELD_TYPES } from "./field-types.ts";
+import { FIELD_KINDS, OFFERED_TYPES } from "../../entries/field-kinds.ts";
 import { fieldLabel, typesFor, type DraftField } from "./schema-draft.ts";
 import type { FieldActions } from "./use-entry-type-editor.ts";
 
@@ -42,7 +42,7 @@ export interface FieldDrag {
 export const FieldRow = memo(function FieldRow(props: FieldRowProps) {
   const { field, actions, isOpen, isFirst, isLast, gridTitle, isDragged, drag } = props;
   const { _uid: uid } = field;
-  const { label, icon } = FIELD_TYPES[field.type];
+  const { label, icon } = FIELD_KINDS[field.type];
   const name = fieldLabel(field);
   const row = useRef<HTMLLIElement>(null);
 
@@ -135,8 +135,8 @@ function FieldSettings({ field, saved, actions, isNext, error }: FieldRowProps) 
         value={field.type}
         disabled={types !== "any" && types.length === 1}
         onChange={(type) => type && actions.changeFieldType(uid, type as SchemaFieldType)}
-        options={(types === "any" ? FIELD_TYPE_IDS.filter((type) => type !== "classes") : types).map(
-          (type) => ({ value: type, label: FIELD_TYPES[type].label }),
+        options={(types === "any" ? OFFERED_TYPES.filter((type) => type !== "classes") : types).map(
+          (type) => ({ value: type, label: FIELD_KINDS[type].label }),
         )}
         hint={field.isNew ? undefined : "Entries may already hold values of this kind, so it stays."}
       />

@@ -1,11 +1,10 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 
+import { ABSENT } from "../../../common/persistence.ts";
 import type { Schema } from "../../../common/schemas.ts";
-import { bridge } from "../../bridge/devadidov.ts";
-import { newDraft } from "../../store/edit-drafts.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";
-import { commitSavedFiles } from "../../store/world-commits.ts";
+import { saveInWorld } from "../../store/world-commits.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";
@@ -32,9 +31,9 @@ export function NewEntryTypeDialog({ schemas, builtIn, onClose }: NewEntryTypeDi
     const source = schemas.find((schema) => schema.id === sourceId) ?? null;
     const id = freeTypeId(name, taken);
     const schema = newSchemaDraft({ id, name, source, existing: schemas, builtIn: Object.values(shapes) });
-    const draft = newDraft();
-    await bridge().schemasSave(schema, draft.token);
-    commitSavedFiles([`_schemas/${schema.id}.yaml`], `New entry type ${schema.name}`, draft);
+    await saveInWorld([`_schemas/${schema.id}.yaml`], `New entry type ${schema.name}`, (core) =>
+      core.schemasSave(schema, ABSENT),
+    );
     await useSchemasStore.getState().refresh();
     onClose();
     void navigate(entryTypeRoute(schema.id));

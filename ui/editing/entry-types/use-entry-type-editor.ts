@@ -1,6 +1,7 @@
 import { dequal } from "dequal";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 
+import type { WorldSaves } from "../../../common/bridge/devadidov.ts";
 import type { Schema, SchemaFieldType, SchemaStatGrid } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -9,7 +10,7 @@ import { expectedTokenFor } from "../../store/edit-drafts.ts";
 import { entryIndexOf } from "../../store/entry-index.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { entriesWithClassData } from "../../store/rules/classes/classes.ts";
-import { commitSavedFiles } from "../../store/world-commits.ts";
+import { saveInWorld } from "../../store/world-commits.ts";
 import { useWorldStore } from "../../store/world-store.ts";
 import { classesRemoval } from "./classes-removal.ts";
 import { readSavedType, type OpenedEntryType, type SavedType } from "./open-entry-type.ts";
@@ -74,8 +75,8 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
 
   const name = draft.name.trim() || draft.id;
   const token = (): string => expectedTokenFor(now.current.saved.edit, draft.id);
-  const commitType = (message: string): void =>
-    commitSavedFiles([`_schemas/${draft.id}.yaml`], message, now.current.saved.edit);
+  const saveType = (message: string, write: (core: WorldSaves) => Promise<unknown>): Promise<unknown> =>
+    saveInWorld([`_schemas/${draft.id}.yaml`], message, write);
   const fail = (message: string): void => setStatus({ kind: "error", message });
 
   const change = (next: (before: SchemaDraft) => SchemaDraft): void => {
@@ -102,8 +103,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     setStatus({ kind: "saving" });
     const sent = toSchema(now.current.draft);
     try {
-      await bridge().schemasSave(sent, token());
-      commitType(`Save entry type ${name}`);
+      await saveType(`Save entry type ${name}`, (core) => core.schemasSave(sent, token()));
       await adopt({ resetDraft: false });
       setDraft((before) => afterSave(before, sent));
       setStatus({ kind: "saved" });
@@ -116,11 +116,10 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
   };
 
   /** Runs an action on the whole type that ends with its saved form on screen. */
-  const replaceWhole = async (write: () => Promise<unknown>): Promise<void> => {
+  const replaceWhole = async (write: (core: WorldSaves) => Promise<unknown>): Promise<void> => {
     setStatus({ kind: "saving" });
     try {
-      await write();
-      commitType(`Reset entry type ${name}`);
+      await saveType(`Reset entry type ${name}`, write);
       await adopt({ resetDraft: true });
       setStatus({ kind: "idle" });
     } catch (error) {
@@ -137,7 +136,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
       danger: true,
     };
     if (await confirmDialog(message, words)) {
-      await replaceWhole(() => bridge().schemasResetToBundled(draft.id, token()));
+      await replaceWhole((core) => core.schemasResetToBundled(draft.id, token()));
     }
   };
 
@@ -153,7 +152,7 @@ export function useEntryTypeEditor(opened: OpenedEntryType, leave: () => void) {
     if (await confirmDialog(message, words)) {
       // The entries lie in this world's folder, and would vanish from the world with another one.
       const { folder } = now.current.draft;
-      await replaceWhole(() => bridge().schemasSave({ ...personalDefault.schema, folder }, token()));
+      await replaceWhole((core) => core.schemasSave({ ...personalDefault.schema, folder }, token()));
     }
   };
 

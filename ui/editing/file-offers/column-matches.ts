@@ -1,8 +1,8 @@
 /** Which column of a spreadsheet fills which field. */
 import type { Schema } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
+import { isValueField } from "../../entries/field-values.ts";
 import { foldForSearch } from "../../store/rules/folded-text.ts";
-import { canFillField } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 export interface ColumnMatches {
@@ -18,7 +18,7 @@ export function matchColumnsByName(schema: Schema, columns: readonly string[]): 
   const nameColumn =
     columns.find((column) => ["name", "title"].includes(foldForSearch(column))) ?? columns[0]!;
   const fieldColumns = new Map<string, string>();
-  for (const field of schema.fields.filter(canFillField)) {
+  for (const field of schema.fields.filter(isValueField)) {
     const names = [foldForSearch(field.name), foldForSearch(field.id.replaceAll("_", " "))];
     const column = columns.find((one) => one !== nameColumn && names.includes(foldForSearch(one)));
     if (column !== undefined) fieldColumns.set(field.id, column);
@@ -34,7 +34,7 @@ export function matchingRequest({ columns, rows }: ParsedTable, schemas: readonl
     candidateTypes: schemas.map((schema) => ({
       id: schema.id,
       name: schema.name,
-      fields: schema.fields.filter(canFillField).map(({ id, name, type }) => ({ id, name, type })),
+      fields: schema.fields.filter(isValueField).map(({ id, name, type }) => ({ id, name, type })),
     })),
   };
 }
@@ -64,7 +64,7 @@ export function readMatchingAnswer(
   const proposed = isMapping(proposal["fieldColumns"]) ? Object.entries(proposal["fieldColumns"]) : [];
   const fieldColumns = proposed.flatMap(([id, value]) => {
     const column = columns.find((one) => one === value);
-    const isField = schema?.fields.some((field) => field.id === id && canFillField(field));
+    const isField = schema?.fields.some((field) => field.id === id && isValueField(field));
     return isField && column !== undefined ? [[id, column] as const] : [];
   });
   const { reasoning } = proposal;

@@ -5,6 +5,7 @@ import { groupBy } from "../../../common/groups.ts";
 import type { Schema } from "../../../common/schemas.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { bridge } from "../../bridge/devadidov.ts";
+import { isValueField, isForEntriesOf } from "../../entries/field-values.ts";
 import { normaliseName } from "../../store/rules/naming/naming-issues.ts";
 import { schemaOf, useSchemasStore } from "../../store/schemas-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -18,7 +19,7 @@ import {
   readMatchingAnswer,
   type ColumnMatches,
 } from "./column-matches.ts";
-import { canFillField, csvRowsToStubs, isForEntriesOf } from "./csv-to-stubs.ts";
+import { csvRowsToStubs } from "./csv-to-stubs.ts";
 import type { ParsedTable } from "./parsed-table.ts";
 
 type Outcome =
@@ -69,7 +70,7 @@ export function SpreadsheetToEntries({ table }: { table: ParsedTable }) {
             allowEmpty={false}
           />
         )}
-        {schema?.fields.filter(canFillField).map((field) => (
+        {schema?.fields.filter(isValueField).map((field) => (
           <SelectField
             key={field.id}
             label={field.name}

@@ -45,6 +45,8 @@ const REMEDIES: ReadonlyMap<unknown, SaveRemedy> = new Map([
   ["unreadable-target", "open-again"],
   ["recovery-pending", "open-again"],
   ["interrupted-recoverable", "open-again"],
+  ["lineage-refused", "open-again"],
+  ["lineage-active-fenced", "open-again"],
 ] satisfies [PersistenceStatus, SaveRemedy][]);
 
 /** The entry was changed elsewhere while it is being edited here, and both changed the same parts. */

@@ -7,7 +7,7 @@ import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { SeverityNotice } from "../../widgets/severity-notice.tsx";
 import { WikiLinkTextField, type WikiLinkTextFieldProps } from "../rich-text/wiki-link-text-field.tsx";
-import { textOf, textsOf } from "./stored-shapes.ts";
+import { textOf, textsOf } from "../../store/rules/stored-shapes.ts";
 import { StrandedFieldsSection } from "./stranded-fields-section.tsx";
 import { strandedFieldsOf, type StrandedField } from "./stranded-fields.ts";
 import { TitleInput } from "./title-input.tsx";

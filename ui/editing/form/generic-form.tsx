@@ -19,7 +19,7 @@ import { SchemaFieldSections } from "./field-sections.tsx";
 import type { PatchKey } from "./field-slot.tsx";
 import { BodyField, FormHead, StrandedFields, TextListField } from "./form-parts.tsx";
 import { SchemaFacts } from "./schema-facts.tsx";
-import { textOf } from "./stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import {
   useEditController,
   useEditState,

@@ -3,7 +3,7 @@ import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { STAT_BLOCK_GROUP } from "./field-layout.ts";
-import { isBlank, linkedId } from "./stored-shapes.ts";
+import { isBlank, linkedId } from "../../store/rules/stored-shapes.ts";
 
 /** Statistics that count for an entry as long as it has none of its own. */
 export interface InheritedStats {

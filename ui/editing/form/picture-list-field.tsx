@@ -16,7 +16,7 @@ import { assetEntryOfFile } from "../assets/asset-entries.ts";
 import { fileNameOf } from "../assets/asset-kinds.ts";
 import { ImageAssetPickerDialog } from "../assets/asset-picker.tsx";
 import { addPicturesToImages } from "../rich-text/add-pictures.ts";
-import { textOf } from "./stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 
 export interface PictureListFieldProps {
   label: string;

@@ -18,7 +18,7 @@ import { AddRelationshipPopover } from "../relationships/add-relationship-popove
 import { EditRelationshipPopover } from "../relationships/edit-relationship-popover.tsx";
 import { groupEntryEdges } from "./edge-groups.ts";
 import { entryRoute } from "../../store/entry-route.ts";
-import { linkedId } from "./stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 
 const FAMILY_TREE_ROUTE = "/family-tree";
 

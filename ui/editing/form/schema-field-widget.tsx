@@ -2,6 +2,7 @@ import { memo, useId } from "react";
 
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping, ownValue } from "../../../common/unknown-values.ts";
+import { canShowValue } from "../../entries/field-values.ts";
 import { DateField } from "../dates/date-field.tsx";
 import { ChipListField } from "../../widgets/chip-list-field.tsx";
 import { Button } from "../../widgets/button.tsx";
@@ -23,13 +24,13 @@ import { PlainLongTextField } from "./fields/plain-long-text-field.tsx";
 import { RelationshipListField } from "./fields/relationship-list-field.tsx";
 import { SeveralChoicesField } from "./fields/several-choices-field.tsx";
 import {
-  fitsField,
+  isYes,
   linkedId,
   readRelationshipSnapshots,
   tableRowsOf,
   textOf,
   textsOf,
-} from "./stored-shapes.ts";
+} from "../../store/rules/stored-shapes.ts";
 
 export interface SchemaFieldProps {
   field: SchemaFieldDef;
@@ -59,7 +60,7 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
     warning: props.warning,
     fieldKey: hideVisibility ? undefined : field.id,
   };
-  if (!fitsField(field, value)) {
+  if (!canShowValue(field, value)) {
     return <KeptValue {...words} value={value} onClear={() => onChange(undefined)} />;
   }
   const text = textOf(value) ?? "";
@@ -218,10 +219,6 @@ export const SchemaFieldWidget = memo(function SchemaFieldWidget(props: SchemaFi
 function lengthWarning(text: string, most: number | undefined): string | undefined {
   if (most === undefined || text.length <= most) return undefined;
   return `This is ${text.length} characters long; it should have ${most} at most.`;
-}
-
-function isYes(value: unknown): boolean {
-  return value === true || (typeof value === "string" && value.toLowerCase() === "true");
 }
 
 function YesField({

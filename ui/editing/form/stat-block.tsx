@@ -10,7 +10,7 @@ import { scrollPastNumber } from "../../widgets/typing-target.ts";
 import { FieldSlot, type PatchKey } from "./field-slot.tsx";
 import type { StatBlock } from "./field-layout.ts";
 import type { InheritedStats } from "./inherited-stats.ts";
-import { isBlank, textOf } from "./stored-shapes.ts";
+import { isBlank, textOf } from "../../store/rules/stored-shapes.ts";
 
 export interface StatBlockSectionProps {
   statBlock: StatBlock;

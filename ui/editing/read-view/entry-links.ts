@@ -8,7 +8,7 @@ import { entryFieldsForThreshold, type SpoilerThreshold } from "../../store/rule
 import { textsIn } from "../../store/rules/stored-values.ts";
 import { entryForThreshold, isEntryHidden } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks, frontmatterLinkIds } from "../../store/rules/wiki-links.ts";
-import { linkedId } from "../form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { pickExcerpt } from "./pick-excerpt.ts";
 
 export interface LinkedEntry {

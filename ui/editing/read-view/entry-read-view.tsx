@@ -21,7 +21,7 @@ import { EntryTypeLabel } from "../../widgets/entry-type-label.tsx";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { Page, SplitPage } from "../../widgets/page.tsx";
 import { SpreadsheetOffer } from "../file-offers/spreadsheet-offer.tsx";
-import { textsOf } from "../form/stored-shapes.ts";
+import { textsOf } from "../../store/rules/stored-shapes.ts";
 import { CanonIssuesPanel } from "../warnings/canon-issues-panel.tsx";
 import { AssetFile } from "./asset-file.tsx";
 import { HiddenBySpoilerFilter } from "./field-value.tsx";

@@ -1,3 +1,4 @@
+import { withoutComments } from "../../../common/markdown-comments.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { readPlanner } from "../../store/rules/graphs/planner-graph.ts";
 
@@ -7,7 +8,8 @@ export function readingText({ type, entry, body }: LoadedEntry): string {
   const { graph, body: written } = readPlanner(entry["graph"], body);
   const beats = graph.nodes.map(({ id, data }) => {
     const title = data.title.replace(/\s+/g, " ").trim();
-    return [title && `## ${title}`, written.texts.get(id)];
+    // A comment that never ends hides no other beat.
+    return [title && `## ${title}`, withoutComments(written.texts.get(id) ?? "")];
   });
-  return [written.opening, ...beats.flat()].filter(Boolean).join("\n\n");
+  return [withoutComments(written.opening), ...beats.flat()].filter(Boolean).join("\n\n");
 }

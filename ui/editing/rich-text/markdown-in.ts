@@ -4,7 +4,9 @@
  *
  * Attributes that start with `data-style-` tell only how a thing was written, not what it is.
  */
-import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import type { MarkedToken, Token, Tokens } from "marked";
+
+import { markdownReader } from "../../entries/markdown-reader.ts";
 
 /** A wiki link at the start of a text. */
 const WIKI_LINK = /^\[\[([^[\]|\n]+)(?:\|([^[\]\n]+))?\]\]/;
@@ -21,7 +23,7 @@ interface WikiLinkToken extends Tokens.Generic {
   display: string;
 }
 
-const markdown = new Marked({
+const markdown = markdownReader({
   extensions: [
     {
       name: "wikiLink",

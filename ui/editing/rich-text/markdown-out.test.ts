@@ -42,6 +42,8 @@ test("typed signs stay signs, and are escaped only where they would mean somethi
     "1. not a list": "1\\. not a list",
     "# not a heading": "\\# not a heading",
     "[[anna]]": "\\[\\[anna\\]\\]",
+    "[Guard]: Halt!": "[Guard]: Halt!",
+    "[^1]: Ibid.": "[^1]: Ibid.",
     "<sigh> &amp; ![a](b)": "\\<sigh> \\&amp; !\\[a](b)",
   };
   for (const [text, markdown] of Object.entries(typed)) {

@@ -1,3 +1,4 @@
+import type { WorldSaves } from "../../../common/bridge/devadidov.ts";
 import type { SingletonFamily } from "../../../common/one-file.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import type {
@@ -17,7 +18,7 @@ import {
   singletonDraftFor,
   singletonExpectedToken,
 } from "../../store/singleton-reads.ts";
-import { commitSettingsFile } from "../../store/world-commits.ts";
+import { saveSettingsFile } from "../../store/world-commits.ts";
 import { createWorldData } from "../../store/world-data.ts";
 
 interface FoundData<Finding> {
@@ -86,12 +87,14 @@ interface IgnoresData<Ignore> {
   token: ByteToken | null;
 }
 
+type IgnoresChange = (core: WorldSaves, token: ByteToken) => Promise<unknown>;
+
 interface IgnoresActions<Ignore extends { ignored_at: string }> {
   /** Throws the refusal, as does `deleteIgnore`; the list is read again then. */
   upsertIgnore(ignore: NewIgnore<Ignore>): Promise<void>;
   deleteIgnore(key: string): Promise<void>;
   /** For a change that only one of the lists has a channel for. */
-  change(request: (token: ByteToken) => Promise<unknown>): Promise<void>;
+  change(request: IgnoresChange): Promise<void>;
 }
 
 export type IgnoresStore<Ignore extends { ignored_at: string }> = ReturnType<
@@ -101,8 +104,8 @@ export type IgnoresStore<Ignore extends { ignored_at: string }> = ReturnType<
 function createIgnoresStore<Ignore extends { ignored_at: string }>(
   family: SingletonFamily,
   channels: {
-    save: (ignore: NewIgnore<Ignore>, token: ByteToken) => Promise<unknown>;
-    remove: (key: string, token: ByteToken) => Promise<unknown>;
+    save: (core: WorldSaves, ignore: NewIgnore<Ignore>, token: ByteToken) => Promise<unknown>;
+    remove: (core: WorldSaves, key: string, token: ByteToken) => Promise<unknown>;
   },
 ) {
   return createWorldData<IgnoresData<Ignore>, IgnoresActions<Ignore>>({
@@ -116,7 +119,7 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
       let earlier: Promise<unknown> = Promise.resolve();
 
       /** Each change is made over the file that the one before it has left. */
-      function change(request: (token: ByteToken) => Promise<unknown>): Promise<void> {
+      function change(request: IgnoresChange): Promise<void> {
         const isSameWorld = markWorld();
         const changing = earlier.then(async () => {
           // Another program may have changed the list. What a person ignores does not depend on the rest of it.
@@ -124,8 +127,9 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
           if (!isSameWorld()) throw new Error("Another world was opened meanwhile.");
           const draft = singletonDraftFor(family, get().token);
           try {
-            await request(singletonExpectedToken(family, draft));
-            commitSettingsFile(family, "Save what the checks ignore", draft);
+            await saveSettingsFile(family, "Save what the checks ignore", (core) =>
+              request(core, singletonExpectedToken(family, draft)),
+            );
           } catch (error) {
             throw new Error(settingsRefusal(error));
           } finally {
@@ -137,8 +141,8 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
       }
       return {
         change,
-        upsertIgnore: (ignore) => change((token) => channels.save(ignore, token)),
-        deleteIgnore: (key) => change((token) => channels.remove(key, token)),
+        upsertIgnore: (ignore) => change((core, token) => channels.save(core, ignore, token)),
+        deleteIgnore: (key) => change((core, token) => channels.remove(core, key, token)),
       };
     },
   });
@@ -146,23 +150,23 @@ function createIgnoresStore<Ignore extends { ignored_at: string }>(
 
 /** Links to nothing that are meant to be so. */
 export const useCrossRefIgnoresStore = createIgnoresStore<CrossRefIgnore>("ignores:crossref", {
-  save: (ignore, token) => bridge().crossrefIgnoresSave(ignore, token),
-  remove: (key, token) => bridge().crossrefIgnoresDelete(key, token),
+  save: (core, ignore, token) => core.crossrefIgnoresSave(ignore, token),
+  remove: (core, key, token) => core.crossrefIgnoresDelete(key, token),
 });
 
 /** Names that the naming check leaves alone. */
 export const useNamingIgnoresStore = createIgnoresStore<NamingIgnore>("ignores:naming", {
-  save: (ignore, token) => bridge().namingIgnoresSave(ignore, token),
-  remove: (key, token) => bridge().namingIgnoresDelete(key, token),
+  save: (core, ignore, token) => core.namingIgnoresSave(ignore, token),
+  remove: (core, key, token) => core.namingIgnoresDelete(key, token),
 });
 
 export const useLoreReviewIgnoresStore = createIgnoresStore<FindingIgnore>("ignores:lore-review", {
-  save: (ignore, token) => bridge().loreReviewIgnoresSave(ignore, token),
-  remove: (key, token) => bridge().loreReviewIgnoresDelete(key, token),
+  save: (core, ignore, token) => core.loreReviewIgnoresSave(ignore, token),
+  remove: (core, key, token) => core.loreReviewIgnoresDelete(key, token),
 });
 
 /** One list for both kinds of finding about rules. */
 export const useRuleIntegrityIgnoresStore = createIgnoresStore<FindingIgnore>("ignores:rule-integrity", {
-  save: (ignore, token) => bridge().ruleIntegrityIgnoresSave(ignore, token),
-  remove: (key, token) => bridge().ruleIntegrityIgnoresDelete(key, token),
+  save: (core, ignore, token) => core.ruleIntegrityIgnoresSave(ignore, token),
+  remove: (core, key, token) => core.ruleIntegrityIgnoresDelete(key, token),
 });

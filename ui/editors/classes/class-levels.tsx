@@ -2,7 +2,7 @@ import { useMemo, useRef, useState, type ReactNode } from "react";
 
 import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
-import { isBlank, textOf } from "../../editing/form/stored-shapes.ts";
+import { isBlank, textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { readFeature, readStat, type ClassStatDef } from "../../store/rules/classes/class-data.ts";
 import { charactersHoldingClass } from "../../store/rules/classes/classes.ts";

@@ -3,7 +3,7 @@ import { useMemo, useState, type FormEvent } from "react";
 import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { isBlank, textOf } from "../../editing/form/stored-shapes.ts";
+import { isBlank, textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import {
   isNumericStat,

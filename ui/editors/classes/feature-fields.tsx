@@ -1,5 +1,5 @@
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
 import type { ClassFeature, ClassStatDef, EnumValueRef } from "../../store/rules/classes/class-data.ts";

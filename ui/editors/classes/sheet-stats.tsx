@@ -4,7 +4,7 @@ import type { FrontMatter } from "../../../common/entries.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { textOrEmpty } from "../../../common/unknown-values.ts";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
-import { textsOf } from "../../editing/form/stored-shapes.ts";
+import { textsOf } from "../../store/rules/stored-shapes.ts";
 import { formatReadValue, LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import type { EntryRecord } from "../../store/loaded-entry.ts";

@@ -1,7 +1,7 @@
 /** A faction whose people are recorded both as members and as holders of offices, and the way out of that. */
 import type { FrontMatter } from "../../../common/entries.ts";
 import { listOrNone, recordsIn, textOrEmpty } from "../../../common/unknown-values.ts";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { linkIn } from "../../store/consistency-edits.ts";
 import type { EntryRecord, LoadedEntry } from "../../store/loaded-entry.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";

@@ -5,7 +5,7 @@ import { mintRoleId } from "../../../common/organisation-ids.ts";
 import { isFilledText, listOrNone } from "../../../common/unknown-values.ts";
 import { AssetRoleThumbnail } from "../../editing/assets/asset-role-thumbnail.tsx";
 import { useCalendarMath } from "../../editing/dates/use-calendar-math.ts";
-import { linkedId, textOf } from "../../editing/form/stored-shapes.ts";
+import { linkedId, textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import { type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";

@@ -1,7 +1,7 @@
 /** A faction's offices and holders as its editor lists them: all of them, also those that the chart cannot draw. */
 import type { CalendarDefinition } from "../../../common/calendars.ts";
 import { isFiniteNumber, isMapping, listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { resolveDateValue } from "../../store/rules/calendar.ts";
 import { compareRoles, type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { brokenReportingLines } from "../../views/trees/faction-organisation.ts";

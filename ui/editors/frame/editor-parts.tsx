@@ -5,7 +5,7 @@ import { ExtraSchemaFields } from "../../editing/form/extra-schema-fields.tsx";
 import type { PatchKey } from "../../editing/form/field-slot.tsx";
 import { StrandedFields } from "../../editing/form/form-parts.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
-import { fitsField } from "../../editing/form/stored-shapes.ts";
+import { canShowValue } from "../../entries/field-values.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { CollapsibleSection } from "../../widgets/section.tsx";
 import { useDraftKey, useEditorSetting, useEditorWarnings } from "./editor-context.ts";
@@ -72,7 +72,7 @@ function PlacedField({ field, place }: { field: SchemaFieldDef; place: FieldPlac
   const [value, setValue] = useDraftKey(field.id);
   const { Control, hint, placeholder } =
     typeof place === "string" ? ({} as Exclude<FieldPlace, string>) : place;
-  if (Control && fitsField(field, value)) return <Control field={field} warning={warning} />;
+  if (Control && canShowValue(field, value)) return <Control field={field} warning={warning} />;
   return (
     <SchemaFieldWidget
       {...{ field, value, warning, hint, placeholder, allEntryTypes }}

@@ -1,6 +1,6 @@
 import { Fragment, useMemo, useState, type ComponentType } from "react";
 
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";

@@ -5,7 +5,7 @@ import { isMapping, listOrNone, ownValue } from "../../../common/unknown-values.
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
-import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Field } from "../../widgets/field.tsx";

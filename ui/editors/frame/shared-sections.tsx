@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 
 import { fieldHint } from "../../editing/form/field-hint.tsx";
 import { BodyField, FormHead, TextListField } from "../../editing/form/form-parts.tsx";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { FileNamePanel } from "../../editing/rename/file-name-panel.tsx";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";

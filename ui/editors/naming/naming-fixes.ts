@@ -14,14 +14,27 @@ import type { WorldState } from "../../store/world-state.ts";
 
 export type NamingWorld = Pick<WorldState, "entries" | "updateEntry" | "createEntry">;
 
-const refusal = (reason: string) => new Error(`applyNamingAction: ${reason}`);
+/** The message is for the log, the sentence for the person. */
+export class NamingRefusal extends Error {
+  override readonly name = "NamingRefusal";
+
+  readonly sentence: string;
+
+  constructor(reason: string, sentence = "The entry has changed since it was checked.") {
+    super(`applyNamingAction: ${reason}`);
+    this.sentence = sentence;
+  }
+}
+
+const noFreeName = (reason: string) =>
+  new NamingRefusal(`create-stub ${reason}`, "No free file name can be made of that name.");
 
 /** Resolves when the fix is saved or there was nothing to do; a refused one saves nothing. */
 export async function applyNamingAction(action: NamingAction, world: NamingWorld): Promise<void> {
   function target(id: string): LoadedEntry {
     // Of several entries with one id the check means the last.
     const row = entryIndexOf(world.entries).byId.get(id)?.at(-1);
-    if (!row) throw refusal(`${action.kind} target entry "${id}" not found`);
+    if (!row) throw new NamingRefusal(`${action.kind} target entry "${id}" not found`);
     return row;
   }
   switch (action.kind) {
@@ -39,9 +52,9 @@ export async function applyNamingAction(action: NamingAction, world: NamingWorld
     case "create-stub": {
       const { name, type = "character" } = action.payload;
       const id = slugify(name);
-      if (id === "") throw refusal(`create-stub name "${name}" slugifies to empty`);
+      if (id === "") throw noFreeName(`name "${name}" slugifies to empty`);
       // Creating would replace it.
-      if (findEntryById(world.entries, id, type)) throw refusal(`create-stub file name "${id}" is taken`);
+      if (findEntryById(world.entries, id, type)) throw noFreeName(`file name "${id}" is taken`);
       await world.createEntry(type, { id, name, needs_followup: true }, STUB_BODY);
       return;
     }
@@ -50,7 +63,7 @@ export async function applyNamingAction(action: NamingAction, world: NamingWorld
     case "rename-entry": {
       const row = target(action.payload.entry_id);
       const name = textOrEmpty(action.payload.new_name).trim();
-      if (name === "") throw refusal("rename-entry new name is empty");
+      if (name === "") throw new NamingRefusal("rename-entry new name is empty");
       if (name !== row.entry.name) await world.updateEntry({ ...row, entry: { ...row.entry, name } });
       return;
     }
@@ -62,12 +75,12 @@ export async function applyNamingAction(action: NamingAction, world: NamingWorld
 type Replacement = Extract<NamingAction, { kind: "replace-text" }>["payload"];
 
 function withTextReplaced(row: LoadedEntry, { field, position, oldText, newText }: Replacement): LoadedEntry {
-  const notFound = () => refusal(`replace-text field "${field}" not found`);
+  const notFound = () => new NamingRefusal(`replace-text field "${field}" not found`);
   function replaceIn(text: string, offset = 0): string {
     const { start, end } = position;
     const found = text.slice(offset + start, offset + end);
     if (found !== oldText) {
-      throw refusal(
+      throw new NamingRefusal(
         `replace-text position-drift: expected "${oldText}", found "${found}" at ${field}[${start}..${end}]`,
       );
     }
@@ -75,7 +88,7 @@ function withTextReplaced(row: LoadedEntry, { field, position, oldText, newText 
   }
   function walk(value: unknown, [step, ...rest]: readonly string[]): unknown {
     if (step === undefined) {
-      if (typeof value !== "string") throw refusal(`replace-text field "${field}" is not text`);
+      if (typeof value !== "string") throw new NamingRefusal(`replace-text field "${field}" is not text`);
       return replaceIn(value);
     }
     if (isMapping(value) && Object.hasOwn(value, step)) return { ...value, [step]: walk(value[step], rest) };

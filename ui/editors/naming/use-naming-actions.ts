@@ -3,7 +3,6 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { counted } from "../../../common/display-words.ts";
 import { namingIgnoreKey, type NamingIgnore } from "../../../common/review-findings.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { bridge } from "../../bridge/devadidov.ts";
 import { issueSourceText } from "../../editing/warnings/entry-warnings.ts";
 import { useNamingIgnoresStore } from "../../editing/warnings/finding-stores.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
@@ -13,7 +12,7 @@ import type { NamingAction, NamingIssue } from "../../store/rules/naming/naming-
 import { useWorldStore } from "../../store/world-store.ts";
 import type { Severity } from "../../widgets/severity-notice.tsx";
 import { runNamingCheck } from "./naming-check.ts";
-import { acceptSuggestions, applyNamingAction, bulkIgnoreQuestion } from "./naming-fixes.ts";
+import { acceptSuggestions, applyNamingAction, bulkIgnoreQuestion, NamingRefusal } from "./naming-fixes.ts";
 
 export interface PhrasedIssue {
   issue: NamingIssue;
@@ -61,9 +60,7 @@ export function useNamingActions(clearChoice: () => void) {
       const text = await action();
       if (text) setOutcome({ severity: "ok", text });
     } catch (error) {
-      const reason = messageOf(error).startsWith("applyNamingAction:")
-        ? plainReason(messageOf(error))
-        : messageOf(error);
+      const reason = error instanceof NamingRefusal ? error.sentence : messageOf(error);
       setOutcome({ severity: "danger", text: `${failure} ${reason}` });
     }
     setWork(null);
@@ -107,7 +104,7 @@ export function useNamingActions(clearChoice: () => void) {
       if (!isSure) return;
       await act("Nothing was ignored.", () =>
         ignores()
-          .change((token) => bridge().namingIgnoresSaveMany(chosen.map(ignoreOf), token))
+          .change((core, token) => core.namingIgnoresSaveMany(chosen.map(ignoreOf), token))
           .catch((error: unknown) => {
             console.error("[devadidov] bulk Permanent ignore failed; nothing was ignored:", error);
             throw error;
@@ -118,8 +115,3 @@ export function useNamingActions(clearChoice: () => void) {
 }
 
 export type NamingActions = ReturnType<typeof useNamingActions>;
-
-function plainReason(refusal: string): string {
-  if (refusal.includes("create-stub")) return "No free file name can be made of that name.";
-  return "The entry has changed since it was checked.";
-}

@@ -2,7 +2,7 @@ import { useState, type ComponentType, type ReactNode } from "react";
 
 import { isMapping, listOrNone, ownValue, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
-import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { useEditController } from "../../editing/form/use-edit-controller.ts";
 import { ConditionEditor } from "../../graphs/expressions/condition-editor.tsx";
 import { ConsequenceList } from "../../graphs/expressions/consequence-editor.tsx";

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState, type KeyboardEvent } from "react";
 
 import { textOrEmpty } from "../../../common/unknown-values.ts";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import type { EntryGraphNodeType } from "../../store/rules/graphs/graph-words.ts";
 import { useVariablesStore } from "../../store/variables-store.ts";
 import { Button } from "../../widgets/button.tsx";

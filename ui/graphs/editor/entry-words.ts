@@ -1,4 +1,4 @@
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { stripSpoilerBlocks } from "../../store/rules/spoilers.ts";
 import { shownEntryName } from "../../store/rules/visible-entries.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";

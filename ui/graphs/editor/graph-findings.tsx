@@ -1,5 +1,5 @@
 import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import type { EntryGraph } from "../../store/rules/graphs/entry-graph.ts";
 import type { DeclaredVariable } from "../../store/rules/graphs/expression-checks.ts";
 import { isConsequence } from "../../store/rules/graphs/expressions.ts";

@@ -9,7 +9,7 @@ import {
 import { createContext, memo, useContext, useEffect, useRef } from "react";
 
 import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import type { EntryGraphEdge, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import {
   GRAPH_NODE_TYPES,

@@ -3,7 +3,7 @@ import { useNavigate } from "react-router";
 
 import { isMapping, listOrNone, recordsIn } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
-import { isBlank, linkedId } from "../../editing/form/stored-shapes.ts";
+import { isBlank, linkedId } from "../../store/rules/stored-shapes.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
 import { entryRoute } from "../../store/entry-route.ts";
 import type { EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";

@@ -3,7 +3,7 @@ import type { MouseEvent } from "react";
 import { listOrNone } from "../../../common/unknown-values.ts";
 import { KeptValue } from "../../editing/form/fields/kept-value.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { confirmDialog } from "../../services/dialogs.tsx";
 import { useRelationshipTypesStore } from "../../store/relationship-types-store.ts";
 import type { Consequence, ConsequenceOf } from "../../store/rules/graphs/expressions.ts";

@@ -1,5 +1,5 @@
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { valueExpressionType } from "../../store/rules/graphs/expression-checks.ts";
 import type { LiteralValue, ValueExpression } from "../../store/rules/graphs/expressions.ts";
 import { RELATIONSHIP_FIELDS } from "../../store/rules/graphs/graph-words.ts";

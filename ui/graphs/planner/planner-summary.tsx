@@ -1,5 +1,5 @@
 import { counted } from "../../../common/display-words.ts";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { useEditController, useEditState } from "../../editing/form/use-edit-controller.ts";
 import { LinkToEntry } from "../../editing/read-view/field-value.tsx";
 import type { PlannerGraph } from "../../store/rules/graphs/planner-graph.ts";

@@ -1,6 +1,6 @@
 /** One step through a graph, and the record of it. */
 import { listOrNone, textOrEmpty } from "../../../common/unknown-values.ts";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import type { EntryGraph, EntryGraphNode } from "../../store/rules/graphs/entry-graph.ts";
 import { choiceOptions } from "../editor/node-types.ts";
 import { parseExpression } from "../expressions/parse-expression.ts";

@@ -2,7 +2,7 @@
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { VocabularyEntry, VocabularyIndexEntry } from "../../../common/languages/vocabulary.ts";
 import { hasText, isMapping, textOrEmpty } from "../../../common/unknown-values.ts";
-import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import { slugify } from "../../store/entry-paths.ts";
 import { asText, withDateAsText } from "../../store/rules/stored-values.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";

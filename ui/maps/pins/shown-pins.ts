@@ -1,7 +1,7 @@
 /** Which pins a reader may see. */
 import { useMemo } from "react";
 
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import type { MapPin } from "../../store/rules/map-pins.ts";
 import { isEntryHidden } from "../../store/rules/visible-entries.ts";

@@ -7,7 +7,7 @@ import {
   type TemplateSwitchChoice,
   type TemplateSwitchPreview,
 } from "../../../common/template-switch.ts";
-import { FIELD_TYPES } from "../../editing/entry-types/field-types.ts";
+import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { Button } from "../../widgets/button.tsx";
 import { moveBetweenRadios } from "../../widgets/radio-keys.ts";
 import { RadioList } from "../../widgets/radio-list.tsx";
@@ -157,7 +157,7 @@ function redefinedSentence(field: TemplateSwitchPreview["reinterpreted"][number]
 /** A field without a hint is described by its kind and range, "number from 1 to 20", and the kind as files name it. */
 function inWords(description: string): string {
   const [, kind = "", range = ""] = /^(\w+)((?: from| of| up to) [-\d].*)?$/.exec(description) ?? [];
-  return Object.hasOwn(FIELD_TYPES, kind) ? FIELD_TYPES[kind as SchemaFieldType].label + range : description;
+  return Object.hasOwn(FIELD_KINDS, kind) ? FIELD_KINDS[kind as SchemaFieldType].label + range : description;
 }
 
 function Decision(props: {

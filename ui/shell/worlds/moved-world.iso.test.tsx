@@ -33,6 +33,7 @@ test.each([
   rememberSentChange({ ...sent, world: tavro.world });
 
   const renamed = `${tavro.folder}/renamed`;
+  tavro.drop(renamed);
   await rename(tavro.world, renamed);
   await act(() => world().loadInto(renamed, { activate: true }));
   await within(await screen.findByTestId("kept-drafts")).findByRole("link", { name: "Quay" });
@@ -46,6 +47,7 @@ test("a backup copy that is opened while the drive is away does not take what wa
   await using tavro = await pageOnCore({
     files: { ...IDENTITY, "places/quay.md": "---\nname: Quay\n---\nWet.\n" },
   });
+  tavro.drop(tavro.folder);
   const open = (folder: string) =>
     act(() => useWorldStore.getState().loadInto(`${tavro.folder}/${folder}`, { activate: true }));
   const offered = async () =>

@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import {
   collectTags,
   extensionOf,
-  mapStringsDeep,
   migrationAssetToken,
   migrationItemToken,
   migrationNameToken,
@@ -33,12 +32,6 @@ test("reads the tokens of a text and leaves what only looks like one", () => {
   expect(replaceMigrationTokens(text, ({ kind }) => kind)).toBe(
     "item [[mig:x]] [[mig:-1]] asset name [[mighty]]",
   );
-});
-
-test("changes every text of a value and nothing else", () => {
-  const value = { b: ["x", 1, null, { c: "y" }], a: true };
-  const changed = mapStringsDeep(value, (text) => text.toUpperCase());
-  expect(JSON.stringify(changed)).toBe('{"b":["X",1,null,{"c":"Y"}],"a":true}');
 });
 
 test.each([

@@ -1,4 +1,3 @@
-import { isMapping } from "../../../common/unknown-values.ts";
 /**
  * The texts of an import from another tool. While the import is planned, a reference whose final form is not known yet
  * is written as a token in the form of a wiki link; when it lands, every token becomes its final text.
@@ -56,16 +55,6 @@ function readToken(kind: string, body: string, display: string | undefined): Mig
   if (kind === "-name") return { kind: "name", name: body, ...shown };
   if (!/^\d+$/.test(body)) return null;
   return { kind: kind === "-asset" ? "asset" : "item", index: Number(body), ...shown };
-}
-
-/** The value with the function applied to every text in it, at any depth. */
-export function mapStringsDeep(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === "string") return change(value);
-  if (Array.isArray(value)) return value.map((item) => mapStringsDeep(item, change));
-  if (!isMapping(value)) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([key, inner]) => [key, mapStringsDeep(inner, change)]),
-  );
 }
 
 export interface SplitText {

@@ -3,7 +3,7 @@
 import { displayWords } from "../../../common/display-words.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import type { EnumList } from "../../../common/one-file.ts";
-import type { LinkField, LinkListField, Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { type AnyLinkField, isLinkField, type Schema, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isFilledText, isMapping, listOrNone, ownValue } from "../../../common/unknown-values.ts";
 import { frontmatterLinkIds } from "./wiki-links.ts";
 import type { ReportFinding } from "./entry-warning.ts";
@@ -44,10 +44,6 @@ function nameOf(field: SchemaFieldDef): string {
   return field.name || field.id;
 }
 
-function isLinkField(field: SchemaFieldDef): field is LinkField | LinkListField {
-  return field.type === "link" || field.type === "link_list";
-}
-
 /** `reportedOn` is the field itself, or the table that the column is in. */
 function checkSelection(
   field: SchemaFieldDef,
@@ -86,7 +82,7 @@ function selectionBounds(field: SchemaFieldDef): [lower: number | undefined, upp
 }
 
 /** The test for the entries that a field may name; null when it may name any. */
-function referenceRule(field: LinkField | LinkListField): ((id: string, type: string) => boolean) | null {
+function referenceRule(field: AnyLinkField): ((id: string, type: string) => boolean) | null {
   const { source_mode, target_type, target_types, allowed_entries = [] } = field;
   if (source_mode === undefined || source_mode === "any") return null;
   if (source_mode === "entries") return (id) => allowed_entries.includes(id);
@@ -95,7 +91,7 @@ function referenceRule(field: LinkField | LinkListField): ((id: string, type: st
 }
 
 function checkTargetType(
-  field: LinkField | LinkListField,
+  field: AnyLinkField,
   value: unknown,
   idToType: ReadonlyMap<string, string>,
   report: ReportFinding,

@@ -1,12 +1,7 @@
 /** Whether what the model wrote fits an entry type. */
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
-import {
-  isFilledText,
-  isFiniteNumber,
-  isText,
-  isTextList,
-  ownValue,
-} from "../../../common/unknown-values.ts";
+import { isFilledText, isText, ownValue } from "../../../common/unknown-values.ts";
+import { FIELD_KINDS } from "../../entries/field-kinds.ts";
 import { isStorable } from "../shared/studio-entries.ts";
 
 export interface ValidationIssue {
@@ -17,38 +12,16 @@ export interface ValidationIssue {
 /** What the value should have been, or null when it fits. */
 export function fieldValueRule(field: SchemaFieldDef, value: unknown): string | null {
   const expect = (fits: boolean, what: string) => (fits ? null : what);
-  switch (field.type) {
-    case "text":
-    case "long_text":
-    case "link":
-    case "date":
-    case "enum":
-      return expect(isText(value), "text");
-    case "number":
-      return expect(isFiniteNumber(value), "a number");
-    case "boolean":
-      return expect(typeof value === "boolean", "true or false");
-    case "tags":
-    case "enum_list":
-      return expect(isTextList(value), "a list of texts");
-    case "classes":
-    case "link_list":
-    case "relationship_list":
-      return expect(Array.isArray(value), "a list");
-    case "choice": {
-      const isOption = (one: unknown) =>
-        isText(one) && (field.options.length === 0 || field.options.includes(one));
-      const options = field.options.length === 0 ? "text" : `one of ${field.options.join(", ")}`;
-      return field.multiple
-        ? expect(Array.isArray(value) && value.every(isOption), `a list, each item ${options}`)
-        : expect(isOption(value), options);
-    }
-    case "image_asset":
-    case "data_table":
-      return null;
-    default:
-      return field satisfies never;
+  if (field.type === "choice") {
+    const { options, multiple } = field;
+    const isOption = (one: unknown) => isText(one) && (options.length === 0 || options.includes(one));
+    const words = options.length === 0 ? "text" : `one of ${options.join(", ")}`;
+    return multiple
+      ? expect(Array.isArray(value) && value.every(isOption), `a list, each item ${words}`)
+      : expect(isOption(value), words);
   }
+  const { stored } = FIELD_KINDS[field.type];
+  return stored ? expect(stored[0](value), stored[1]) : null;
 }
 
 /** Keys that no rule names are allowed. */

@@ -3,15 +3,13 @@ import { counted } from "../../../common/display-words.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText, isFiniteNumber, isText, shown } from "../../../common/unknown-values.ts";
 import { nameKey } from "../../ai/extraction/name-keys.ts";
-import { canFillField, coerceCsvCell, partsBetweenCommas } from "../../editing/file-offers/csv-to-stubs.ts";
+import { holdsList, isValueField, itemFromText, partsBetweenCommas } from "../../entries/field-values.ts";
 import type { LoadedEntry } from "../../store/loaded-entry.ts";
 import { withDateAsText, isEmptyValue } from "../../store/rules/stored-values.ts";
-import { parseWikiLink, retargetWikiLinks } from "../../store/rules/wiki-links.ts";
+import { retargetWikiLinks } from "../../store/rules/wiki-links.ts";
 import type { NewEntry } from "../../store/world-state.ts";
-import { readNumber } from "../../widgets/typed-number.ts";
 import { addEntriesToPack } from "../shared/pack-saves.ts";
 import { idMaker, isStorable, keysInUse, nameOfRow } from "../shared/studio-entries.ts";
-import { holdsList } from "../shared/typed-values.ts";
 import type { ImportRead, ImportRecord } from "./import-readers.ts";
 
 const keysOf = (...names: string[]) => new Set(names.map(nameKey));
@@ -50,24 +48,17 @@ export function importColumnRole(column: string, schema: Schema): ColumnRole {
   return common ? { kind: "field", field: common } : { kind: "unused" };
 }
 
-function plainValue(field: SchemaFieldDef, text: string): unknown {
-  if (field.type === "number") return readNumber(text) ?? undefined;
-  if (field.type === "link" && parseWikiLink(text.trim())) return text.trim();
-  if (field.type !== "choice") return coerceCsvCell(field, text);
-  return field.options.find((option) => nameKey(option) === nameKey(text)) ?? text.trim();
-}
-
 export function importedValue(field: SchemaFieldDef, given: unknown): { value?: unknown; leftOut?: string } {
   const value = withDateAsText(given);
   if (isEmptyValue(value)) return {};
-  if (!canFillField(field)) {
+  if (!isValueField(field)) {
     const isKept = typeof value === "object" && isStorable(value);
     return isKept
       ? { value: structuredClone(value) }
       : { leftOut: `${field.name}: not written as a list, so it was left out` };
   }
   if (!holdsList(field)) {
-    const plain = typeof value === "object" ? undefined : plainValue(field, shown(value));
+    const plain = typeof value === "object" ? undefined : itemFromText(field, shown(value));
     return plain === undefined
       ? { leftOut: `${field.name}: the value does not fit, so it was left out` }
       : { value: plain };
@@ -77,12 +68,8 @@ export function importedValue(field: SchemaFieldDef, given: unknown): { value?: 
     : isText(value)
       ? partsBetweenCommas(value)
       : [value];
-  const itemField: SchemaFieldDef =
-    field.type === "choice"
-      ? field
-      : { id: field.id, name: field.name, type: field.type === "link_list" ? "link" : "text" };
   const kept = items
-    .map((item) => (isText(item) || isFiniteNumber(item) ? plainValue(itemField, String(item)) : undefined))
+    .map((item) => (isText(item) || isFiniteNumber(item) ? itemFromText(field, String(item)) : undefined))
     .filter(isText);
   const lost = items.length - kept.length;
   const why =

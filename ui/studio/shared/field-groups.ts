@@ -2,7 +2,7 @@
 import { SYSTEM_STATS_KEY, type SystemStatFields } from "../../../common/packs/game-systems.ts";
 import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
 import { isText, mappingOrEmpty, ownValue } from "../../../common/unknown-values.ts";
-import { canFillField } from "../../editing/file-offers/csv-to-stubs.ts";
+import { isValueField } from "../../entries/field-values.ts";
 import { schemaOf } from "../../store/schemas-store.ts";
 import { humanizeLabel } from "../../widgets/labels.ts";
 import { BODY, type EntryContent, fieldValueOf } from "./studio-entries.ts";
@@ -31,7 +31,7 @@ const NEVER_SHOWN: ReadonlySet<string> = new Set([
 const isShownField = ({ id, type }: SchemaFieldDef): boolean =>
   !NEVER_SHOWN.has(id) && type !== "image_asset";
 
-export const isAiWritable = (field: SchemaFieldDef): boolean => isShownField(field) && canFillField(field);
+export const isAiWritable = (field: SchemaFieldDef): boolean => isShownField(field) && isValueField(field);
 
 export interface EntryFieldRow {
   key: string;

@@ -1,5 +1,7 @@
 import { useEffect, useRef, type RefObject } from "react";
 
+import { letGoOfSelectedText } from "../../widgets/selected-text.ts";
+
 /** How far a pressed pointer moves before it drags the canvas and is no click any more. */
 const DRAG_BEGINS = 4;
 
@@ -28,6 +30,7 @@ export function useCanvasGestures(
     ) => element.addEventListener(kind, listener as EventListener, { signal, ...options });
 
     on("pointerdown", ({ clientX: x, clientY: y }) => {
+      letGoOfSelectedText();
       last.current = { x, y, isPressed: true, isDragging: false };
     });
     on("pointermove", (event) => {

@@ -6,7 +6,7 @@ import { DateField } from "../../editing/dates/date-field.tsx";
 import { shownDateValue } from "../../editing/dates/date-text.ts";
 import { OfferedEntries } from "../../editing/form/fields/link-fields.tsx";
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { compareRoles, type FactionRole, type FactionTenure } from "../../store/rules/faction-timeline.ts";
 import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { FormDialog } from "../../widgets/form-dialog.tsx";

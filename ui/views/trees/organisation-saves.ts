@@ -4,7 +4,7 @@ import { dequal } from "dequal";
 import { mintTenureId } from "../../../common/organisation-ids.ts";
 import type { FrontMatter } from "../../../common/entries.ts";
 import { isFilledText, isMapping, listOrNone } from "../../../common/unknown-values.ts";
-import { isBlank } from "../../editing/form/stored-shapes.ts";
+import { isBlank } from "../../store/rules/stored-shapes.ts";
 import {
   readFactionRoles,
   readFactionTenures,

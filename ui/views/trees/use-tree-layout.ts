@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 
-import type { Devadidov } from "../../../common/bridge/devadidov.ts";
 import { emptyTreeLayout, type TreeLayout, type TreePosition } from "../../../common/tree-layouts.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import { bridge } from "../../bridge/devadidov.ts";
+import { bridge, type ScreenBridge } from "../../bridge/devadidov.ts";
 import { useNotificationStore } from "../../services/notifications.ts";
 import { manifestOf, useWorldManifestStore } from "../../store/world-identity-store.ts";
 import { useWorldStore } from "../../store/world-store.ts";
@@ -17,7 +16,7 @@ export interface ShownTreeLayout {
   /** Shows the change at once and saves it. */
   change: (
     shown: (layout: TreeLayout) => Partial<TreeLayout>,
-    save: (core: Devadidov, treeType: TreeType, focusId: string) => Promise<TreeLayout>,
+    save: (core: ScreenBridge, treeType: TreeType, focusId: string) => Promise<TreeLayout>,
   ) => void;
   moveNode: (id: string, position: TreePosition) => void;
   /** Puts every card back where the tree itself has it; undefined while none was moved. */

@@ -1,7 +1,7 @@
 import { listOrNone } from "../../../common/unknown-values.ts";
 import type { VariableElementType } from "../../../common/world-settings.ts";
 import { useNumberText } from "../../editing/form/fields/number-field.tsx";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
 import { Button } from "../../widgets/button.tsx";
 import { LinkPicker } from "../../widgets/link-picker.tsx";

@@ -1,6 +1,6 @@
 import { NumberField } from "../../editing/form/fields/number-field.tsx";
 import { wikiLink } from "../../store/rules/wiki-links.ts";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { LinkPicker } from "../../widgets/link-picker.tsx";
 import { SelectField } from "../../widgets/select-field.tsx";
 import { TextField } from "../../widgets/text-field.tsx";

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { dequal } from "dequal";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { hasText } from "../../../common/unknown-values.ts";
-import { linkedId } from "../../editing/form/stored-shapes.ts";
+import { linkedId } from "../../store/rules/stored-shapes.ts";
 import { confirmLeave } from "../../services/close-guard.ts";
 import { checkVariableTargetTypes } from "../../store/rules/graphs/expression-checks.ts";
 import { useSchemasStore } from "../../store/schemas-store.ts";

@@ -14,11 +14,12 @@ test("what is connected is sent, and nothing that the spoiler filter hides", () 
         {
           birthplace: "[[lair]]",
           pronouns: "SECRET",
+          habits: ["Hums. <!-- SECRET"],
           field_spoilers: { birthplace: "hidden", pronouns: "hidden" },
           images: [{ path: "images/SECRET.png", spoiler_level: "hidden" }],
           relationships: [{ person: "[[cy]]", type: "father", label: "SECRET" }],
         },
-        "Of [[Ford|the ford]], [[cy|SECRET]] and [[ann]].\n\n> [spoiler:hidden]\n> SECRET\n",
+        "Of [[Ford|the ford]], [[cy|SECRET]] and [[ann]].\n\n> [spoiler:hidden]\n> SECRET\n\nTall.<!-- SECRET -->",
       ),
       row("place", "Ford"),
       row("place", "Lair"),

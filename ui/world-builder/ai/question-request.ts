@@ -1,6 +1,9 @@
 /** What is sent when the AI is asked for questions. It is only ever what the reader chose to see. */
 import type { AiRequest } from "../../../common/ai/ai-call.ts";
 import { counted } from "../../../common/display-words.ts";
+import type { FrontMatter } from "../../../common/entries.ts";
+import { withoutComments } from "../../../common/markdown-comments.ts";
+import { mapStringsDeep } from "../../../common/unknown-values.ts";
 import { withoutLinksTo } from "../../documents/export/hidden-links.ts";
 import { extractWikiLinks } from "../../store/rules/wiki-links.ts";
 import { AI_SUGGESTION_KINDS, type EntryAddress, type NamedEntry } from "../session/session.ts";
@@ -58,7 +61,7 @@ function entryTextForAi(
     frontmatter: entry,
     body: wholeBody,
   });
-  const lines = Object.entries(frontmatter)
+  const lines = Object.entries(mapStringsDeep(frontmatter, withoutComments) as FrontMatter)
     .filter(
       ([key, value]) =>
         !UNSENT_FIELDS.has(key) &&
@@ -66,7 +69,9 @@ function entryTextForAi(
         !(Array.isArray(value) && value.length === 0),
     )
     .map(([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value)}`);
-  const text = [`### ${name} (${type}, file name: ${id})`, ...lines, "", body.trim()].join("\n").trim();
+  const text = [`### ${name} (${type}, file name: ${id})`, ...lines, "", withoutComments(body).trim()]
+    .join("\n")
+    .trim();
   const isCut = text.length > LONGEST_ENTRY;
   return { text: isCut ? text.slice(0, LONGEST_ENTRY - CUT_MARK.length) + CUT_MARK : text, isCut };
 }

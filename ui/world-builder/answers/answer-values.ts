@@ -1,10 +1,11 @@
 /** An answer on its way: from the form, into words, and into a field. */
-import type { SchemaFieldDef } from "../../../common/schemas.ts";
+import { isLinkField, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { isFiniteNumber } from "../../../common/unknown-values.ts";
+import { isValueField, valueFromText, valueKindOf } from "../../entries/field-values.ts";
 import { wikiLink, wikiLinkTarget } from "../../store/rules/wiki-links.ts";
 import { optionLabel } from "../../widgets/labels.ts";
 import type { WorldBuilderQuestion } from "../../../common/world-builder/question.ts";
-import { readNumber } from "../../widgets/typed-number.ts";
+import { numberIn } from "../../widgets/typed-number.ts";
 import type { AnswerValue, EntryAddress } from "../session/session.ts";
 
 export interface AnswerDraft {
@@ -26,14 +27,6 @@ export function draftOf({
   entries = [],
 }: AnswerValue = {}): AnswerDraft {
   return { text, yes, number: String(number ?? ""), choices, newNames: newEntries, picked: entries };
-}
-
-/** As people write numbers, and as a machine does. */
-function numberIn(typed: string): number | undefined {
-  return (
-    readNumber(typed) ??
-    (/^\s*-?[\d.]+e[-+]?\d+\s*$/i.test(typed) && Number.isFinite(Number(typed)) ? Number(typed) : undefined)
-  );
 }
 
 export function answerFromDraft(
@@ -77,46 +70,23 @@ export function answerToFieldValue(
   named: readonly EntryAddress[],
 ): unknown {
   const { text = "", choices = [] } = answer;
-  const words = (text || choices.join(", ")).trim();
-  const unlessEmpty = (list: readonly string[]) => (list.length > 0 ? list : undefined);
-  const links = named.map(({ id }) => wikiLink(id));
-  switch (field.type) {
-    case "text":
-    case "long_text":
-    case "date":
-      return words || undefined;
-    case "number":
-      return answer.number ?? numberIn(words);
-    case "boolean":
-      return answer.yes;
-    case "choice": {
-      const chosen = choices.length === 1 || (field.multiple && choices.length > 0) ? choices : [text];
-      const options = chosen.map((one) => one.trim());
-      if (!options.every((one) => field.options.includes(one))) return undefined;
-      return field.multiple ? options : options[0];
-    }
-    case "tags":
-      return (
-        unlessEmpty(choices) ??
-        unlessEmpty(
-          text
-            .split(",")
-            .map((part) => part.trim())
-            .filter(Boolean),
-        )
-      );
-    case "link":
-      return links.length === 1 ? links[0] : undefined;
-    case "link_list":
-      return unlessEmpty(links);
-    case "classes":
-    case "data_table":
-    case "enum":
-    case "enum_list":
-    case "image_asset":
-    case "relationship_list":
-      return undefined;
+  const question = isValueField(field) && valueKindOf(field).question;
+  if (!question) return undefined;
+  if (isLinkField(field)) {
+    const links = named.map(({ id }) => wikiLink(id));
+    if (field.type === "link") return links.length === 1 ? links[0] : undefined;
+    return links.length > 0 ? links : undefined;
   }
+  if (field.type === "choice") {
+    const chosen = choices.length === 1 || (field.multiple && choices.length > 0) ? choices : [text];
+    const options = chosen.map((one) => one.trim());
+    if (!options.every((one) => field.options.includes(one))) return undefined;
+    return field.multiple ? options : options[0];
+  }
+  if (field.type === "boolean") return answer.yes;
+  if (field.type === "tags" && choices.length > 0) return choices;
+  const words = text || choices.join(", ");
+  return valueFromText(field, question === "number" ? String(answer.number ?? words) : words);
 }
 
 export const cutTo = (text: string, longest: number): string =>

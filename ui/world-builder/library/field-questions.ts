@@ -1,5 +1,5 @@
 /** Questions made from an entry type's fields, so that a type of the owner's own can be developed too. */
-import type { Schema, SchemaFieldDef } from "../../../common/schemas.ts";
+import { isLinkField, type Schema, type SchemaFieldDef } from "../../../common/schemas.ts";
 import { hasText } from "../../../common/unknown-values.ts";
 import {
   libraryOf,
@@ -7,30 +7,21 @@ import {
   type QuestionLibrary,
   type WorldBuilderQuestion,
 } from "../../../common/world-builder/question.ts";
+import { isValueField, valueKindOf } from "../../entries/field-values.ts";
 
 const FOUNDATION_FIELDS = 4;
-const PLAIN_ANSWERS = new Map<string, AnswerSpec["type"]>([
-  ["text", "short-text"],
-  ["long_text", "long-text"],
-  ["number", "number"],
-  ["date", "date"],
-  ["boolean", "yes-no"],
-  ["tags", "short-text"],
-]);
-
 function answerSpecForField(field: SchemaFieldDef): AnswerSpec | undefined {
+  const type = isValueField(field) ? valueKindOf(field).question : undefined;
+  if (!type) return undefined;
   if (field.type === "choice") {
     const options = field.options.filter(hasText);
-    return options.length > 0 ? { type: "single-choice", options } : undefined;
+    return options.length > 0 ? { type, options } : undefined;
   }
-  if (field.type === "link" || field.type === "link_list") {
+  if (isLinkField(field)) {
     const types = field.target_types?.length ? field.target_types : [field.target_type].filter(hasText);
-    return types.length > 0
-      ? { type: field.type === "link" ? "entry" : "entries", entry_types: types }
-      : undefined;
+    return types.length > 0 ? { type, entry_types: types } : undefined;
   }
-  const type = PLAIN_ANSWERS.get(field.type);
-  return type && { type };
+  return { type };
 }
 
 export function fieldQuestionText({ id, name, type }: Pick<SchemaFieldDef, "id" | "name" | "type">): string {

@@ -1,5 +1,18 @@
 /** A session as its file holds it. One that cannot be read whole is not opened, and so never written over. */
-import { isFiniteNumber, isMapping, isOneOf, isText, isTextList } from "../../../common/unknown-values.ts";
+import {
+  flag,
+  keyed,
+  list,
+  mapping,
+  nullable,
+  number,
+  object,
+  type Reader,
+  text,
+  where,
+  whole,
+  word,
+} from "../../../common/strict-readers.ts";
 import { dump, load } from "../../../common/yaml.ts";
 import {
   AI_KEY_RE,
@@ -10,6 +23,7 @@ import {
   type AiSuggestion,
   type AiSuggestionRun,
   type AnswerValue,
+  type EntryAddress,
   type NamedEntry,
   type WorldBuilderSession,
   type WorldBuilderThread,
@@ -63,60 +77,40 @@ export function serialiseSession(session: WorldBuilderSession): string {
   );
 }
 
-class NotASession extends Error {}
-
-function must<Value>(value: unknown, fits: (value: unknown) => value is Value): Value {
-  if (fits(value)) return value;
-  throw new NotASession();
-}
-
-const mapping = (value: unknown) => must(value, isMapping);
-const text = (value: unknown) => must(value, isText);
-const texts = (value: unknown) => must(value, isTextList);
-const count = (value: unknown) =>
-  must(value, (one): one is number => Number.isInteger(one) && (one as number) >= 0);
-const word = <const Word>(words: readonly Word[], value: unknown) =>
-  must(value, (one) => isOneOf(words, one));
-const listOf = <Item>(value: unknown, read: (item: unknown) => Item) =>
-  must(value, Array.isArray).map((item) => read(item));
-const valuesOf = <Item>(value: unknown, read: (item: unknown) => Item) =>
-  Object.fromEntries(Object.entries(mapping(value)).map(([key, item]) => [key, read(item)]));
+const texts = list(text);
+const count = where(whole, (number) => number >= 0, "is below zero");
 /** Another program may have written the time without quotes. */
-const time = (value: unknown) => (value instanceof Date ? value.toISOString() : text(value));
+const time: Reader<string> = (value) => (value instanceof Date ? value.toISOString() : text(value));
+const namedEntry = object<NamedEntry>({ type: text, id: text, name: text });
 
-const address = (value: unknown) => ({ type: text(mapping(value)["type"]), id: text(mapping(value)["id"]) });
-const namedEntry = (value: unknown): NamedEntry => ({
-  ...address(value),
-  name: text(mapping(value)["name"]),
-});
-
-const ANSWER_PARTS = new Map<string, (value: unknown) => unknown>([
+const ANSWER_PARTS = new Map<string, Reader<unknown>>([
   ["text", text],
-  ["number", (value) => must(value, isFiniteNumber)],
-  ["yes", (value) => word([true, false], value)],
+  ["number", number],
+  ["yes", flag],
   ["choices", texts],
   ["newEntries", texts],
-  ["entries", (value) => listOf(value, address)],
+  ["entries", list(object<EntryAddress>({ type: text, id: text }))],
 ]);
+const answerPart = word([...ANSWER_PARTS.keys()]);
 
 function parseAnswerValue(value: unknown): AnswerValue {
   const parts = Object.entries(mapping(value)).map(([key, part]) => [
     key,
-    ANSWER_PARTS.get(word([...ANSWER_PARTS.keys()], key))!(part),
+    ANSWER_PARTS.get(answerPart(key))!(part),
   ]);
   return Object.fromEntries(parts) as AnswerValue;
 }
 
 function parseThread(value: unknown): WorldBuilderThread {
   const { subject, current, order, statuses, answers, saved = [] } = mapping(value);
-  const kind = word(["world", "entry"], mapping(subject)["kind"]);
+  const kind = word(["world", "entry"])(mapping(subject)["kind"]);
   return {
     subject:
       kind === "world" ? { kind, name: text(mapping(subject)["name"]) } : { kind, ...namedEntry(subject) },
-    current: current === null ? null : text(current),
+    current: nullable(text)(current),
     order: texts(order),
-    statuses: valuesOf(statuses, (status) => word(QUESTION_STATUSES, status)),
-    answers: valuesOf(answers, parseAnswerValue),
+    statuses: keyed(word(QUESTION_STATUSES))(statuses),
+    answers: keyed(parseAnswerValue)(answers),
     saved: texts(saved),
   };
 }
@@ -124,12 +118,12 @@ function parseThread(value: unknown): WorldBuilderThread {
 function parseSuggestion(value: unknown): AiSuggestion {
   const { key, status, kind, question, why, entries, follow_ups, answer } = mapping(value);
   return {
-    key: must(key, (one): one is string => isText(one) && AI_KEY_RE.test(one)),
-    status: word(AI_SUGGESTION_STATUSES, status),
-    kind: word(AI_SUGGESTION_KINDS, kind),
+    key: where(text, (one) => AI_KEY_RE.test(one), "is no key")(key),
+    status: word(AI_SUGGESTION_STATUSES)(status),
+    kind: word(AI_SUGGESTION_KINDS)(kind),
     question: text(question),
     why: text(why),
-    entries: listOf(entries, namedEntry),
+    entries: list(namedEntry)(entries),
     followUps: texts(follow_ups),
     ...(answer !== undefined && { answer: text(answer) }),
   };
@@ -145,29 +139,29 @@ function parseAiRun(value: unknown): AiSuggestionRun {
     trimmed: texts(trimmed),
     unreadable: count(unreadable),
     dropped: count(dropped),
-    suggestions: listOf(suggestions, parseSuggestion),
+    suggestions: list(parseSuggestion)(suggestions),
   };
 }
 
 export function parseSession(id: string, source: string): WorldBuilderSession | undefined {
   try {
     const { world_builder_session, id: ownId, world_uid, mode, state, ...rest } = mapping(load(source));
-    const { started, updated, library_versions, stack: places, threads: list, ai, ...others } = rest;
-    const threads = listOf(list, parseThread);
-    const stack = listOf(places, (position) => word([...threads.keys()], position));
+    const { started, updated, library_versions, stack: places, threads: threadList, ai, ...others } = rest;
+    const threads = list(parseThread)(threadList);
+    const stack = list(where(count, (position) => position < threads.length, "is no thread"))(places);
     if (world_builder_session !== 1 || ownId !== id || stack.length === 0 || stack.length > DEEPEST_STACK)
       return undefined;
     return {
       id,
       worldUid: text(world_uid),
-      mode: word(["build", "develop"], mode),
-      state: word(["active", "ended"], state),
+      mode: word(["build", "develop"])(mode),
+      state: word(["active", "ended"])(state),
       started: time(started),
       updated: time(updated),
-      libraryVersions: valuesOf(library_versions, count),
+      libraryVersions: keyed(count)(library_versions),
       stack,
       threads,
-      ai: listOf(ai ?? [], parseAiRun),
+      ai: list(parseAiRun)(ai ?? []),
       ...(Object.keys(others).length > 0 && { others }),
     };
   } catch {

@@ -1,5 +1,6 @@
 import {
   CLASSES_DISPLAYS,
+  isConfigurable,
   RELATIONSHIP_CATEGORIES,
   type ClassesField,
   type EnumField,
@@ -38,6 +39,7 @@ const NO_COLUMNS: ReadonlySet<string> = new Set();
 
 /** What can be set for a field of this kind. Stands inside `hvk-fields`. */
 export function FieldConfigPanel({ field, patch, savedColumns = NO_COLUMNS }: FieldConfigPanelProps) {
+  if (!isConfigurable(field)) return null;
   switch (field.type) {
     case "text":
       return (
@@ -124,8 +126,6 @@ export function FieldConfigPanel({ field, patch, savedColumns = NO_COLUMNS }: Fi
           drawSettings={(column, patchColumn) => <FieldConfigPanel field={column} patch={patchColumn} />}
         />
       );
-    case "image_asset":
-      return null;
     default:
       return field satisfies never;
   }

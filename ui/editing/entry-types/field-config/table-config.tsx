@@ -13,12 +13,12 @@ import { IconButton } from "../../../widgets/icon-button.tsx";
 import { Segments } from "../../../widgets/segments.tsx";
 import { Select } from "../../../widgets/select.tsx";
 import { TextInput } from "../../../widgets/text-input.tsx";
-import { FIELD_TYPE_IDS, FIELD_TYPES } from "../field-types.ts";
+import { FIELD_KINDS, OFFERED_TYPES } from "../../../entries/field-kinds.ts";
 import { freeId } from "../free-id.ts";
 import { newFieldDef, withoutMarks, type FieldPatch } from "../schema-draft.ts";
 import { CountField } from "./limits.tsx";
 
-const COLUMN_TYPES = FIELD_TYPE_IDS.filter((type) => !UNGRIDDABLE_FIELD_TYPES.includes(type));
+const COLUMN_TYPES = OFFERED_TYPES.filter((type) => !UNGRIDDABLE_FIELD_TYPES.includes(type));
 
 export interface TableConfigProps {
   field: DataTableField;
@@ -76,7 +76,7 @@ export function TableConfig({ field, patch, savedColumns, drawSettings }: TableC
                 disabled={savedColumns.has(column.id)}
                 title={savedColumns.has(column.id) ? "Rows may already hold values of this kind." : undefined}
                 onChange={(type) => changeType(index, type as SchemaFieldType)}
-                options={COLUMN_TYPES.map((type) => ({ value: type, label: FIELD_TYPES[type].label }))}
+                options={COLUMN_TYPES.map((type) => ({ value: type, label: FIELD_KINDS[type].label }))}
               />
               <IconButton
                 small

@@ -4,7 +4,7 @@ import type { DataTableField as DataTableFieldDef, SchemaFieldDef } from "../../
 import { ownValue } from "../../../../common/unknown-values.ts";
 import { Button } from "../../../widgets/button.tsx";
 import { Field, fieldAttributes, type FieldWords } from "../../../widgets/field.tsx";
-import type { TableRow } from "../stored-shapes.ts";
+import type { TableRow } from "../../../store/rules/stored-shapes.ts";
 import { TableRecordControls } from "./table-record-controls.tsx";
 import { clearedRow, movedRow, shownRows, storedRows, withCell } from "./table-rows.ts";
 

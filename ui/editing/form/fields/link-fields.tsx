@@ -11,7 +11,7 @@ import { LinkPicker } from "../../../widgets/link-picker.tsx";
 import { LinkTargetsProvider, useLinkTargets, type LinkTargets } from "../../../widgets/link-targets.ts";
 import { Tag } from "../../../widgets/tag.tsx";
 import { StubCreateDialog } from "../../rich-text/stub-create-dialog.tsx";
-import { linkedId } from "../stored-shapes.ts";
+import { linkedId } from "../../../store/rules/stored-shapes.ts";
 
 type LinkRules = Pick<
   LinkFieldDef | LinkListFieldDef,

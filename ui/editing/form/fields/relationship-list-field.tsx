@@ -9,7 +9,7 @@ import { Field, type FieldWords } from "../../../widgets/field.tsx";
 import { humanizeLabel } from "../../../widgets/labels.ts";
 import { useLinkTargets, type LinkTargets } from "../../../widgets/link-targets.ts";
 import { Tag } from "../../../widgets/tag.tsx";
-import type { RelationshipSnapshot } from "../stored-shapes.ts";
+import type { RelationshipSnapshot } from "../../../store/rules/stored-shapes.ts";
 import { ChooseMenu } from "./choose-menu.tsx";
 
 export interface RelationshipListFieldProps extends FieldWords {

@@ -1,6 +1,6 @@
 /** Changes to the rows of a data table. Each answers the value to store; undefined removes the field. */
 import type { DataTableField } from "../../../../common/schemas.ts";
-import { isBlank, type TableRow } from "../stored-shapes.ts";
+import { isBlank, type TableRow } from "../../../store/rules/stored-shapes.ts";
 
 /** The rows as they are shown: a fixed table has all of its rows from the start. */
 export function shownRows(field: DataTableField, rows: readonly TableRow[]): readonly TableRow[] {

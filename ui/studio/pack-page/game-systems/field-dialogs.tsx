@@ -4,7 +4,7 @@ import { counted } from "../../../../common/display-words.ts";
 import type { Schema } from "../../../../common/schemas.ts";
 import { hasText, isOneOf, messageOf } from "../../../../common/unknown-values.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
-import { FIELD_TYPES } from "../../../editing/entry-types/field-types.ts";
+import { FIELD_KINDS } from "../../../entries/field-kinds.ts";
 import { AppDialog, DialogText } from "../../../widgets/app-dialog.tsx";
 import { Button } from "../../../widgets/button.tsx";
 import { SelectField } from "../../../widgets/select-field.tsx";
@@ -77,7 +77,7 @@ export function AddFieldDialog({
           label="Type"
           allowEmpty={false}
           value={kind}
-          options={ADDABLE_FIELD_TYPES.map((value) => ({ value, label: FIELD_TYPES[value].label }))}
+          options={ADDABLE_FIELD_TYPES.map((value) => ({ value, label: FIELD_KINDS[value].label }))}
           onChange={(chosen) => isOneOf(ADDABLE_FIELD_TYPES, chosen) && setKind(chosen)}
         />
         <p className="hvk-note">

@@ -7,7 +7,7 @@ import type { SchemaFieldDef } from "../../../../common/schemas.ts";
 import type { PackSummary } from "../../../../common/studio/registry.ts";
 import { isMapping, isText, listOrNone, messageOf } from "../../../../common/unknown-values.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
-import { canFillField } from "../../../editing/file-offers/csv-to-stubs.ts";
+import { isValueField } from "../../../entries/field-values.ts";
 import { fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { isEmptyValue } from "../../../store/rules/stored-values.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
@@ -229,7 +229,7 @@ function ValueCell({
   const [text, setText] = useState<string | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const stored = valueAtKey(contentOf(row), editKey);
-  const isStructured = !canFillField(field) || isMapping(stored) || listOrNone(stored).some(isMapping);
+  const isStructured = !isValueField(field) || isMapping(stored) || listOrNone(stored).some(isMapping);
   async function save(typed: string): Promise<string | null> {
     const read = readCellText(field, typed);
     if ("problem" in read) return read.problem;

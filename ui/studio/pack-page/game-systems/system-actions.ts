@@ -6,10 +6,10 @@ import { MAX_PACK_GAME_SYSTEMS } from "../../../../common/packs/vocabulary.ts";
 import { type Schema, type SchemaFieldDef, STAT_BLOCK_GROUP } from "../../../../common/schemas.ts";
 import type { PackEntryRef } from "../../../../common/studio/registry.ts";
 import { nameKey } from "../../../ai/extraction/name-keys.ts";
-import { bridge } from "../../../bridge/devadidov.ts";
 import { pluralNameOf } from "../../../editing/data-table/table-fields.ts";
 import { type EntryRecord, fileIdOf, type LoadedEntry } from "../../../store/loaded-entry.ts";
 import { schemaOf, useSchemasStore } from "../../../store/schemas-store.ts";
+import { saveInWorld } from "../../../store/world-commits.ts";
 import type { ForeignMember } from "../../../store/world-state.ts";
 import { useWorldStore } from "../../../store/world-store.ts";
 import { withGameSystems } from "../../shared/archetypes.ts";
@@ -82,7 +82,9 @@ export async function addField(
   const { schema, token } = await readEntryType(type);
   const groupId = group.locked ? undefined : (group.fields.get(type.id)?.[0]?.group ?? STAT_BLOCK_GROUP);
   const field = { id: fieldIdFrom(name), name, type: kind, ...(groupId && { group: groupId }) };
-  await bridge().schemasSave({ ...schema, fields: [...schema.fields, field] }, token);
+  await saveInWorld([`_schemas/${schema.id}.yaml`], `Save entry type ${schema.name}`, (core) =>
+    core.schemasSave({ ...schema, fields: [...schema.fields, field] }, token),
+  );
   await useSchemasStore.getState().refresh();
   return `“${name}” added to ${group.name} on every ${type.name.toLowerCase()} in this world. It is empty everywhere.`;
 }

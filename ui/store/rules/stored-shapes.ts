@@ -1,8 +1,7 @@
 /** Reads a field's stored value as its control needs it, and says when it cannot: files are also written by hand. */
-import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { isMapping } from "../../../common/unknown-values.ts";
-import { asText } from "../../store/rules/stored-values.ts";
-import { wikiLinkTarget } from "../../store/rules/wiki-links.ts";
+import { asText } from "./stored-values.ts";
+import { wikiLinkTarget } from "./wiki-links.ts";
 
 export function isBlank(value: unknown): boolean {
   return value === undefined || value === null || (typeof value === "string" && value.trim() === "");
@@ -22,6 +21,11 @@ export function textsOf(value: unknown): string[] | null {
   return texts.includes(null) ? null : (texts as string[]).filter((text) => text !== "");
 }
 
+/** People who write files by hand put quotes around a yes too. */
+export function isYes(value: unknown): boolean {
+  return value === true || (typeof value === "string" && value.toLowerCase() === "true");
+}
+
 /** The entry that a link field names, also when the brackets were left out by hand. */
 export function linkedId(value: string): string {
   return (
@@ -39,36 +43,6 @@ export type TableRow = Readonly<Record<string, unknown>>;
 export function tableRowsOf(value: unknown): TableRow[] | null {
   if (isBlank(value)) return [];
   return Array.isArray(value) && value.every(isMapping) ? value : null;
-}
-
-/** Whether the control of the field can show the value. What it cannot show, it must not replace. */
-export function fitsField(field: SchemaFieldDef, value: unknown): boolean {
-  switch (field.type) {
-    case "tags":
-    case "enum_list":
-    case "link_list":
-      return textsOf(value) !== null;
-    case "choice":
-      return (field.multiple ? textsOf(value) : textOf(value)) !== null;
-    case "data_table":
-      return tableRowsOf(value) !== null;
-    case "relationship_list":
-    case "classes":
-      return true;
-    case "date":
-      // A day written by hand without quotes comes as a point in time.
-      return value instanceof Date || textOf(value) !== null;
-    case "text":
-    case "long_text":
-    case "number":
-    case "boolean":
-    case "enum":
-    case "link":
-    case "image_asset":
-      return textOf(value) !== null;
-    default:
-      return field satisfies never;
-  }
 }
 
 export interface RelationshipSnapshot {
