@@ -65,45 +65,26 @@ export interface OneFileListing<Item> {
   tokens: Record<string, ByteToken>;
 }
 
-/** The world files that exist once, under the name each is saved by. */
-export const SINGLETON_FAMILY_NAMES = [
-  "variables",
-  "sim-presets",
-  "event-types",
-  "relationship-types",
-  "active-calendar",
-  "timeline-anchors",
-  "ignores:crossref",
-  "ignores:naming",
-  "ignores:lore-review",
-  "ignores:rule-integrity",
-  "pack-registry",
-  "installed-packs",
-  "name-patterns",
-  "world-profile",
-] as const;
-export type SingletonFamily = (typeof SINGLETON_FAMILY_NAMES)[number];
+/** The world files that exist once: where each lies, under the name it is saved by. */
+export const SETTINGS_FILE_PLACES = {
+  variables: "_world/variables.yaml",
+  "sim-presets": "_world/sim-presets.yaml",
+  "event-types": "event-types.json",
+  "relationship-types": "relationships/types.yaml",
+  "active-calendar": "calendars/_config.json",
+  "timeline-anchors": "anchors.json",
+  "ignores:crossref": "_config/crossref-ignores.yaml",
+  "ignores:naming": "_config/naming-ignores.yaml",
+  "ignores:lore-review": "_config/lore-review-ignores.yaml",
+  "ignores:rule-integrity": "_config/rule-integrity-ignores.yaml",
+  "pack-registry": "_packs/registry.yaml",
+  "installed-packs": "_config/installed-packs.yaml",
+  "name-patterns": "_world/name-patterns.yaml",
+  "world-profile": "_config/world-profile.yaml",
+} as const;
+export type SingletonFamily = keyof typeof SETTINGS_FILE_PLACES;
 
 export type SingletonKey = "world:readme" | `world:${SingletonFamily}`;
-
-/** Where each lies in its world. */
-export const SINGLETON_LOCATIONS: Readonly<Record<SingletonKey, string>> = {
-  "world:readme": "README.md",
-  "world:variables": "_world/variables.yaml",
-  "world:timeline-anchors": "anchors.json",
-  "world:event-types": "event-types.json",
-  "world:active-calendar": "calendars/_config.json",
-  "world:ignores:crossref": "_config/crossref-ignores.yaml",
-  "world:ignores:naming": "_config/naming-ignores.yaml",
-  "world:ignores:lore-review": "_config/lore-review-ignores.yaml",
-  "world:ignores:rule-integrity": "_config/rule-integrity-ignores.yaml",
-  "world:pack-registry": "_packs/registry.yaml",
-  "world:relationship-types": "relationships/types.yaml",
-  "world:sim-presets": "_world/sim-presets.yaml",
-  "world:installed-packs": "_config/installed-packs.yaml",
-  "world:name-patterns": "_world/name-patterns.yaml",
-  "world:world-profile": "_config/world-profile.yaml",
-};
 
 /** The identity of a fixed-role file under one world. It is put together when needed and never stored. */
 export interface SingletonRef {

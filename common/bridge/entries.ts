@@ -21,7 +21,7 @@ import type {
   PersistenceStatus,
   SavedEntry,
 } from "../persistence.ts";
-import type { WorldLease } from "../world.ts";
+import type { SetAside, WorldLease } from "../world.ts";
 import { ask, droppedFilePath, request, worldSave } from "./kinds.ts";
 
 /** `recoveryPending`: the entry is saved, but the next save has to wait for the clean-up of this one. */
@@ -50,6 +50,8 @@ export const entryCalls = {
     [type: string, id: string, frontmatter: FrontMatter, body: string, expectedByteHash?: ByteToken],
     SaveEntryAnswer
   >("entries:save"),
+  /** Of an entry that no save may replace as it is. What it was is kept beside it. */
+  mendEntryFile: worldSave<[relativePath: string], SetAside>("entries:mendFile"),
   saveEntryIntent: worldSave<[request: EntryIntentRequest], EntryIntentResult>("entries:saveIntent"),
   entryExists: request<[type: string, id: string], boolean>("entries:exists"),
   crossFamilySaveIntent: worldSave<[request: CrossFamilySaveRequest], CrossFamilySaveAnswer>(

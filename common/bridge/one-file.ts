@@ -10,6 +10,7 @@ import type {
   SingletonListing,
 } from "../one-file.ts";
 import type { ByteToken } from "../persistence.ts";
+import type { SetAside } from "../world.ts";
 import type { RandomFilterSet } from "../random-filter-sets.ts";
 import type { RelationshipEdge, RelationshipEdgeDraft, RelationshipType } from "../relationships.ts";
 import type {
@@ -31,7 +32,7 @@ import type {
   Variable,
   WorldProfile,
 } from "../world-settings.ts";
-import { ask, request } from "./kinds.ts";
+import { ask, request, worldSave } from "./kinds.ts";
 
 /** A save over exactly what its read served; the token it answers is good for the next one. */
 type ReadTokenSave = { ok: true; token: string } | { ok: false; reason: string };
@@ -40,41 +41,45 @@ type ReadTokenSave = { ok: true; token: string } | { ok: false; reason: string }
 // refuse when the file has changed since.
 
 export const oneFileCalls = {
+  /** The settings files that cannot be understood, and so take no change. */
+  settingsFilesDamaged: ask<string[]>("settings-files:damaged"),
+  /** They begin anew, and what they held is kept beside them. */
+  settingsFilesSetDamagedAside: request<[expectedPath: string], SetAside>("settings-files:setDamagedAside"),
   singletonsListWithToken: request<[family: SingletonFamily], SingletonListing>("singletons:listWithToken"),
   randomFilterSetsList: ask<RandomFilterSet[]>("random-filter-sets:list"),
-  randomFilterSetsSave: request<[filterSet: RandomFilterSet], RandomFilterSet[]>("random-filter-sets:save"),
-  randomFilterSetsDelete: request<[id: string], RandomFilterSet[]>("random-filter-sets:delete"),
+  randomFilterSetsSave: worldSave<[filterSet: RandomFilterSet], RandomFilterSet[]>("random-filter-sets:save"),
+  randomFilterSetsDelete: worldSave<[id: string], RandomFilterSet[]>("random-filter-sets:delete"),
   namingIgnoresList: ask<NamingIgnore[]>("naming-ignores:list"),
-  namingIgnoresSave: request<[ignore: NewIgnore<NamingIgnore>, token: ByteToken], NamingIgnore[]>(
+  namingIgnoresSave: worldSave<[ignore: NewIgnore<NamingIgnore>, token: ByteToken], NamingIgnore[]>(
     "naming-ignores:save",
   ),
-  namingIgnoresSaveMany: request<
+  namingIgnoresSaveMany: worldSave<
     [ignores: readonly NewIgnore<NamingIgnore>[], token: ByteToken],
     NamingIgnore[]
   >("naming-ignores:saveMany"),
-  namingIgnoresDelete: request<[key: string, token: ByteToken], NamingIgnore[]>("naming-ignores:delete"),
+  namingIgnoresDelete: worldSave<[key: string, token: ByteToken], NamingIgnore[]>("naming-ignores:delete"),
   crossrefIgnoresList: ask<CrossRefIgnore[]>("crossref-ignores:list"),
-  crossrefIgnoresSave: request<[ignore: NewIgnore<CrossRefIgnore>, token: ByteToken], CrossRefIgnore[]>(
+  crossrefIgnoresSave: worldSave<[ignore: NewIgnore<CrossRefIgnore>, token: ByteToken], CrossRefIgnore[]>(
     "crossref-ignores:save",
   ),
-  crossrefIgnoresDelete: request<[key: string, token: ByteToken], CrossRefIgnore[]>(
+  crossrefIgnoresDelete: worldSave<[key: string, token: ByteToken], CrossRefIgnore[]>(
     "crossref-ignores:delete",
   ),
   variablesList: ask<Variable[]>("variables:list"),
-  variablesSave: request<[variable: Variable, token: ByteToken], Variable[]>("variables:save"),
-  variablesDelete: request<[name: string, token: ByteToken], Variable[]>("variables:delete"),
+  variablesSave: worldSave<[variable: Variable, token: ByteToken], Variable[]>("variables:save"),
+  variablesDelete: worldSave<[name: string, token: ByteToken], Variable[]>("variables:delete"),
   simPresetsList: ask<SimPreset[]>("sim-presets:list"),
-  simPresetsSave: request<[preset: SimPreset, token: ByteToken], SimPreset[]>("sim-presets:save"),
-  simPresetsDelete: request<[id: string, token: ByteToken], SimPreset[]>("sim-presets:delete"),
+  simPresetsSave: worldSave<[preset: SimPreset, token: ByteToken], SimPreset[]>("sim-presets:save"),
+  simPresetsDelete: worldSave<[id: string, token: ByteToken], SimPreset[]>("sim-presets:delete"),
 
   readAnchors: ask<{ anchors: TimelineAnchor[]; token: string }>("timeline:readAnchors"),
-  writeAnchors: request<[payload: { anchors: readonly TimelineAnchor[]; token: string }], ReadTokenSave>(
+  writeAnchors: worldSave<[payload: { anchors: readonly TimelineAnchor[]; token: string }], ReadTokenSave>(
     "timeline:writeAnchors",
   ),
   readCalendarConfig: ask<OldCalendarSettings>("calendar:readConfig"),
   /** `problem`: why the file could not be read. The types are the built-in ones then, and no save goes through. */
   readEventTypes: ask<{ types: EventTypeConfig[]; token: string; problem?: string }>("eventTypes:read"),
-  writeEventTypes: request<[payload: { types: readonly EventTypeConfig[]; token: string }], ReadTokenSave>(
+  writeEventTypes: worldSave<[payload: { types: readonly EventTypeConfig[]; token: string }], ReadTokenSave>(
     "eventTypes:write",
   ),
 
@@ -82,25 +87,25 @@ export const oneFileCalls = {
     "oneFile:listWithTokens",
   ),
   calendarsList: ask<CalendarDefinition[]>("calendars:list"),
-  calendarsSave: request<[calendar: CalendarDefinition, token?: ByteToken], CalendarDefinition[]>(
+  calendarsSave: worldSave<[calendar: CalendarDefinition, token?: ByteToken], CalendarDefinition[]>(
     "calendars:save",
   ),
   calendarsConfigGetActive: ask<string>("calendars-config:get-active"),
-  calendarsConfigSetActive: request<[calendarId: string, token?: ByteToken], void>(
+  calendarsConfigSetActive: worldSave<[calendarId: string, token?: ByteToken], void>(
     "calendars-config:set-active",
   ),
   enumListsList: ask<EnumList[]>("enum-lists:list"),
-  enumListsSave: request<[list: EnumList, token: ByteToken], EnumList[]>("enum-lists:save"),
-  namePatternsSet: request<[cultureId: string, steps: readonly NamePatternStep[], token: ByteToken], void>(
+  enumListsSave: worldSave<[list: EnumList, token: ByteToken], EnumList[]>("enum-lists:save"),
+  namePatternsSet: worldSave<[cultureId: string, steps: readonly NamePatternStep[], token: ByteToken], void>(
     "name-patterns:set",
   ),
-  worldProfileSet: request<[profile: WorldProfile, token: ByteToken], void>("world-profile:set"),
+  worldProfileSet: worldSave<[profile: WorldProfile, token: ByteToken], void>("world-profile:set"),
   relationshipTypesList: ask<RelationshipType[]>("relationship-types:list"),
   relationshipsList: ask<RelationshipEdge[]>("relationships:list"),
-  relationshipsSave: request<[edge: RelationshipEdgeDraft, token?: ByteToken], RelationshipEdge[]>(
+  relationshipsSave: worldSave<[edge: RelationshipEdgeDraft, token?: ByteToken], RelationshipEdge[]>(
     "relationships:save",
   ),
-  relationshipsSaveIntent: request<[intent: OneFileIntentRequest], OneFileIntentOutcome>(
+  relationshipsSaveIntent: worldSave<[intent: OneFileIntentRequest], OneFileIntentOutcome>(
     "relationships:saveIntent",
   ),
 
@@ -128,21 +133,21 @@ export const oneFileCalls = {
     RuleContradictionScanResult
   >("rule-contradiction:scanPair"),
   loreReviewIgnoresList: ask<FindingIgnore[]>("lore-review-ignores:list"),
-  loreReviewIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
+  loreReviewIgnoresSave: worldSave<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
     "lore-review-ignores:save",
   ),
-  loreReviewIgnoresDelete: request<[key: string, token: ByteToken], FindingIgnore[]>(
+  loreReviewIgnoresDelete: worldSave<[key: string, token: ByteToken], FindingIgnore[]>(
     "lore-review-ignores:delete",
   ),
   ruleIntegrityIgnoresList: ask<FindingIgnore[]>("rule-integrity-ignores:list"),
-  ruleIntegrityIgnoresSave: request<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
+  ruleIntegrityIgnoresSave: worldSave<[ignore: NewIgnore<FindingIgnore>, token: ByteToken], FindingIgnore[]>(
     "rule-integrity-ignores:save",
   ),
-  ruleIntegrityIgnoresDelete: request<[key: string, token: ByteToken], FindingIgnore[]>(
+  ruleIntegrityIgnoresDelete: worldSave<[key: string, token: ByteToken], FindingIgnore[]>(
     "rule-integrity-ignores:delete",
   ),
 
   halvekContextList: ask<PinnedContextFile>("halvek-context:list"),
-  halvekContextPinEntry: request<[entryId: string], PinnedContextFile>("halvek-context:pinEntry"),
-  halvekContextUnpinEntry: request<[entryId: string], PinnedContextFile>("halvek-context:unpinEntry"),
+  halvekContextPinEntry: worldSave<[entryId: string], PinnedContextFile>("halvek-context:pinEntry"),
+  halvekContextUnpinEntry: worldSave<[entryId: string], PinnedContextFile>("halvek-context:unpinEntry"),
 };

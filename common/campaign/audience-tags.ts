@@ -84,6 +84,17 @@ export function textForAudience(
   });
 }
 
+/** The text for its writer, who reads every passage: what `words` answers stands in place of each tag. */
+export function withTagsInWords(text: string, words: (audience: Audience) => string): string {
+  if (!LOOKS_LIKE_A_TAG.test(text)) return text;
+  return linesOf(text)
+    .map((line) => {
+      const tag = readTag(line);
+      return typeof tag === "string" ? line : `> ${words(tag.audience)}${tag.rest}`;
+    })
+    .join("\n");
+}
+
 export function isForTheGameMaster(line: string): boolean {
   const tag = readTag(line);
   return typeof tag !== "string" && tag.audience.kind === "dm";

@@ -34,7 +34,8 @@ export interface VerdictReport {
 
 export type VerdictSendOutcome =
   | { outcome: "accepted"; result: "recorded" | "already-reported" }
-  | { outcome: "refused"; code: string; reason: string }
+  /** `hasNotLeft`: this computer held it back, so it is still owed. Only the service's own refusal is final. */
+  | { outcome: "refused"; code: string; reason: string; hasNotLeft?: true }
   | { outcome: "unreachable"; reason: string };
 
 export interface VerdictTransport {

@@ -26,6 +26,9 @@ export const isPaintFolder = (path: string): boolean => path.endsWith(LAYERS);
 export const mapDrawingPathFor = (name: string): string =>
   MAPS_FOLDER + name.replace(/[\\/]/g, "-") + DRAWING;
 
+/** With what the paths of all files of a map begin. */
+export const mapStemOf = (drawingPath: string): string => drawingPath.slice(0, -DRAWING.length);
+
 function withEnding(drawingPath: string, ending: string): string | null {
   return drawingPath.endsWith(DRAWING) ? cleanMapPath(drawingPath).slice(0, -DRAWING.length) + ending : null;
 }

@@ -7,6 +7,7 @@ import { testSwitch } from "../base/development-switches.ts";
 import { UndecodableTextError } from "../base/utf8-text.ts";
 import { exportCampaignFolder } from "../campaign/campaign-export.ts";
 import {
+  CampaignFileChanged,
   type CampaignWorld,
   CampaignWriteRefused,
   deleteCampaignFile,
@@ -39,7 +40,8 @@ async function inOpenWorld<const Answer>(
     return { outcome: "world-unidentified", detail };
   } catch (error) {
     const isRefusal = error instanceof CampaignWriteRefused || error instanceof CampaignPathRefused;
-    return { outcome: isRefusal ? "refused" : "failed", detail: messageOf(error) };
+    const isStale = error instanceof CampaignFileChanged;
+    return { outcome: isRefusal ? "refused" : "failed", detail: messageOf(error), isStale };
   }
 }
 

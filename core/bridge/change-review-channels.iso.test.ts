@@ -21,7 +21,8 @@ import { worldOnDisk } from "../../test/world-on-disk.ts";
 import { committedChangeSetsInCommitOrder, readJournal } from "../history/journal/change-journal.ts";
 
 const FILES = {
-  "_schemas/place.yaml": "id: place\nname: Place\nfolder: places\nsort_order: 1\nfields: []\n",
+  "_schemas/place.yaml":
+    "id: place\nname: Place\nfolder: places\nsort_order: 1\nfields:\n  - id: type\n    name: Type\n    type: text\n",
   "places/ford.md": "---\nid: ford\nname: Ford\n---\nIt is shallow.\n",
   "places/mill.md":
     "---\nid: mill\nname: Mill\ntype: building\nsummary: Old.\nbuilt: 1201-03-04\n---\nIt turns.\n",
@@ -95,7 +96,7 @@ describe.each([
     });
     const [ford, mill, pond] = await Promise.all([entry("ford"), entry("mill"), entry("pond")]);
     const all = editOf(ford, { body: "It is deep.\n", entry_type: "place" });
-    const some = editOf(mill, { summary: undefined, motto: "Turn on", wheels: 2, sails: 4 });
+    const some = editOf(mill, { summary: undefined, motto: "Turn on", wheels: 2, sails: 4, type: "ruin" });
     const none = editOf(pond, { name: "Lake" });
     const set = deliver([all, some, none]);
 
@@ -103,7 +104,7 @@ describe.each([
     expect(listed).toMatchObject({ authorName: bram.displayName, safeCount: 3 });
     expect(listed?.objects.map(({ offeredFields }) => offeredFields)).toEqual([
       ["body"],
-      ["motto", "sails", "summary", "wheels"],
+      ["motto", "sails", "summary", "type", "wheels"],
       ["name"],
     ]);
 
@@ -112,11 +113,12 @@ describe.each([
       touchedPaths: ["places/ford.md"],
       dispositionRecorded: true,
     });
-    expect(await accept(set, some, ["summary", "wheels"])).toMatchObject({ ok: true });
+    expect(await accept(set, some, ["summary", "type", "wheels"])).toMatchObject({ ok: true });
     expect(await owner.bridge.rejectReviewedObject(set, none.objectUid)).toMatchObject({ ok: true });
     expect(await entry("ford")).toMatchObject(withFields(ford, { body: "It is deep.\n" }));
     expect((await entry("mill")).frontmatter).toEqual(
-      withFields(mill, { summary: undefined, wheels: 2, updated: expect.any(String) }).frontmatter,
+      withFields(mill, { summary: undefined, wheels: 2, type: "ruin", updated: expect.any(String) })
+        .frontmatter,
     );
     expect(await entry("pond")).toEqual(pond);
     expect(await accept(set, all)).toMatchObject({
@@ -135,23 +137,23 @@ describe.each([
       ok: false,
       reason: expect.stringContaining("already decided"),
     });
-    // Each report names all that was taken so far. Keeping the rest changes nothing about that.
+    // Each report names all that was decided so far, and nothing that is still open.
     await owner.bridge.rejectReviewedObject(set, some.objectUid);
     expect(told(set)).toEqual([
       { objectUid: all.objectUid, acceptedFields: ["body"], rejectedFields: [], wholeRejected: false },
       {
         objectUid: some.objectUid,
-        acceptedFields: ["summary", "wheels"],
-        rejectedFields: ["motto", "sails"],
+        acceptedFields: ["summary", "type", "wheels"],
+        rejectedFields: [],
         wholeRejected: false,
       },
       { objectUid: none.objectUid, acceptedFields: [], rejectedFields: [], wholeRejected: true },
-      {
+      ...[[], ["motto"]].map((rejectedFields) => ({
         objectUid: some.objectUid,
-        acceptedFields: ["summary", "wheels", "sails"],
-        rejectedFields: ["motto"],
+        acceptedFields: ["summary", "type", "wheels", "sails"],
+        rejectedFields,
         wholeRejected: false,
-      },
+      })),
     ]);
     const review = await load();
     expect(review.reconciliation.map(({ verdict }) => verdict.state)).toEqual([
@@ -212,7 +214,7 @@ describe.each([
     });
     expect((await entry("mill")).frontmatter).toMatchObject({ name: "North Mill", summary: "Old." });
     expect(told(linked)).toMatchObject([
-      { acceptedFields: ["name"], rejectedFields: ["summary"] },
+      { acceptedFields: ["name"], rejectedFields: [] },
       { acceptedFields: ["feeds"] },
     ]);
     // What follows is in place now, and does not keep the owner from the rest of its cause.

@@ -11,7 +11,7 @@ import { prepareAndSaveCoupled } from "../collab/acceptance/coupled-save.ts";
 import { currentHostedProposalSource } from "../collab/proposals/proposal-retrieval.ts";
 import { previewProposalBinary } from "../collab/review/file-preview.ts";
 import { activeWorldUid, currentProposalBinarySource } from "../collab/review/hosted-files.ts";
-import { defaultReviewCacheDir } from "../collab/review/review-file-cache.ts";
+import { reviewCacheDirIn } from "../collab/review/review-file-cache.ts";
 import {
   listReviewableForCurrentWorld,
   loadChangeReviewForCurrentWorld,
@@ -20,28 +20,38 @@ import {
   storedDispositionsForCurrentWorld,
   unreportedDecisionsForCurrentWorld,
 } from "../collab/review/stored-decisions.ts";
+import type { ReviewDesk } from "../collab/review/served-proposals.ts";
+import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
-export function registerChangeReviewChannels(registry: BridgeRegistry): void {
+export function registerChangeReviewChannels(
+  registry: BridgeRegistry,
+  session: LiveSessionAuthority,
+  dataFolder: string,
+): void {
+  const desk: ReviewDesk = { session, lastLoad: 0 };
+  const cacheDir = reviewCacheDirIn(dataFolder);
   // Configuration alone decides these: with a service no example is ever shown, signed in or not.
-  const proposals = currentHostedProposalSource();
-  const proposalBinaries = currentProposalBinarySource();
+  const proposals = currentHostedProposalSource(session, cacheDir);
+  const proposalBinaries = currentProposalBinarySource(session, cacheDir);
 
-  registry.handle(members.loadChangeReview, () => loadChangeReviewForCurrentWorld(proposals));
-  registry.handle(members.listReviewable, () => listReviewableForCurrentWorld(proposals));
-  registry.handle(members.storedDispositions, storedDispositionsForCurrentWorld);
+  registry.handle(members.loadChangeReview, () => loadChangeReviewForCurrentWorld(desk, proposals));
+  registry.handle(members.listReviewable, () => listReviewableForCurrentWorld(desk, proposals));
+  registry.handle(members.storedDispositions, () => storedDispositionsForCurrentWorld(desk));
   registry.handle(members.unreportedDecisions, unreportedDecisionsForCurrentWorld);
   registry.handle(members.proposalBinaryPreview, (changesetUid, binaryId) =>
-    previewProposalBinary(changesetUid, binaryId, {
-      worldUid: activeWorldUid,
-      cacheDir: defaultReviewCacheDir,
+    previewProposalBinary(desk, changesetUid, binaryId, {
+      worldUid: () => activeWorldUid(session),
+      cacheDir,
     }),
   );
 
-  registry.handle(members.planAcceptance, planSingleAcceptance);
-  registry.handle(members.authorizeSingle, authorizeSingle);
-  registry.handle(members.authorizeCluster, authorizeCluster);
-  registry.handle(members.authorizeTakeTheirs, authorizeTakeTheirs);
-  registry.handle(members.saveCoupledEntries, (request) => prepareAndSaveCoupled(request, proposalBinaries));
-  registry.handle(members.rejectReviewedObject, rejectObjectForCurrentWorld);
+  registry.handle(members.planAcceptance, (...named) => planSingleAcceptance(desk, ...named));
+  registry.handle(members.authorizeSingle, (...named) => authorizeSingle(desk, ...named));
+  registry.handle(members.authorizeCluster, (...named) => authorizeCluster(desk, ...named));
+  registry.handle(members.authorizeTakeTheirs, (...named) => authorizeTakeTheirs(desk, ...named));
+  registry.handle(members.saveCoupledEntries, (request) =>
+    prepareAndSaveCoupled(desk, request, proposalBinaries),
+  );
+  registry.handle(members.rejectReviewedObject, (request) => rejectObjectForCurrentWorld(desk, request));
 }

@@ -79,6 +79,7 @@ test("a word, an entry type, a theme, a picture, a pin and a relationship each r
   });
   await using core = await startWindowlessCore({ dataFolder: home.dataFolder, env: standIns.env });
   const { bridge } = core;
+  core.drop(home.dataFolder);
   await signIn(bridge);
 
   await bridge.saveVocabularyEntry("marsh", "vetha", { id: "vetha", headword: "vetha" }, "", "absent");

@@ -3,10 +3,11 @@ import { entryCalls } from "../../common/bridge/entries.ts";
 import type { ParsedEntry } from "../../common/entries.ts";
 import type { MessageSender } from "../../runtime/index.ts";
 import type { EntryIntentMember, EntryIntentRequest, SavedEntry } from "../../common/persistence.ts";
-import { isMapping } from "../../common/unknown-values.ts";
+import { isMapping, textOrEmpty } from "../../common/unknown-values.ts";
 import { entriesInPortions, entryExists, loadEntry } from "../formats/entry-file-format.ts";
 import { lowerEntryFileEndings } from "../entries/entry-file-endings.ts";
 import { persistEntryIntent, readEntryIntentRequest } from "../entries/entry-intents.ts";
+import { mendEntryFile } from "../entries/mend-entry-file.ts";
 import { PathEscapeError, writeReadmeIfMissing } from "../disk/world-file-access.ts";
 import { buildSchemaFolderMaps } from "../schemas/schema-folder-maps.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
@@ -45,6 +46,12 @@ export function registerEntryChannels(registry: BridgeRegistry, services: EntryC
       warnOfEscape("read", error);
       return null;
     });
+  });
+
+  registry.handle(members.mendEntryFile, async (relativePath) => {
+    const root = requireWorldRoot();
+    const { folderToType } = await buildSchemaFolderMaps(root);
+    return mendEntryFile(root, textOrEmpty(relativePath), folderToType);
   });
 
   registry.handle(members.saveEntry, async (type, id, frontmatter, body, expectedByteHash) => {

@@ -22,7 +22,7 @@ import type { BridgeRegistry } from "./registry.ts";
 
 export interface ManuscriptChannelServices {
   dialogs: Pick<Dialogs, "showOpen" | "showSave">;
-  windows: Pick<Windows, "createHiddenPage">;
+  windows: Pick<Windows, "printToPdf">;
   worldRoot: () => string | null;
   /** Where the script font is looked for, in this order. */
   fontDirs: readonly string[];

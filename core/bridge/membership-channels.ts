@@ -20,31 +20,37 @@ import {
   removeMemberFromCurrentWorld,
   withdrawOwnershipOfferInCurrentWorld,
 } from "../collab/membership/members.ts";
-import { membershipOverviewForCurrentWorld } from "../collab/membership/served-roster.ts";
+import { membershipOverviewForCurrentWorld, type Room } from "../collab/membership/served-roster.ts";
 import { describeCollaboration } from "../collab/session/collaboration-status.ts";
+import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
 import type { InvitationLinks } from "../shell/links/deep-links-invitation.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
-export function registerMembershipChannels(registry: BridgeRegistry, invitationLinks: InvitationLinks): void {
-  registry.handle(members.collaborationStatus, describeCollaboration);
-  registry.handle(members.membershipOverview, membershipOverviewForCurrentWorld);
+export function registerMembershipChannels(
+  registry: BridgeRegistry,
+  session: LiveSessionAuthority,
+  invitationLinks: InvitationLinks,
+): void {
+  const room: Room = { session };
+  registry.handle(members.collaborationStatus, () => describeCollaboration(session));
+  registry.handle(members.membershipOverview, () => membershipOverviewForCurrentWorld(room));
 
-  registry.handle(members.startHostingWorld, startHostingCurrentWorld);
+  registry.handle(members.startHostingWorld, () => startHostingCurrentWorld(room));
   registry.handle(members.stopHostingWorld, stopHostingCurrentWorld);
   registry.handle(members.reopenHostingWorld, reopenHostingCurrentWorld);
 
   registry.handle(members.inviteCollaborator, inviteToCurrentWorld);
-  registry.handle(members.withdrawInvitation, withdrawInvitationFromCurrentWorld);
-  registry.handle(members.replaceInvitation, replaceInvitationInCurrentWorld);
-  registry.handle(members.acceptVodezizEvizInvitation, acceptVodezizEvizInvitation);
-  registry.handle(members.acceptOpenedInvitation, () => acceptOpenedInvitation(invitationLinks));
+  registry.handle(members.withdrawInvitation, (ref) => withdrawInvitationFromCurrentWorld(room, ref));
+  registry.handle(members.replaceInvitation, (ref) => replaceInvitationInCurrentWorld(room, ref));
+  registry.handle(members.acceptVodezizEvizInvitation, (code) => acceptVodezizEvizInvitation(room, code));
+  registry.handle(members.acceptOpenedInvitation, () => acceptOpenedInvitation(room, invitationLinks));
 
-  registry.handle(members.changeMemberRole, changeMemberRoleInCurrentWorld);
-  registry.handle(members.removeVodezizEvizMember, removeMemberFromCurrentWorld);
-  registry.handle(members.leaveVodezizEviz, leaveCurrentWorld);
+  registry.handle(members.changeMemberRole, (ref, role) => changeMemberRoleInCurrentWorld(room, ref, role));
+  registry.handle(members.removeVodezizEvizMember, (ref) => removeMemberFromCurrentWorld(room, ref));
+  registry.handle(members.leaveVodezizEviz, () => leaveCurrentWorld(room));
 
-  registry.handle(members.offerOwnership, offerOwnershipInCurrentWorld);
+  registry.handle(members.offerOwnership, (ref) => offerOwnershipInCurrentWorld(room, ref));
   registry.handle(members.withdrawOwnershipOffer, withdrawOwnershipOfferInCurrentWorld);
   registry.handle(members.declineOwnership, declineOwnershipInCurrentWorld);
-  registry.handle(members.acceptOwnership, acceptOwnershipInCurrentWorld);
+  registry.handle(members.acceptOwnership, () => acceptOwnershipInCurrentWorld(room));
 }

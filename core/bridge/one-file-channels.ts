@@ -1,4 +1,6 @@
 /** What the page asks of objects stored one to a file, and of settings files, with the tokens its saves hand back. */
+import { resolve } from "node:path";
+
 import { oneFileCalls } from "../../common/bridge/one-file.ts";
 import type { EnumList, OneFileListing, SingletonFamily } from "../../common/one-file.ts";
 import { isMapping } from "../../common/unknown-values.ts";
@@ -7,23 +9,13 @@ import { listRelationshipEdges } from "../schemas/relationship-edges.ts";
 import { ensureSchemasMigrated } from "../schemas/schema-migration.ts";
 import { listSchemasFromDisk } from "../formats/entry-types/schema-store.ts";
 import { requireWorldRoot } from "./world-helpers.ts";
-import {
-  crossRefIgnores,
-  loreReviewIgnores,
-  namingIgnores,
-  ruleIntegrityIgnores,
-} from "../singletons/ignore-lists.ts";
 import { listWithTokens } from "../saving/one-file-intent.ts";
 import { listEnumLists } from "../formats/pick-list-format.ts";
 import { upsertEnumList } from "../singletons/pick-list-save.ts";
-import { readInstalledPacks } from "../singletons/installed-packs.ts";
-import { readNamePatterns } from "../singletons/name-patterns.ts";
-import { listPresets, parseSimPresetsStrict } from "../singletons/sim-presets.ts";
 import { isSingletonFamily } from "../formats/singleton-keys.ts";
-import type { StrictReader } from "../formats/singleton-write-gate.ts";
+import { listDamagedSettings, setDamagedSettingsAside } from "../singletons/damaged-settings.ts";
+import { SETTINGS_FILES } from "../singletons/settings-files.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
-import { listVariables, parseVariablesStrict } from "../singletons/variables.ts";
-import { readWorldProfile } from "../singletons/world-profile.ts";
 import { textOrUndefined } from "./argument-checks.ts";
 import { readActiveCalendar } from "./calendar-channels.ts";
 import { readRegistryIndex } from "../singletons/pack-registry.ts";
@@ -60,33 +52,11 @@ const TOKEN_LISTS: Record<string, (root: string) => Promise<OneFileListing<unkno
     ),
 };
 
-/**
- * The lenient readers that feed the screens. The event types and timeline anchors are not among them: their own
- * channels hand out read tokens. A family without a reader has no such list.
- */
+/** Of the settings files whose screens are shown more than the file says. */
 const SETTINGS_READERS: Partial<Record<SingletonFamily, (root: string) => Promise<unknown>>> = {
   "active-calendar": readActiveCalendar,
-  variables: listVariables,
-  "sim-presets": listPresets,
   // Anybody who bins or renames an entry asks for this, and an older pack that cannot be taken over must not stop them.
   "pack-registry": (root) => listPacks(root).catch(() => readRegistryIndex(root)),
-  "installed-packs": readInstalledPacks,
-  "name-patterns": readNamePatterns,
-  "world-profile": readWorldProfile,
-  "ignores:crossref": crossRefIgnores.listIgnores,
-  "ignores:naming": namingIgnores.listIgnores,
-  "ignores:lore-review": loreReviewIgnores.listIgnores,
-  "ignores:rule-integrity": ruleIntegrityIgnores.listIgnores,
-};
-
-/** Of the files whose screens say at once that not everything in them is understood, and that nothing can be saved. */
-const STRICT_READERS: Partial<Record<SingletonFamily, StrictReader<unknown>>> = {
-  variables: parseVariablesStrict,
-  "sim-presets": parseSimPresetsStrict,
-  "ignores:crossref": crossRefIgnores.parseStrict,
-  "ignores:naming": namingIgnores.parseStrict,
-  "ignores:lore-review": loreReviewIgnores.parseStrict,
-  "ignores:rule-integrity": ruleIntegrityIgnores.parseStrict,
 };
 
 export function registerOneFileChannels(registry: BridgeRegistry): void {
@@ -101,10 +71,20 @@ export function registerOneFileChannels(registry: BridgeRegistry): void {
 
   registry.handle(members.singletonsListWithToken, (family) => {
     const root = requireWorldRoot();
-    const read = isSingletonFamily(family) ? SETTINGS_READERS[family] : undefined;
+    const read = isSingletonFamily(family)
+      ? (SETTINGS_READERS[family] ?? SETTINGS_FILES[family].read)
+      : undefined;
     if (!isSingletonFamily(family) || !read)
       throw new Error(`'${String(family)}' has no token-carrying list`);
-    return listSingletonWithToken(root, family, () => read(root), STRICT_READERS[family]);
+    return listSingletonWithToken(root, family, () => read(root), SETTINGS_FILES[family].parseStrict);
+  });
+
+  registry.handle(members.settingsFilesDamaged, () => listDamagedSettings(requireWorldRoot()));
+  registry.handle(members.settingsFilesSetDamagedAside, (expectedPath) => {
+    const root = requireWorldRoot();
+    return typeof expectedPath === "string" && resolve(expectedPath) === resolve(root)
+      ? setDamagedSettingsAside(root)
+      : { ok: false, reason: "This world is no longer the one Tavro has open." };
   });
 
   registry.handle(members.enumListsList, () => listEnumLists(requireWorldRoot()));

@@ -4,11 +4,12 @@ import { isProposalBinaryKind } from "../../common/collab/proposal-files.ts";
 import { PROPOSAL_IMAGE_EXTS, type ProposalBinaryKind } from "../../common/collab/proposals.ts";
 import type { StagingAnswer } from "../../common/collab/submission.ts";
 import type { Desktop, OpenDialogOptions } from "../../runtime/index.ts";
-import { noteRefusal } from "../collab/membership/membership-events.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "../collab/outbox/outbox-listing.ts";
 import { returnUnsentProposal } from "../collab/outbox/returned-proposal.ts";
+import type { OutboxSources } from "../collab/outbox/outbox-sources.ts";
 import { submitThroughOutbox } from "../collab/outbox/outbox-submission.ts";
 import { stageProposalBinaryForOpenWorld } from "../collab/proposals/file-staging.ts";
+import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
 import { readGranularVerdictsForCurrentWorld } from "../collab/verdicts/verdict-lookup.ts";
 import type { BridgeRegistry } from "./registry.ts";
 
@@ -26,6 +27,8 @@ const FILE_DIALOGS: Readonly<Record<ProposalBinaryKind, OpenDialogOptions>> = {
 export function registerProposalChannels(
   registry: BridgeRegistry,
   dialogs: Pick<Desktop["dialogs"], "showOpen">,
+  session: LiveSessionAuthority,
+  sources: OutboxSources,
 ): void {
   // The page names only the kind, so no path of its choosing is ever read.
   registry.handleFrom(bridgeCalls.stageProposalBinary, async ({ window }, kind): Promise<StagingAnswer> => {
@@ -34,15 +37,21 @@ export function registerProposalChannels(
     }
     const [path] = await dialogs.showOpen(FILE_DIALOGS[kind], window);
     if (!path) return { ok: false, code: "cancelled", reason: "no file was chosen" };
-    return stageProposalBinaryForOpenWorld(path, kind);
+    return stageProposalBinaryForOpenWorld(sources.dataFolder(), path, kind);
   });
   registry.handle(bridgeCalls.submitProposal, async (request) => {
-    const answer = await submitThroughOutbox(request);
-    if (answer.outcome === "refused") noteRefusal(answer.code);
+    const answer = await submitThroughOutbox(request, sources);
+    if (answer.outcome === "refused") session.noteRefusal(answer.code);
     return answer;
   });
-  registry.handle(bridgeCalls.listSubmissionOutbox, () => listSubmissionOutbox());
-  registry.handle(bridgeCalls.discardSubmissionOutboxItem, (uid) => discardSubmissionOutboxItem(uid));
-  registry.handle(bridgeCalls.returnUnsentProposal, (uid) => returnUnsentProposal(uid));
-  registry.handle(bridgeCalls.readGranularVerdicts, (uid) => readGranularVerdictsForCurrentWorld(uid));
+  registry.handle(bridgeCalls.listSubmissionOutbox, () => listSubmissionOutbox(sources));
+  registry.handle(bridgeCalls.discardSubmissionOutboxItem, (uid) =>
+    discardSubmissionOutboxItem(uid, sources),
+  );
+  registry.handle(bridgeCalls.returnUnsentProposal, (uid) => returnUnsentProposal(uid, sources));
+  registry.handle(bridgeCalls.readGranularVerdicts, async (uid) => {
+    const answer = await readGranularVerdictsForCurrentWorld(uid, sources);
+    if (answer.outcome === "refused") session.noteRefusal(answer.code);
+    return answer;
+  });
 }

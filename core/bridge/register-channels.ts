@@ -93,7 +93,7 @@ export function registerIpcHandlers(
     settings,
     dialogs,
     addRecentFolder: (folder) => recentFolders.addRecentFolder(folder),
-    setSpellLanguage: (language) => void spellcheck()?.setLanguage(language),
+    setSpellLanguage: async (language) => spellcheck()?.setLanguage(language) ?? true,
     recordAchievementCandidate: (event, theme) => void achievements.recordAchievementCandidate(event, theme),
   });
   registerGitChannels(registry);

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { oneFileCalls as members } from "../../common/bridge/one-file.ts";
 import type { SingletonFamily } from "../../common/one-file.ts";
 import { followEntryRename } from "../entries/entry-rename-follow-up.ts";
-import { planSingletonAction } from "../singletons/singleton-action-planner.ts";
+import { planSingletonAction } from "../singletons/settings-files.ts";
 import { setActiveWorld } from "../world/world-lease.ts";
 import { registerOneFileChannels } from "./one-file-channels.ts";
 import { createTestBridge } from "./registry-testing.ts";

@@ -49,9 +49,7 @@ export async function persistEntryIntent(
       status: outcome.status,
       results: outcome.results.map((result) => ({ ...result })),
       touchedPaths: [...outcome.touchedPaths],
-      ...(outcome.status === "saved-cleanup-pending"
-        ? { notice: outcome.detail }
-        : outcome.notice && { notice: outcome.notice }),
+      ...(outcome.notice && { notice: outcome.notice }),
     };
   }
   return { ok: false, status: outcome.status, error: describePersistenceFailure(outcome) };

@@ -11,7 +11,8 @@ import { keepComments } from "../formats/commented-front-matter.ts";
 import { serializeMarkdown } from "../formats/entry-file-format.ts";
 import { type MarkdownParse, parseMarkdownUncached } from "../../common/markdown-text.ts";
 import { finaliseBytes } from "./entry-mutation-plan.ts";
-import { commitPreparedWrites, sentences } from "../disk/landing.ts";
+import { commitPreparedWrites } from "../disk/landing.ts";
+import { refusalOfLanding, type RefusalWords, savedStatusOf } from "../saving/landing-answer.ts";
 import type {
   EntryMutation,
   EntryMutationPlan,
@@ -68,57 +69,42 @@ export async function persistEntryMutationLocked(
   return outcomeOf(landing, prepared);
 }
 
+const REFUSAL_WORDS: RefusalWords = {
+  notBegun:
+    "No file was replaced: the save failed while preparing the new bytes, so every entry still holds exactly what it held before.",
+  notRecorded:
+    "No file was replaced: Tavro could not record what it was about to do, and it will not start a change it could not finish safely.",
+  changed: (message) => `${message}. Nothing was written.`,
+  taken: (relativePath) =>
+    `${relativePath}: something else created this file just before the save could, so saving now would overwrite it. Nothing was written.`,
+  interrupted: (replaced) =>
+    `${replaced}; nothing was rolled back. Tavro recorded what this save was doing and will finish it when this world is next opened.`,
+};
+const RECORD_LEFT =
+  "Your entries were written and verified; only Tavro's own note about the save could not be removed, and it will be cleared when the interrupted save is resolved.";
+
 function outcomeOf(landing: LandingOutcome, prepared: PreparedEntry[]): EntryPersistenceOutcome {
+  if (landing.outcome === "landed") {
+    const { touchedPaths } = landing;
+    return { ...savedStatusOf(landing, RECORD_LEFT), touchedPaths, results: prepared.map(savedEntryOf) };
+  }
+  const { error: detail } = refusalOfLanding(landing, prepared.length, REFUSAL_WORDS);
   switch (landing.outcome) {
-    case "stage-failed":
-      return {
-        status: "write-failed",
-        detail: `${landing.message}. No file was replaced: the save failed while preparing the new bytes, so every entry still holds exactly what it held before.`,
-      };
-    case "record-failed":
-      return {
-        status: "write-failed",
-        detail: `${landing.message}. No file was replaced: Tavro could not record what it was about to do, and it will not start a change it could not finish safely.`,
-      };
-    case "target-changed":
-      return {
-        status: "editor-stale",
-        stale: prepared
-          .filter(({ relativePath }) => relativePath === landing.relativePath)
-          .map(({ mutation: { type, id }, relativePath, currentByteHash: expected }) => {
-            return { type, id, relativePath, expected, actual: "changed" };
-          }),
-        detail: `${landing.message}. Nothing was written.`,
-      };
-    case "create-claimed":
-      return {
-        status: "target-conflict",
-        detail: `${landing.relativePath}: something else created this file just before the save could, so saving now would overwrite it. Nothing was written.`,
-      };
-    case "interrupted":
-      return {
-        status: "interrupted-recoverable",
-        touchedPaths: landing.touchedPaths,
-        detail: `${landing.message}. ${landing.touchedPaths.length} of ${prepared.length} file(s) had already been replaced; nothing was rolled back. Tavro recorded what this save was doing and will finish it when this world is next opened.`,
-      };
-    case "landed-bytes-differ":
-      return {
-        status: "write-failed",
-        detail: landing.message,
-      };
-    case "landed": {
-      const saved = { touchedPaths: landing.touchedPaths, results: prepared.map(savedEntryOf) };
-      if (landing.cleanupFailure === null)
-        return { status: "saved", ...saved, ...(landing.notice && { notice: landing.notice }) };
-      return {
-        status: "saved-cleanup-pending",
-        ...saved,
-        detail: sentences(
-          landing.notice,
-          `${landing.cleanupFailure}. Your entries were written and verified; only Tavro's own note about the save could not be removed, and it will be cleared when the interrupted save is resolved.`,
-        ),
-      };
+    case "target-changed": {
+      const changed = prepared.filter(({ relativePath }) => relativePath === landing.relativePath);
+      const stale = changed.map(({ mutation: { type, id }, relativePath, currentByteHash: expected }) => {
+        return { type, id, relativePath, expected, actual: "changed" };
+      });
+      return { status: "editor-stale", stale, detail };
     }
+    case "create-claimed":
+      return { status: "target-conflict", detail };
+    case "interrupted":
+      return { status: "interrupted-recoverable", touchedPaths: landing.touchedPaths, detail };
+    case "stage-failed":
+    case "record-failed":
+    case "landed-bytes-differ":
+      return { status: "write-failed", detail };
   }
 }
 

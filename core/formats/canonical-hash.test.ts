@@ -4,11 +4,10 @@ import {
   byteSha256Hex,
   canonicalContentHash,
   canonicalForm,
-  type CanonicalHashDomain,
   CanonicalHashError,
   COLLABORATION_CANONICAL_DOMAIN,
   ENUM_LIST_CANONICAL_DOMAIN,
-  VARIABLES_CANONICAL_DOMAIN,
+  SETTINGS_CANONICAL_DOMAIN,
 } from "./canonical-hash.ts";
 
 type Mapping = Record<string, unknown>;
@@ -16,7 +15,7 @@ type Mapping = Record<string, unknown>;
 const entryForm = (frontmatter: Mapping, body = ""): string =>
   canonicalForm(frontmatter, body, COLLABORATION_CANONICAL_DOMAIN);
 const formOf = (value: unknown): string => {
-  const form = canonicalForm({ v: value }, "", VARIABLES_CANONICAL_DOMAIN);
+  const form = canonicalForm({ v: value }, "", SETTINGS_CANONICAL_DOMAIN);
   return form.slice('{"v":'.length, form.indexOf("}\n\0\n"));
 };
 const nested = (levels: number): unknown => {
@@ -117,8 +116,6 @@ test("what is deep but within the bound, or shared but not nested in itself, has
   expect(formOf([shared, shared])).toBe('[{"a":1},{"a":1}]');
 });
 
-test("a domain's name is no part of the content", () => {
-  const renamed: CanonicalHashDomain = { ...COLLABORATION_CANONICAL_DOMAIN, name: "other" };
-  expect(canonicalForm({ a: 1 }, "b", renamed)).toBe(entryForm({ a: 1 }, "b"));
+test("text is hashed as UTF-8", () => {
   expect(byteSha256Hex("é")).toBe(byteSha256Hex(Buffer.from("é")));
 });

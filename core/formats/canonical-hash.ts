@@ -15,56 +15,32 @@ const FRONT_MATTER_BODY_BOUNDARY = "\n\0\n";
 
 type Mapping = Record<string, unknown>;
 
-/** The hashing rule of one family of files. Its name never enters the hashed text. */
+/** The hashing rule of one family of files. */
 export interface CanonicalHashDomain {
-  readonly name: string;
   /** Left out at the top level only; the same key further down is content. */
   readonly excludeTopLevelFields: readonly string[];
   readonly normalise?: (frontmatter: Readonly<Mapping>) => Mapping;
 }
 
-const everything = (name: string): CanonicalHashDomain => ({ name, excludeTopLevelFields: [] });
-
 /** Without identity, pack and date stamps, so that re-stamping an entry does not change it. */
 export const COLLABORATION_CANONICAL_DOMAIN: CanonicalHashDomain = {
-  name: "collaboration",
   excludeTopLevelFields: [OBJECT_UID_KEY, "pack_origin", "updated", "entry_type"],
 };
 /** `source` says where a pick list came from; in a schema the same word is the author's. */
 export const ENUM_LIST_CANONICAL_DOMAIN: CanonicalHashDomain = {
-  name: "enum-list",
   excludeTopLevelFields: [OBJECT_UID_KEY, "source", "created_at", "updated_at"],
   normalise: normaliseEnumListRecord,
 };
-export const VOCABULARY_CANONICAL_DOMAIN: CanonicalHashDomain = {
-  name: "vocabulary",
-  excludeTopLevelFields: [OBJECT_UID_KEY],
-};
+export const VOCABULARY_CANONICAL_DOMAIN: CanonicalHashDomain = { excludeTopLevelFields: [OBJECT_UID_KEY] };
 export const RELATIONSHIP_EDGE_CANONICAL_DOMAIN: CanonicalHashDomain = {
-  name: "relationship-edge",
   excludeTopLevelFields: [OBJECT_UID_KEY, "created_at", "updated_at"],
 };
-export const SCHEMA_CANONICAL_DOMAIN: CanonicalHashDomain = {
-  name: "schema",
-  excludeTopLevelFields: [OBJECT_UID_KEY],
-};
+export const SCHEMA_CANONICAL_DOMAIN: CanonicalHashDomain = { excludeTopLevelFields: [OBJECT_UID_KEY] };
 export const CALENDAR_CANONICAL_DOMAIN: CanonicalHashDomain = {
-  name: "calendar",
   excludeTopLevelFields: [OBJECT_UID_KEY, "created_at", "updated_at"],
 };
-
-// Settings files are known by their place and carry no stamps of their own: all they hold is content.
-export const VARIABLES_CANONICAL_DOMAIN = everything("variables");
-export const SIM_PRESETS_CANONICAL_DOMAIN = everything("sim-presets");
-export const TIMELINE_ANCHORS_CANONICAL_DOMAIN = everything("timeline-anchors");
-export const EVENT_TYPES_CANONICAL_DOMAIN = everything("event-types");
-export const IGNORES_CANONICAL_DOMAIN = everything("ignores");
-export const RELATIONSHIP_TYPES_CANONICAL_DOMAIN = everything("relationship-types");
-export const INSTALLED_PACKS_CANONICAL_DOMAIN = everything("installed-packs");
-export const PACK_REGISTRY_CANONICAL_DOMAIN = everything("pack-registry");
-export const NAME_PATTERNS_CANONICAL_DOMAIN = everything("name-patterns");
-export const WORLD_PROFILE_CANONICAL_DOMAIN = everything("world-profile");
-export const ACTIVE_CALENDAR_CANONICAL_DOMAIN = everything("active-calendar");
+/** Settings files are known by their place and carry no stamps of their own: all they hold is content. */
+export const SETTINGS_CANONICAL_DOMAIN: CanonicalHashDomain = { excludeTopLevelFields: [] };
 
 /** Content without a canonical form. `valuePath` tells where it sits, such as `frontmatter.stats[0]`. */
 export class CanonicalHashError extends Error {

@@ -49,6 +49,9 @@ test.each<[kind: MigrationObjectKind, text: string]>([
 test.each<[kind: MigrationObjectKind, before: string]>([
   ["entry", `---\r\nobject_uid: "${uid}"  \r\nname: caf\xe9\r\n---\r\nobject_uid: ${uid}\r\n`],
   ["edge", `id: a\nobject_uid:   '${uid}'`],
+  ["entry", `---\nobject_uid: ${uid} # mine\n---\n`],
+  ["entry", `---\n"object_uid": ${uid}\nname: caf\xe9\n---\n`],
+  ["calendar", `{ id: a, object_uid: ${uid}, seen: ${uid} }\n`],
 ])("a new identity takes the place of the old one and nothing else moves (%s)", (kind, before) => {
   expect(shown(reidentifyBytes(bytes(before), kind, uid, other))).toBe(before.replace(uid, other));
 });
@@ -56,10 +59,6 @@ test.each<[kind: MigrationObjectKind, before: string]>([
 test.each([
   [
     `---\nmeta:\n  object_uid: ${uid}\n---\n`,
-    "the file does not state the shared identity on one line of its own",
-  ],
-  [
-    `---\nobject_uid: ${uid} # mine\n---\n`,
     "the file does not state the shared identity on one line of its own",
   ],
   [`---\nobject_uid: ${uid}\nobject_uid: ${uid}\n---\n`, "the file states its identity more than once"],

@@ -79,6 +79,22 @@ function fillEmptyLine(characters: string, { start, end }: Region, uid: string):
   return characters.slice(0, start) + filled + characters.slice(end);
 }
 
+const WHOLE_LINE = new RegExp(`^${OBJECT_UID_FIELD}:[^\\r\\n]*`, "gm");
+
+/** For an identity that another program damaged: one in capitals is itself again, and any other gives way to `uid`. */
+export function mendIdentity(bytes: Buffer, kind: MigrationObjectKind, uid: string): IdentityLineEdit {
+  const characters = asCharacters(bytes);
+  const region = regionOf(characters, kind);
+  if (!region) return { ok: false, detail: "no frontmatter block to mend" };
+  const own = String(declaredUid(bytes, kind)).toLowerCase();
+  const mended = isValidObjectUid(own) ? own : uid;
+  const lines = characters
+    .slice(region.start, region.end)
+    .replace(WHOLE_LINE, `${OBJECT_UID_FIELD}: ${mended}`);
+  const given = asBytes(characters.slice(0, region.start) + lines + characters.slice(region.end));
+  return proved(bytes, given, kind, mended);
+}
+
 /** The content of a file apart from its identity; null when it cannot be read. */
 function contentOf(
   bytes: Buffer,
@@ -144,7 +160,12 @@ export function reidentifyBytes(
     ([, , , value]) => value === fromUid,
   );
   const [line] = lines;
-  if (!line) return refuse("the file does not state the shared identity on one line of its own");
+  if (!line) {
+    const given = replacedWhereItStands(bytes, kind, region, fromUid, toUid);
+    return given
+      ? { ok: true, bytes: given }
+      : refuse("the file does not state the shared identity on one line of its own");
+  }
   if (lines.length > 1) return refuse("the file states its identity more than once");
   const valueAt = region.start + line.index + line[1]!.length;
   const given = asBytes(characters.slice(0, valueAt) + toUid + characters.slice(valueAt + fromUid.length));
@@ -158,6 +179,24 @@ export function reidentifyBytes(
     return refuse(`the file could not be read as what it is (${messageOf(error)})`);
   }
   return { ok: true, bytes: given };
+}
+
+/** For a key in quotes, a comment behind the value or all fields on one line: which place counts, only a reader can tell. */
+function replacedWhereItStands(
+  bytes: Buffer,
+  kind: MigrationObjectKind,
+  { start, end }: Region,
+  fromUid: string,
+  toUid: string,
+): Buffer | null {
+  const characters = asCharacters(bytes);
+  let at = characters.indexOf(fromUid, start);
+  while (at >= 0 && at < end) {
+    const given = asBytes(characters.slice(0, at) + toUid + characters.slice(at + fromUid.length));
+    if (proved(bytes, given, kind, toUid).ok) return given;
+    at = characters.indexOf(fromUid, at + 1);
+  }
+  return null;
 }
 
 /** The identity that a file states, as its own reader finds it. Throws for a record that is no YAML. */

@@ -39,21 +39,6 @@ export type TreePreservationOutcome =
   | { ok: true; tree: Mapping; graftedPaths: string[] }
   | PreservationRefusal;
 
-export const TIMELINE_ANCHOR_ANCHORS: readonly ArrayAnchor[] = [
-  { arrayPath: "anchors", anchorKey: "id", keyIsStableIdentity: false },
-];
-export const EVENT_TYPE_ANCHORS: readonly ArrayAnchor[] = [
-  { arrayPath: "types", anchorKey: "id", keyIsStableIdentity: false },
-];
-/** An ignore record is identified by several of its fields together. */
-export const IGNORE_LIST_ANCHORS: readonly ArrayAnchor[] = [];
-/** The screen fixes the name of an existing variable, but a hand may edit the file: a vanished name may be a rename. */
-export const VARIABLES_ANCHORS: readonly ArrayAnchor[] = [
-  { arrayPath: "variables", anchorKey: "name", keyIsStableIdentity: false },
-];
-export const SIM_PRESET_ANCHORS: readonly ArrayAnchor[] = [
-  { arrayPath: "presets", anchorKey: "id", keyIsStableIdentity: false },
-];
 export const RELATIONSHIP_EDGE_ANCHORS: readonly ArrayAnchor[] = [];
 export const SCHEMA_ANCHORS: readonly ArrayAnchor[] = [
   { arrayPath: "fields", anchorKey: "id", keyIsStableIdentity: true },

@@ -6,14 +6,21 @@ import { settingsRefusalText } from "../../common/one-file.ts";
 import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { PersistenceStatus } from "../../common/persistence.ts";
 import { messageOf } from "../../common/unknown-values.ts";
-import { canonicalContentHash } from "./canonical-hash.ts";
-import type { CanonicalHashDomain } from "./canonical-hash.ts";
+import { canonicalContentHash, SETTINGS_CANONICAL_DOMAIN } from "./canonical-hash.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
 
 export type WritablePrior<Value> = { kind: "absent" } | { kind: "understood"; bytes: string; value: Value };
 
 /** The family's value, or null when this version cannot safely rewrite the text. It may throw. */
 export type StrictReader<Value> = (bytes: string) => Value | null | undefined;
+
+export function isUnderstood(bytes: string, understand: StrictReader<unknown>): boolean {
+  try {
+    return Boolean(understand(bytes));
+  } catch {
+    return false;
+  }
+}
 
 /** A save of a fixed-role file was refused; the file is as it was. */
 export class SingletonWriteRefused extends Error {
@@ -87,14 +94,10 @@ export function staleClause(save: { expectedAbsent: boolean; isGone: boolean }):
  * For a family whose reader salvages what it can: the model, or null when the salvage lost or changed meaning.
  * Canonical hashes do not see key order or quoting, so a file edited by hand stays writable.
  */
-export function refuseIfLossy<Model>(
-  rawParsed: unknown,
-  model: Model,
-  domain: CanonicalHashDomain,
-): Model | null {
+export function refuseIfLossy<Model>(rawParsed: unknown, model: Model): Model | null {
   try {
     const hashOf = (value: unknown): string =>
-      canonicalContentHash(value as Record<string, unknown>, "", domain);
+      canonicalContentHash(value as Record<string, unknown>, "", SETTINGS_CANONICAL_DOMAIN);
     return hashOf(rawParsed) === hashOf(model) ? model : null;
   } catch {
     return null;

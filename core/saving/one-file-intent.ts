@@ -26,7 +26,7 @@ import type {
 import { hasText, isMapping, messageOf, shown } from "../../common/unknown-values.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { parseMarkdownUncached } from "../../common/markdown-text.ts";
-import { commitPreparedWrites, sentences } from "../disk/landing.ts";
+import { commitPreparedWrites } from "../disk/landing.ts";
 import { dispatchOneFileIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 import { unresolvedRecoveryState } from "../disk/recovery-records.ts";
@@ -43,6 +43,7 @@ import {
   prepareOneFileMember,
 } from "./one-file-writers.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
+import { refusalOfLanding, type RefusalWords, savedStatusOf } from "./landing-answer.ts";
 import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
 
 export interface PreparedOneFileMember {
@@ -185,48 +186,30 @@ async function refusalBeforeReading(root: string, origin: IntentOrigin | undefin
   return null;
 }
 
+const REFUSAL_WORDS: RefusalWords = {
+  notBegun: "No file was replaced: every object still holds exactly what it held before.",
+  changed: (message) => `${message}. Nothing was written.`,
+  taken: (relativePath) =>
+    `${relativePath} was created by something else just before this save could publish it. Nothing was written.`,
+  interrupted: (replaced) =>
+    `${replaced}; Tavro recorded what this save was doing and will finish it when this world is next opened.`,
+};
+const RECORD_LEFT =
+  "Every object was written and verified; only Tavro's own note about the save could not be removed.";
+
 function outcomeOfLanding(landing: LandingOutcome, members: PreparedOneFileMember[]): OneFileIntentOutcome {
-  switch (landing.outcome) {
-    case "stage-failed":
-    case "record-failed":
-      return refuse(
-        "write-failed",
-        `${landing.message}. No file was replaced: every object still holds exactly what it held before.`,
-      );
-    case "interrupted":
-      return refuse(
-        "interrupted-recoverable",
-        `${landing.message}. ${landing.touchedPaths.length} of ${members.length} file(s) had already been replaced; Tavro recorded what this save was doing and will finish it when this world is next opened.`,
-      );
-    case "target-changed":
-      return refuse("editor-stale", `${landing.message}. Nothing was written.`);
-    case "create-claimed":
-      return refuse(
-        "target-exists",
-        `${landing.relativePath} was created by something else just before this save could publish it. Nothing was written.`,
-      );
-    case "landed-bytes-differ":
-      return refuse("write-failed", landing.message);
-    case "landed": {
-      const results = members.map(({ address, relativePath, candidateByteHash, operation }) => ({
-        kind: address.kind,
-        ...(address.scope !== undefined && { scope: address.scope }),
-        id: address.id,
-        relativePath,
-        token: candidateByteHash,
-        created: operation === "create",
-      }));
-      if (landing.cleanupFailure === null)
-        return { ok: true, status: "saved", results, ...(landing.notice && { notice: landing.notice }) };
-      const notice = `${landing.cleanupFailure}. Every object was written and verified; only Tavro's own note about the save could not be removed.`;
-      return {
-        ok: true,
-        status: "saved-cleanup-pending",
-        results,
-        notice: sentences(landing.notice, notice),
-      };
-    }
+  if (landing.outcome !== "landed") {
+    return { ok: false, ...refusalOfLanding(landing, members.length, REFUSAL_WORDS) };
   }
+  const results = members.map(({ address, relativePath, candidateByteHash, operation }) => ({
+    kind: address.kind,
+    ...(address.scope !== undefined && { scope: address.scope }),
+    id: address.id,
+    relativePath,
+    token: candidateByteHash,
+    created: operation === "create",
+  }));
+  return { ok: true, ...savedStatusOf(landing, RECORD_LEFT), results };
 }
 
 // ---- Planning ----------------------------------------------------------------------------------------------

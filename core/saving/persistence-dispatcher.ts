@@ -23,7 +23,7 @@ import type { PersistenceRoute } from "../disk/lineage-fence.ts";
 import { oneFileAddressOfPath, oneFileObjectPath } from "../formats/one-file-address.ts";
 import type { PlannedOneFileSave } from "./one-file-intent.ts";
 import { afterOneFileLanding } from "./one-file-writers.ts";
-import { sentences } from "../disk/landing.ts";
+import { savedStatusOf } from "./landing-answer.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
 import { withRefusalCause } from "./refusal-cause.ts";
 import type { SingletonSaveRequest } from "./singleton-save.ts";
@@ -164,9 +164,8 @@ function entryOutcomeOfTracked(
   plan: EntryMutationPlan,
 ): EntryPersistenceOutcome {
   if (isLanded(outcome)) {
-    const saved = savedStatusOf(outcome);
     return {
-      ...(saved.status === "saved" ? saved : { status: saved.status, detail: saved.notice }),
+      ...savedStatusOf(outcome),
       touchedPaths: outcome.results.map(({ relativePath }) => relativePath),
       results: plan.mutations.map(({ type, id }, index) => {
         const { relativePath, token, identity, created } = outcome.results[index] as TrackedMemberResult;
@@ -189,6 +188,8 @@ function entryOutcomeOfTracked(
       const { type, id, relativePath, expectedByteHash: expected } = mutation;
       return { status, detail, stale: [{ type, id, relativePath, expected, actual: "changed" }] };
     }
+    case "unreadable-target":
+      return { status, detail, unreadable: [] };
     case "invalid-intent":
     case "recovery-pending":
     case "write-failed":
@@ -426,16 +427,20 @@ export function dispatchCoupledAcceptance<Landing>(
 
 // ---- Opening a world, reading its history ------------------------------------------------------------------
 
-export type TrackedLoadRecovery = { kind: "not-tracked" } | { kind: "recovered" | "blocked"; detail: string };
+export type TrackedLoadRecovery =
+  | { kind: "not-tracked" }
+  | { kind: "recovered" | "blocked" | "unusable"; detail: string };
 
 /** Run before the ordinary recovery of a world that is being opened. A blocked world stays closed. */
 export async function recoverTrackedWorldForLoad(root: string): Promise<TrackedLoadRecovery> {
   const route = await persistenceRouteLocked(root);
-  if (route.route !== "tracked") return { kind: "not-tracked" };
+  if (route.route === "ordinary") return { kind: "not-tracked" };
+  // Told now, and not by every save that follows.
+  if (route.route === "refused") return { kind: "unusable", detail: route.message };
   const tracked = currentTrackedPersistence();
   if (!tracked) return { kind: "blocked", detail: ordinaryPersistenceRefusalMessage(route.activation) };
 
-  const recovery = await tracked.recoverInterrupted(root);
+  const recovery = await tracked.recoverInterrupted(root, route.historyUid);
   switch (recovery.status) {
     case "nothing-to-recover":
     case "committed":
@@ -480,27 +485,17 @@ function isLanded(
   return "results" in outcome;
 }
 
-export function savedStatusOf({
-  cleanupFailure,
-  notice,
-}: Exclude<TrackedCrossFamilyOutcome, TrackedRefusal>):
-  | { status: "saved"; notice?: string }
-  | { status: "saved-cleanup-pending"; notice: string } {
-  if (!cleanupFailure) return { status: "saved", ...(notice && { notice }) };
-  const pending = `${cleanupFailure}. Every file was written and verified; only Tavro's own note about the change could not be removed.`;
-  return { status: "saved-cleanup-pending", notice: sentences(notice, pending) };
-}
-
 function crossFamilyRefusal(
-  { status, detail, member }: TrackedRefusal,
+  { status, detail, member, cause }: TrackedRefusal,
   { except }: { except?: PersistenceStatus } = {},
 ): Refused {
   if (status === "interrupted-write")
     return refused("interrupted-recoverable", trackedInterruptionDetail(detail));
   const shared = SHARED_CROSS_FAMILY_STATUSES.find((known) => known === status && known !== except);
-  return shared
+  const refusal = shared
     ? refused(shared, detail, member)
     : refused("lineage-refused", trackedRefusalDetail(detail), member);
+  return withRefusalCause(refusal, cause);
 }
 
 function refused(status: PersistenceStatus, error: string, member?: number): Refused {

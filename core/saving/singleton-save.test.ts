@@ -4,7 +4,6 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { reasonOfSettingsRefusal } from "../../common/one-file.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
-import { EVENT_TYPES_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
 import { listSingletonWithToken } from "../singletons/singleton-listing.ts";
 import { persistSingletonIntent, refuseUnlessDecisionHolds, saveSingleton } from "./singleton-save.ts";
 import type { SingletonSaveRequest, SingletonSaveSpec } from "./singleton-save.ts";
@@ -104,10 +103,8 @@ test.each<[string | Buffer | null, Partial<SingletonSaveRequest>, string, string
 test("a family writer gets its own error back, and a repair that may decline only a warning", async () => {
   const spec: SingletonSaveSpec = {
     family: "variables",
-    label: "variables",
     intent: "Save a variable",
     subsystem: "test",
-    onRefusal: "refuse",
     prepare: () => {
       throw new RangeError("too many variables");
     },
@@ -154,11 +151,10 @@ test("only what the strict reader understands may be rewritten", async () => {
 });
 
 test("a salvage that lost something is no base for a save; another key order is", () => {
-  const domain = EVENT_TYPES_CANONICAL_DOMAIN;
   const model = { types: [{ id: "a", name: "A" }] };
-  expect(refuseIfLossy({ types: [{ name: "A", id: "a" }] }, model, domain)).toBe(model);
-  expect(refuseIfLossy({ types: [{ name: "A", id: "a", later: 1 }] }, model, domain)).toBeNull();
-  expect(refuseIfLossy({ types: [{ name: "A", id: "a", size: Infinity }] }, model, domain)).toBeNull();
+  expect(refuseIfLossy({ types: [{ name: "A", id: "a" }] }, model)).toBe(model);
+  expect(refuseIfLossy({ types: [{ name: "A", id: "a", later: 1 }] }, model)).toBeNull();
+  expect(refuseIfLossy({ types: [{ name: "A", id: "a", size: Infinity }] }, model)).toBeNull();
 });
 
 test("a list is answered with the token of the bytes it was read from", async () => {
@@ -167,12 +163,12 @@ test("a list is answered with the token of the bytes it was read from", async ()
     if (version < 1) await writeFile(file, `version ${++version}`);
     return readFile(file, "utf8");
   };
-  expect(await listSingletonWithToken(world, "variables", repairing)).toEqual({
+  expect(await listSingletonWithToken(world, "variables", repairing, () => true)).toEqual({
     items: "version 1",
     token: entryByteHash("version 1"),
   });
   const restless = (): Promise<void> => writeFile(file, `version ${++version}`);
-  await expect(listSingletonWithToken(world, "variables", restless)).rejects.toThrow(
+  await expect(listSingletonWithToken(world, "variables", restless, () => true)).rejects.toThrow(
     "_world/variables.yaml kept changing while it was read; try again",
   );
 });

@@ -13,15 +13,16 @@ import type {
 } from "../../common/persistence.ts";
 import { hasText, messageOf } from "../../common/unknown-values.ts";
 import { entryByteHash, tokenOfText } from "../disk/byte-token.ts";
-import { commitPreparedWrites, sentences } from "../disk/landing.ts";
+import { commitPreparedWrites } from "../disk/landing.ts";
 import { dispatchSingletonIntent } from "./persistence-dispatcher.ts";
 import type { LandingOutcome } from "../disk/persistence-types.ts";
 import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
 import { lineageDoubt, readLineageActivation } from "../disk/lineage-fence.ts";
 import { isSystemWriterId, systemWriteAllowed } from "../disk/system-writers.ts";
 import { readPriorBytes } from "../disk/prior-bytes.ts";
+import { refusalOfLanding, savedStatusOf } from "./landing-answer.ts";
 import { causeOfRefusal, withRefusalCause } from "./refusal-cause.ts";
-import { isSingletonFamily, singletonPath } from "../formats/singleton-keys.ts";
+import { isSingletonFamily, singletonLabel, singletonPath } from "../formats/singleton-keys.ts";
 import {
   expectedPriorFrom,
   requireWritablePriorState,
@@ -47,11 +48,9 @@ export interface SingletonSaveRequest {
 }
 
 export interface SingletonSaveSpec extends Omit<SingletonSaveRequest, "derivation"> {
-  /** The family's short name in refusals. */
-  label: string;
   derivation?: IntentDerivation;
-  /** `skip` is for automatic repairs, which may decline without disturbing anyone. */
-  onRefusal: "refuse" | "skip";
+  /** `skip` is for automatic repairs, which may decline without disturbing anyone. Absent means `refuse`. */
+  onRefusal?: "refuse" | "skip";
 }
 
 type Refusal = Extract<SingletonSaveOutcome, { ok: false }>;
@@ -151,12 +150,13 @@ export async function planSingletonMemberLocked(
 
 /** The entry point of family writers. Null when a `skip` save was refused; any other refusal throws. */
 export async function saveSingleton(root: string, spec: SingletonSaveSpec): Promise<Success | null> {
-  const { label, onRefusal, ...request } = spec;
+  const { onRefusal, ...request } = spec;
   const derivation = spec.derivation ?? (spec.origin?.kind === "system" ? "automatic-system" : "authored");
   const outcome = await persistSingletonIntent(root, { ...request, derivation });
   if (outcome.ok) return outcome;
 
   const reason = outcome.reason ?? outcome.error;
+  const label = singletonLabel(spec.family);
   if (onRefusal === "skip") {
     console.warn(`[${label}] file left unchanged: ${reason}`);
     return null;
@@ -169,11 +169,13 @@ export async function saveSingleton(root: string, spec: SingletonSaveSpec): Prom
 
 /** The strict read with which a person's edit begins: of a file that may be rewritten and is still what they decided on. */
 export async function requirePriorOfDecision<Value>(
-  target: string,
-  label: string,
+  root: string,
+  family: SingletonFamily,
   understand: StrictReader<Value>,
   expected: ByteToken | undefined,
 ): Promise<WritablePrior<Value>> {
+  const target = path.join(root, singletonPath(family));
+  const label = singletonLabel(family);
   const prior = await requireWritablePriorState(target, label, understand);
   refuseUnlessDecisionHolds(prior, expected, label, target);
   return prior;
@@ -247,38 +249,22 @@ function outcomeOfLanding(
   relativePath: string,
   token: ByteToken,
 ): SingletonSaveOutcome {
-  switch (landing.outcome) {
-    case "stage-failed":
-    case "record-failed":
-      return refuse(
-        "write-failed",
-        `${landing.message}. ${relativePath} still holds exactly what it held before.`,
-      );
-    case "interrupted":
-      return refuse(
-        "interrupted-recoverable",
-        `${landing.message}. Halvek recorded what this save was doing and will finish it when this world is next opened.`,
-      );
-    case "create-claimed":
-    case "target-changed": {
-      const expectedAbsent = landing.outcome === "create-claimed";
-      const reason = staleClause({ expectedAbsent, isGone: false });
-      const status = expectedAbsent ? "target-exists" : "editor-stale";
-      return refuse(status, `${relativePath}: ${reason}. Nothing was written.`, { reason });
-    }
-    case "landed-bytes-differ":
-      return refuse("write-failed", landing.message);
-    case "landed":
-      if (landing.cleanupFailure === null)
-        return { ok: true, status: "saved", token, ...(landing.notice && { notice: landing.notice }) };
-      return {
-        ok: true,
-        status: "saved",
-        token,
-        notice: sentences(
-          landing.notice,
-          `${landing.cleanupFailure}. The save landed and was verified; only Halvek's own note about it could not be removed.`,
-        ),
-      };
+  if (landing.outcome === "landed") {
+    const { notice } = savedStatusOf(
+      landing,
+      "The save landed and was verified; only Halvek's own note about it could not be removed.",
+    );
+    return { ok: true, status: "saved", token, ...(notice && { notice }) };
   }
+  const expectedAbsent = landing.outcome === "create-claimed";
+  const reason = staleClause({ expectedAbsent, isGone: false });
+  const stale = () => `${relativePath}: ${reason}. Nothing was written.`;
+  const { status, error } = refusalOfLanding(landing, 1, {
+    notBegun: `${relativePath} still holds exactly what it held before.`,
+    changed: stale,
+    taken: stale,
+    interrupted: () =>
+      "Halvek recorded what this save was doing and will finish it when this world is next opened.",
+  });
+  return refuse(status, error, expectedAbsent || landing.outcome === "target-changed" ? { reason } : {});
 }

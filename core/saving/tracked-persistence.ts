@@ -44,6 +44,8 @@ export interface TrackedRefusal {
   status: string;
   detail: string;
   member?: number;
+  /** The error behind it, for callers inside the core. */
+  cause?: unknown;
 }
 
 export type TrackedCrossFamilyOutcome =
@@ -65,8 +67,7 @@ export interface TrackedSingletonBase {
 export type TrackedSingletonOutcome =
   | { status: "saved" | "unchanged"; byteHash: ByteToken }
   | { status: "saved-sidecar-lagging"; relativePath: string }
-  /** `cause` is the family's own error, for callers inside the core. */
-  | (TrackedRefusal & { cause?: unknown });
+  | TrackedRefusal;
 
 export type TrackedRecovery =
   | { status: "nothing-to-recover" | "committed" | "abandoned" }
@@ -99,9 +100,9 @@ export interface TrackedPersistence {
     },
   ): Promise<TrackedSingletonOutcome>;
   /** Takes its own locks. */
-  recoverInterrupted(root: string): Promise<TrackedRecovery>;
+  recoverInterrupted(root: string, historyUid: string): Promise<TrackedRecovery>;
   /** For a person who goes on without what keeps the world shut. The caller holds the world's lock. */
-  settleByHandLocked(root: string, historyUid: string): Promise<SetAside>;
+  settleByHandLocked(root: string): Promise<SetAside>;
   /** In commit order; writes nothing. */
   readCommittedChangeSets(root: string, historyUid: string): Promise<unknown[]>;
 }

@@ -162,7 +162,7 @@ async function hasCalendarFile(root: string, id: string): Promise<boolean> {
 export async function setActiveCalendar(root: string, id: string, expected?: ByteToken): Promise<void> {
   const target = configPath(root);
   refuseUnlessText(id, target);
-  const prior = await requirePriorOfDecision(target, LABEL, parseActiveCalendarStrict, expected);
+  const prior = await requirePriorOfDecision(root, "active-calendar", parseActiveCalendarStrict, expected);
   const chosen = { active_calendar_id: id };
   await writeActiveCalendarConfig(root, chosen, "refuse", expectedPriorFrom(prior), { kind: "user" });
 }
@@ -191,7 +191,6 @@ export async function writeActiveCalendarConfig(
   const isRepair = origin.kind === "system";
   await saveSingleton(root, {
     family: "active-calendar",
-    label: LABEL,
     intent: isRepair
       ? "Correct the active calendar"
       : `Set the active calendar to ${config.active_calendar_id}`,

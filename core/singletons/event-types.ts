@@ -8,8 +8,8 @@ import { DEFAULT_EVENT_TYPES } from "../../common/world-settings.ts";
 import type { EventTypeConfig } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "./read-tokens.ts";
-import { EVENT_TYPES_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
 import {
+  modelledPart,
   parseListStrict,
   prepareListBytes,
   readListFile,
@@ -17,15 +17,11 @@ import {
   writeListFile,
 } from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
-import { EVENT_TYPE_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
 
 const FORMAT: ListFileFormat<EventTypeConfig> = {
   family: "event-types",
-  wrapperKey: "types",
-  anchors: EVENT_TYPE_ANCHORS,
-  domain: EVENT_TYPES_CANONICAL_DOMAIN,
   isReadable: isEventType,
   modelled: ({ id, name, fill, stroke }) => ({ id, name, fill, stroke }),
   reasons: {
@@ -58,6 +54,9 @@ export async function readEventTypesWithBytes(
 export function parseEventTypesStrict(bytes: string): EventTypeConfig[] | null {
   return parseListStrict(bytes, FORMAT);
 }
+
+/** Null when no list can be saved over the text. */
+export const parseWritableEventTypes = (bytes: string) => modelledPart(bytes, FORMAT);
 
 /** Answers the text that the file holds now. */
 export async function writeEventTypes(

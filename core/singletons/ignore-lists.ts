@@ -4,36 +4,18 @@
 // Screens read a list leniently. A save reads it again, strictly, and lands the whole file; what a newer version wrote
 // into it is carried along or, where that has no certain place, refuses the save.
 
-import path from "node:path";
-
-import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import { crossRefIgnoreKey, findingIgnoreKey, namingIgnoreKey } from "../../common/review-findings.ts";
 import type { CrossRefIgnore, FindingIgnore, NamingIgnore, NewIgnore } from "../../common/review-findings.ts";
 import { hasText, isFilledText, isText } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../../common/yaml.ts";
-import { IGNORE_LIST_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import { isDateTimeText, oneOf, readRecord } from "./record-rules.ts";
 import type { RecordRules } from "./record-rules.ts";
-import { mergedSettingsText } from "./settings-yaml.ts";
-import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
-import {
-  expectedPriorFrom,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "../formats/singleton-write-gate.ts";
-import type { WritablePrior } from "../formats/singleton-write-gate.ts";
-import { CURRENT_VERSION, parseVersionedList, readVersionedList } from "./versioned-list-file.ts";
+import { singletonLabel, singletonPath } from "../formats/singleton-keys.ts";
+import { CURRENT_VERSION, readVersionedList, versionedListIn } from "./versioned-list-file.ts";
 import type { VersionedListFormat } from "./versioned-list-file.ts";
+import { yamlSettingsFile } from "./yaml-settings-file.ts";
 
-export interface IgnoresFile<Ignore> {
-  version: typeof CURRENT_VERSION;
-  /** In the order in which they were added. */
-  ignores: Ignore[];
-}
-
-export type IgnoresAction<Ignore extends { ignored_at: string }> =
+type IgnoresAction<Ignore extends { ignored_at: string }> =
   | { kind: "upsert"; ignores: readonly NewIgnore<Ignore>[] }
   /** Removes every record with that key. */
   | { kind: "delete"; key: string }
@@ -52,12 +34,8 @@ interface IgnoreListFormat<Ignore> {
 export type IgnoreList<Ignore extends { ignored_at: string }> = ReturnType<typeof createIgnoreList<Ignore>>;
 
 function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreListFormat<Ignore>) {
-  type File = IgnoresFile<Ignore>;
-  type Action = IgnoresAction<Ignore>;
   const { family, record, identity, keyOf, rekey } = format;
-  const label = SINGLETON_LABELS[family];
-  const targetOf = (root: string): string => path.join(root, singletonPath(family));
-  const fileWith = (ignores: Ignore[]): File => ({ version: CURRENT_VERSION, ignores });
+  const label = singletonLabel(family);
   const listFormat: VersionedListFormat<Ignore> = {
     name: label.replace(" ", "-"),
     language: "YAML",
@@ -67,41 +45,49 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
     identity,
   };
 
-  /** For display; never fails. */
+  const file = yamlSettingsFile<Ignore[], IgnoresAction<Ignore>>({
+    family,
+    empty: [],
+    // Judges the file as a whole: a bad record is left out here too, and refuses the save later, when it cannot be put
+    // back.
+    understand(document) {
+      const { items, isForeign } = versionedListIn(document, listFormat);
+      return isForeign ? null : items;
+    },
+    documentOf: (ignores) => ({ version: CURRENT_VERSION, ignores }),
+    apply(before, action) {
+      const next = applied(before, action);
+      return next && { next };
+    },
+    subsystem: family,
+    read: listIgnores,
+  });
+
   async function listIgnores(root: string): Promise<Ignore[]> {
     return (await readVersionedList(root, singletonPath(family), listFormat)).items;
   }
 
-  /**
-   * Null when this version may not rewrite the text. It judges the file as a whole: a bad record is left out here too,
-   * and refuses the save later, when it cannot be put back.
-   */
-  function parseStrict(text: string): File | null {
-    const { items, isForeign } = parseVersionedList(text, singletonPath(family), listFormat);
-    return isForeign ? null : fileWith(items);
-  }
-
-  /** Null when the action changes nothing. */
-  function applyIgnoresAction({ ignores }: File, action: Action, now = new Date()): File | null {
+  /** In the order in which they were added. Null when the action changes nothing. */
+  function applied(before: Ignore[], action: IgnoresAction<Ignore>): Ignore[] | null {
     switch (action.kind) {
       case "delete": {
-        const kept = ignores.filter((ignore) => keyOf(ignore) !== action.key);
-        return kept.length === ignores.length ? null : fileWith(kept);
+        const kept = before.filter((ignore) => keyOf(ignore) !== action.key);
+        return kept.length === before.length ? null : kept;
       }
       case "rekey": {
         if (!rekey || !Array.isArray(action.changes)) break;
         const moves = action.changes.filter(
           ({ from, to }) => isFilledText(from) && isFilledText(to) && from !== to,
         );
-        const moved = rekey(ignores, new Map(moves.map(({ from, to }) => [from, to])));
-        return moved && fileWith(moved);
+        return rekey(before, new Map(moves.map(({ from, to }) => [from, to])));
       }
       case "upsert": {
         if (!Array.isArray(action.ignores)) break;
         if (action.ignores.length === 0) return null;
-        const ignoredAt = now.toISOString();
-        return fileWith(
-          action.ignores.reduce((before, sent) => withIgnore(before, accepted(sent, ignoredAt)), ignores),
+        const ignoredAt = new Date().toISOString();
+        return action.ignores.reduce(
+          (ignores, sent) => withIgnore(ignores, accepted(sent, ignoredAt)),
+          before,
         );
       }
     }
@@ -121,75 +107,17 @@ function createIgnoreList<Ignore extends { ignored_at: string }>(format: IgnoreL
     throw new Error(`${label}: this is nothing that can be ignored. Nothing was saved.`);
   }
 
-  function prepareIgnoresBytes(root: string, prior: string | null, file: File): string {
-    return mergedSettingsText({
-      prior,
-      next: file,
-      write: (model) => yamlCompat.dump(model, { lineWidth: 100, noRefs: true }),
-      known: parseStrict,
-      refuse: (problem) =>
-        new SingletonWriteRefused(
-          label,
-          targetOf(root),
-          problem.kind === "unplaceable"
-            ? problem.reason
-            : "the existing file is not one this version can read",
-        ),
-      anchors: IGNORE_LIST_ANCHORS,
-    });
-  }
-
-  /** The text that the action lands over the prior text; null when it changes nothing. */
-  function planIgnoresAction(root: string, prior: string | null, action: Action): string | null {
-    const next = applyIgnoresAction(
-      fileOf(writablePriorFromBytes(prior, targetOf(root), label, parseStrict)),
-      action,
-    );
-    return next && prepareIgnoresBytes(root, prior, next);
-  }
-
-  async function writeFile(root: string, file: File, expectedPrior: ExpectedPrior): Promise<void> {
-    await saveSingleton(root, {
-      family,
-      label,
-      intent: `Save ${label}`,
-      subsystem: family,
-      onRefusal: "refuse",
-      expected: tokenOfExpectedPrior(expectedPrior),
-      prepare: (prior) => prepareIgnoresBytes(root, prior, file),
-    });
-  }
-
-  /** Answers the records after the change, and throws when it was refused. */
-  async function edit(root: string, action: Action, expected: ByteToken | undefined): Promise<Ignore[]> {
-    const target = targetOf(root);
-    const prior = await requirePriorOfDecision(target, label, parseStrict, expected);
-    const file = fileOf(prior);
-    const next = applyIgnoresAction(file, action);
-    if (!next) return file.ignores;
-    await writeFile(root, next, expectedPriorFrom(prior));
-    return next.ignores;
-  }
-
-  function fileOf(prior: WritablePrior<File>): File {
-    return prior.kind === "absent" ? fileWith([]) : prior.value;
-  }
-
   // `expected` is the token of the list that the person decided on.
   return {
+    ...file,
     listIgnores,
-    parseStrict,
-    applyIgnoresAction,
-    prepareIgnoresBytes,
-    planIgnoresAction,
-    writeFile,
     upsertIgnore: (root: string, ignore: NewIgnore<Ignore>, expected?: ByteToken) =>
-      edit(root, { kind: "upsert", ignores: [ignore] }, expected),
+      file.change(root, { kind: "upsert", ignores: [ignore] }, expected),
     /** All of them or none. */
     upsertIgnores: (root: string, ignores: readonly NewIgnore<Ignore>[], expected?: ByteToken) =>
-      edit(root, { kind: "upsert", ignores }, expected),
+      file.change(root, { kind: "upsert", ignores }, expected),
     deleteIgnore: (root: string, key: string, expected?: ByteToken) =>
-      edit(root, { kind: "delete", key }, expected),
+      file.change(root, { kind: "delete", key }, expected),
   };
 }
 

@@ -11,7 +11,7 @@ import type { InstalledPackRecord } from "../../common/packs/installed.ts";
 import { isMapping, isText, shown } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { mergeUnknownContentTrees } from "../formats/preserve-unknown-content.ts";
-import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";
+import { singletonLabel, singletonPath } from "../formats/singleton-keys.ts";
 import { requireWritablePriorState, SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
 
 const FAMILY = "installed-packs";
@@ -40,7 +40,7 @@ export async function requireInstalledPacks(
   root: string,
 ): Promise<{ installed: InstalledPackRecord[]; text: string | null }> {
   const file = path.join(root, singletonPath(FAMILY));
-  const prior = await requireWritablePriorState(file, SINGLETON_LABELS[FAMILY], parseInstalledPacksStrict);
+  const prior = await requireWritablePriorState(file, singletonLabel(FAMILY), parseInstalledPacksStrict);
   return prior.kind === "absent"
     ? { installed: [], text: null }
     : { installed: recordsAmong(prior.value), text: prior.bytes };
@@ -140,5 +140,5 @@ function textWith(installed: readonly unknown[], prior: string | null): string {
 }
 
 function refusal(why: string): SingletonWriteRefused {
-  return new SingletonWriteRefused(SINGLETON_LABELS[FAMILY], INSTALLED_PACKS_FILE, why);
+  return new SingletonWriteRefused(singletonLabel(FAMILY), INSTALLED_PACKS_FILE, why);
 }

@@ -9,20 +9,14 @@ import type { ExpectedPrior } from "../../common/one-file.ts";
 import { messageOf } from "../../common/unknown-values.ts";
 import { isNotFound } from "../base/file-presence.ts";
 import type { ReadAuthority, ReadTokenFamily } from "./read-tokens.ts";
-import type { CanonicalHashDomain } from "../formats/canonical-hash.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
 import { preserveUnknownContentJson } from "../formats/preserve-unknown-content.ts";
-import type { ArrayAnchor } from "../formats/preserve-unknown-content.ts";
-import { SINGLETON_LABELS, singletonPath } from "../formats/singleton-keys.ts";
+import { BARE_LIST_KEYS, singletonLabel, singletonPath } from "../formats/singleton-keys.ts";
 import { saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
 import { refuseIfLossy, SingletonWriteRefused } from "../formats/singleton-write-gate.ts";
 
 export interface ListFileFormat<Item> {
   family: ReadTokenFamily;
-  /** The list stands under this key in the merge and in the content's hash. */
-  wrapperKey: string;
-  anchors: readonly ArrayAnchor[];
-  domain: CanonicalHashDomain;
   isReadable: (element: unknown) => element is Item;
   /** An item with nothing but the fields that this version models. */
   modelled: (item: Item) => Item;
@@ -74,8 +68,8 @@ export function parseListStrict<Item>(bytes: string, format: ListFileFormat<Item
   const list = parseList(bytes);
   const items = list && readableItems(list, format);
   if (!items) return null;
-  const { wrapperKey, domain } = format;
-  return refuseIfLossy({ [wrapperKey]: list }, { [wrapperKey]: items }, domain) && items;
+  const key = BARE_LIST_KEYS[format.family];
+  return refuseIfLossy({ [key]: list }, { [key]: items }) && items;
 }
 
 /** The text that a save of the list lands over the prior text. */
@@ -88,7 +82,9 @@ export function prepareListBytes<Item>(
   if (prior === null) return JSON.stringify(items, null, 2);
   const known = modelledPart(prior, format);
   if (!known) throw refusal(target, format.unreadablePrior, format);
-  const merged = preserveUnknownContentJson(prior, items, known, format.wrapperKey, format.anchors);
+  const key = BARE_LIST_KEYS[format.family];
+  const anchors = [{ arrayPath: key, anchorKey: "id", keyIsStableIdentity: false }];
+  const merged = preserveUnknownContentJson(prior, items, known, key, anchors);
   if (!merged.ok) throw refusal(target, merged.reason, format);
   return merged.bytes;
 }
@@ -110,7 +106,7 @@ export function refuseUnreadableItems<Item>(
 }
 
 /** What this version can carry of a file; anything else in it is for the merge to place, or to refuse. */
-function modelledPart<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
+export function modelledPart<Item>(bytes: string, format: ListFileFormat<Item>): Item[] | null {
   const list = parseList(bytes);
   return (list && readableItems(list, format)?.map(format.modelled)) ?? null;
 }
@@ -126,10 +122,8 @@ export async function writeListFile<Item>(
   let landed = "";
   await saveSingleton(root, {
     family,
-    label: SINGLETON_LABELS[family],
     intent,
     subsystem,
-    onRefusal: "refuse",
     expected: tokenOfExpectedPrior(expectedPrior),
     prepare: (prior) => (landed = plan(prior)),
   });
@@ -137,7 +131,7 @@ export async function writeListFile<Item>(
 }
 
 function refusal<Item>(target: string, why: string, { family }: ListFileFormat<Item>): SingletonWriteRefused {
-  return new SingletonWriteRefused(SINGLETON_LABELS[family], target, why);
+  return new SingletonWriteRefused(singletonLabel(family), target, why);
 }
 
 function parseList(bytes: string): unknown[] | null {

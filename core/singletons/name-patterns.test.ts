@@ -1,11 +1,14 @@
 import { expect, test } from "vitest";
 
 import { yamlCompat } from "../../common/yaml.ts";
-import { planNamePatternsRenameCulture } from "./name-patterns.ts";
+import { namePatternsFile } from "./name-patterns.ts";
 
 const from = (culture: string) => [{ kind: "list", culture, label: "Towns" }];
 const rename = (patterns: object, old: string, next: string) => {
-  const text = planNamePatternsRenameCulture("/w", yamlCompat.dump({ version: 1, patterns }), old, next);
+  const text = namePatternsFile.plan("/w", yamlCompat.dump({ version: 1, patterns }), {
+    family: "name-patterns",
+    renameCulture: { from: old, to: next },
+  });
   return text && Object.entries((yamlCompat.load(text) as { patterns: object }).patterns);
 };
 

@@ -1,9 +1,5 @@
 // What the name generator builds the names of each culture from: `_world/name-patterns.yaml`.
 
-import { readFile } from "node:fs/promises";
-import path from "node:path";
-
-import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import {
   MAX_NAME_PATTERN_STEPS,
@@ -11,22 +7,52 @@ import {
   type NamePatternStep,
 } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../../common/yaml.ts";
-import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
-import { singletonPath } from "../formats/singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
-import {
-  expectedPriorFrom,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "../formats/singleton-write-gate.ts";
+import { documentToShow, yamlSettingsFile } from "./yaml-settings-file.ts";
+import type { Change } from "./yaml-settings-file.ts";
 
-const LABEL = "name patterns";
 const CURRENT_VERSION = 1;
 const MAX_TEXT = 200;
 
 /** Structures by culture id, in file order. A culture may be called `constructor`, so this is no plain record. */
 type Structures = ReadonlyMap<string, readonly NamePatternStep[]>;
+
+/** Sets one culture's structure, or follows a culture whose entry got a new id. */
+interface NamePatternsAction {
+  culture?: unknown;
+  steps?: unknown;
+  renameCulture?: unknown;
+}
+
+export const namePatternsFile = yamlSettingsFile<Structures, NamePatternsAction>({
+  family: "name-patterns",
+  empty: new Map(),
+  understand(document) {
+    if (!isMapping(document)) return null;
+    if (Object.hasOwn(document, "version") && document["version"] !== CURRENT_VERSION) return null;
+    if (!Object.hasOwn(document, "patterns")) return new Map();
+    const patterns = document["patterns"];
+    if (!isMapping(patterns)) return null;
+    const structures = readableStructures(patterns);
+    return structures.size === Object.keys(patterns).length ? structures : null;
+  },
+  documentOf: (structures) => ({ version: CURRENT_VERSION, patterns: Object.fromEntries(structures) }),
+  actionIn: ({ culture, steps, renameCulture }) => ({ culture, steps, renameCulture }),
+  apply(before, { culture, steps, renameCulture }, refusal) {
+    if (renameCulture !== undefined) return withCultureRenamed(before, renameCulture, refusal);
+    const structure = structureOf(steps);
+    if (!isCultureId(culture) || !structure) throw refusal("the structure is not one Tavro can save");
+    const next = new Map(before);
+    // Without steps the culture leaves the file.
+    if (structure.length > 0) next.set(culture, structure);
+    else next.delete(culture);
+    return { next };
+  },
+  intent: ({ culture }) => `Remember the name structure for ${String(culture)}`,
+  subsystem: "name-patterns:set",
+  read: readNamePatterns,
+  lineWidth: 120,
+  unplaceable: (reason) => `the existing file carries content this version cannot place (${reason})`,
+});
 
 const isCultureId = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(value);
@@ -49,24 +75,6 @@ function stepOf(value: unknown): NamePatternStep | null {
   return null;
 }
 
-/** The structures, or null when this version cannot safely rewrite the file. */
-export function parseNamePatternsStrict(bytes: string): Structures | null {
-  let document: unknown;
-  try {
-    document = loadSettings(bytes);
-  } catch {
-    return null;
-  }
-  if (document === null) return new Map();
-  if (!isMapping(document)) return null;
-  if (Object.hasOwn(document, "version") && document["version"] !== CURRENT_VERSION) return null;
-  if (!Object.hasOwn(document, "patterns")) return new Map();
-  const patterns = document["patterns"];
-  if (!isMapping(patterns)) return null;
-  const structures = readableStructures(patterns);
-  return structures.size === Object.keys(patterns).length ? structures : null;
-}
-
 function readableStructures(patterns: Record<string, unknown>): Map<string, NamePatternStep[]> {
   const structures = new Map<string, NamePatternStep[]>();
   for (const [culture, value] of Object.entries(patterns)) {
@@ -76,90 +84,23 @@ function readableStructures(patterns: Record<string, unknown>): Map<string, Name
   return structures;
 }
 
-/** For display: takes what it can read. Never fails. */
-export async function readNamePatterns(root: string): Promise<NamePatterns> {
-  let text: string;
-  try {
-    text = await readFile(targetOf(root), "utf8");
-  } catch {
-    return {};
-  }
-  let document: unknown;
-  try {
-    document = yamlCompat.load(text);
-  } catch {
-    console.warn("[halvek] name patterns: unreadable file; treating as empty");
-    return {};
-  }
+/** For display: takes what it can read. */
+async function readNamePatterns(root: string): Promise<NamePatterns> {
+  const document = await documentToShow(root, "name-patterns");
   const patterns = isMapping(document) ? document["patterns"] : null;
   return isMapping(patterns) ? Object.fromEntries(readableStructures(patterns)) : {};
 }
 
-/** The text that a save of one culture's structure lands. Without steps the culture leaves the file. */
-export function prepareNamePatternsBytes(
-  target: string,
-  prior: string | null,
-  culture: unknown,
-  steps: unknown,
-): string {
-  const structure = structureOf(steps);
-  if (!isCultureId(culture) || !structure) {
-    throw new SingletonWriteRefused(LABEL, target, "the structure is not one Tavro can save");
-  }
-  const next = new Map(prior === null ? null : parseNamePatternsStrict(prior));
-  if (structure.length > 0) next.set(culture, structure);
-  else next.delete(culture);
-  return fileTextOver(target, prior, next);
-}
-
-function fileTextOver(target: string, prior: string | null, next: Structures): string {
-  return mergedSettingsText({
-    prior,
-    next,
-    write: (structures) =>
-      yamlCompat.dump(
-        { version: CURRENT_VERSION, patterns: Object.fromEntries(structures) },
-        { lineWidth: 120, noRefs: true },
-      ),
-    known: parseNamePatternsStrict,
-    refuse: (problem) =>
-      new SingletonWriteRefused(
-        LABEL,
-        target,
-        problem.kind === "unplaceable"
-          ? `the existing file carries content this version cannot place (${problem.reason})`
-          : "the existing file is not one this version can read, so nothing is changed",
-      ),
-  });
-}
-
-/** The text that setting one culture's structure lands over the prior text. */
-export function planNamePatternSet(
-  root: string,
-  prior: string | null,
-  culture: unknown,
-  steps: unknown,
-): string {
-  const target = targetOf(root);
-  writablePriorFromBytes(prior, target, LABEL, parseNamePatternsStrict);
-  return prepareNamePatternsBytes(target, prior, culture, steps);
-}
-
-/** The text after a culture entry got a new id; null when the file does not mention it. */
-export function planNamePatternsRenameCulture(
-  root: string,
-  prior: string | null,
-  from: unknown,
-  to: unknown,
-): string | null {
-  if (prior === null) return null;
-  const target = targetOf(root);
+/** Null when nothing mentions the culture. */
+function withCultureRenamed(
+  before: Structures,
+  renameCulture: unknown,
+  refusal: (why: string) => Error,
+): Change<Structures> | null {
+  const { from, to } = isMapping(renameCulture) ? renameCulture : {};
   if (!isCultureId(from) || !isCultureId(to) || from === to) {
-    const why = "a culture rename names its old file name and a different new one";
-    throw new SingletonWriteRefused(LABEL, target, why);
+    throw refusal("a culture rename names its old file name and a different new one");
   }
-  const gate = writablePriorFromBytes(prior, target, LABEL, parseNamePatternsStrict);
-  const before: Structures = gate.kind === "absent" ? new Map() : gate.value;
   const mentions = (step: NamePatternStep): boolean => step.kind === "list" && step.culture === from;
   if (!before.has(from) && ![...before.values()].some((steps) => steps.some(mentions))) return null;
 
@@ -170,7 +111,7 @@ export function planNamePatternsRenameCulture(
     const renamed = steps.map((step) => (mentions(step) ? { ...step, culture: to } : step));
     next.set(culture === from ? to : culture, renamed);
   }
-  return fileTextOver(target, prior, next);
+  return { next };
 }
 
 /** Throws when the save was refused. `expected` is the token the edit began with. */
@@ -180,28 +121,5 @@ export async function setNamePattern(
   steps: readonly unknown[],
   expected?: ByteToken,
 ): Promise<void> {
-  const target = targetOf(root);
-  const prior = await requirePriorOfDecision(target, LABEL, parseNamePatternsStrict, expected);
-  await writeNamePattern(root, culture, steps, expectedPriorFrom(prior));
-}
-
-export async function writeNamePattern(
-  root: string,
-  culture: string,
-  steps: readonly unknown[],
-  expectedPrior: ExpectedPrior,
-): Promise<void> {
-  await saveSingleton(root, {
-    family: "name-patterns",
-    label: LABEL,
-    intent: `Remember the name structure for ${culture}`,
-    subsystem: "name-patterns:set",
-    onRefusal: "refuse",
-    expected: tokenOfExpectedPrior(expectedPrior),
-    prepare: (prior) => prepareNamePatternsBytes(targetOf(root), prior, culture, steps),
-  });
-}
-
-function targetOf(root: string): string {
-  return path.join(root, singletonPath("name-patterns"));
+  await namePatternsFile.change(root, { culture, steps }, expected);
 }

@@ -28,6 +28,13 @@ export class PackRegistryError extends Error {
   }
 }
 
+/** The registry lists such a pack already. */
+export class PackAlreadyListed extends PackRegistryError {
+  constructor(packId: unknown, whatStayed = "") {
+    super("pack_id", `"${shown(packId)}" already exists in the registry${whatStayed}`);
+  }
+}
+
 export const isPackId = (value: unknown): value is string => isText(value) && PACK_ID_RE.test(value);
 
 export function requirePackId(value: unknown): string {
@@ -142,7 +149,7 @@ function openDocument(prior: string | null): { document: Stored; packs: unknown[
 const ACTIONS: Readonly<Record<string, (packs: unknown[], action: Stored) => boolean>> = {
   create(packs, action) {
     if (addRowUnlessThere(packs, action)) return true;
-    throw new PackRegistryError("pack_id", `"${shown(action["pack_id"])}" already exists in the registry`);
+    throw new PackAlreadyListed(action["pack_id"]);
   },
   "ensure-row": addRowUnlessThere,
   "restore-row"(packs, { row }) {
@@ -155,12 +162,7 @@ const ACTIONS: Readonly<Record<string, (packs: unknown[], action: Stored) => boo
     ) {
       throw new PackRegistryError("pack_id", "the trashed pack row is not a pack row; nothing was restored");
     }
-    if (findRow(packs, pack_id)) {
-      throw new PackRegistryError(
-        "pack_id",
-        `"${pack_id}" already exists in the registry; the trashed pack was kept`,
-      );
-    }
+    if (findRow(packs, pack_id)) throw new PackAlreadyListed(pack_id, "; the trashed pack was kept");
     packs.push({ pack_id, status, created_at, entry_ids: refsIn(entry_ids) });
     return true;
   },

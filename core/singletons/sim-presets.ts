@@ -1,12 +1,10 @@
 // The named states from which a simulation can start: `_world/sim-presets.yaml`.
 //
-// The lenient reader shows what it can salvage. The strict one models the file for the merge, and it alone lets a save
-// rewrite it; so every text that a save lands must pass it too, or that save would be the last.
+// The lenient reader shows what it can salvage. The strict one alone lets a save rewrite the file.
 
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 
-import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import type {
   SimPreset,
@@ -17,67 +15,53 @@ import type {
 import { isMapping, messageOf } from "../../common/unknown-values.ts";
 import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
-import { SIM_PRESET_ANCHORS } from "../formats/preserve-unknown-content.ts";
-import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
-import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
-import {
-  expectedPriorFrom,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "../formats/singleton-write-gate.ts";
-import type { WritablePrior } from "../formats/singleton-write-gate.ts";
 import { deriveUniqueId } from "./unique-id.ts";
+import { yamlSettingsFile } from "./yaml-settings-file.ts";
+import type { Change } from "./yaml-settings-file.ts";
 
-const LABEL = "sim presets";
 const CURRENT_VERSION = 1;
 const SUBJECT_SCOPES = ["perCharacter", "perFaction", "perPlace"] as const;
-const UNREADABLE_PRESET =
-  "the preset being saved is not one this version could read back, so writing it would leave a file the next save must refuse";
 
-export interface SimPresetsFile {
-  version: typeof CURRENT_VERSION;
-  /** In display order. */
-  presets: SimPreset[];
-}
-
-export type SimPresetsAction =
+type SimPresetsAction =
   /** A preset with an empty id is new. */
   | { kind: "upsert"; preset: SimPreset }
   | { kind: "upsert-many"; presets: readonly SimPreset[] }
   | { kind: "delete"; id: string };
 
-export interface AppliedSimPresets {
-  file: SimPresetsFile;
-  authorisedDeletions: AuthorisedDeletion[];
-}
+export const simPresetsFile = yamlSettingsFile<SimPreset[], SimPresetsAction>({
+  family: "sim-presets",
+  empty: [],
+  understand: knownPresets,
+  documentOf: (presets) => ({ version: CURRENT_VERSION, presets }),
+  apply: applySimPresetsAction,
+  thing: "preset",
+  read: listPresets,
+  anchors: [{ arrayPath: "presets", anchorKey: "id", keyIsStableIdentity: false }],
+});
 
 // ---- Reading for display -----------------------------------------------------------------------------------
 
+/** In display order. */
 export async function listPresets(root: string): Promise<SimPreset[]> {
-  return (await readPresetsFile(root)).presets;
-}
-
-async function readPresetsFile(root: string): Promise<SimPresetsFile> {
   let text: string;
   try {
-    text = await readFile(targetOf(root), "utf8");
+    text = await readFile(path.join(root, singletonPath("sim-presets")), "utf8");
   } catch (error) {
     if (!isNotFound(error)) warn(`read failed: ${messageOf(error)}`);
-    return emptyFile();
+    return [];
   }
   let document: unknown;
   try {
     document = yamlCompat.load(text);
   } catch (error) {
     warn(`YAML parse failed: ${messageOf(error)}`);
-    return emptyFile();
+    return [];
   }
   const problem = rootProblem(document);
   if (problem !== null) {
     warn(problem);
-    return emptyFile();
+    return [];
   }
   const presets = new Map<string, SimPreset>();
   for (const [index, record] of presetRecords(document).entries()) {
@@ -86,7 +70,7 @@ async function readPresetsFile(root: string): Promise<SimPresetsFile> {
     if (presets.has(preset.id)) warn(`duplicate id "${preset.id}"; keeping first`);
     else presets.set(preset.id, preset);
   }
-  return { version: CURRENT_VERSION, presets: [...presets.values()] };
+  return [...presets.values()];
 }
 
 function rootProblem(document: unknown): string | null {
@@ -155,20 +139,12 @@ function warn(problem: string): void {
 
 // ---- Reading for a save ------------------------------------------------------------------------------------
 
-/** What this version models of the file, or null when a modelled part is not as it should be. */
-export function parseSimPresetsStrict(bytes: string): SimPresetsFile | null {
-  let document: unknown;
-  try {
-    document = loadSettings(bytes);
-  } catch {
-    return null;
-  }
-  if (document === null) return emptyFile();
+function knownPresets(document: unknown): SimPreset[] | null {
   if (rootProblem(document) !== null) return null;
   const presets = presetRecords(document).map(knownPreset);
   if (!presets.every((preset) => preset !== null)) return null;
   const isUnique = new Set(presets.map(({ id }) => id)).size === presets.length;
-  return isUnique ? { version: CURRENT_VERSION, presets } : null;
+  return isUnique ? presets : null;
 }
 
 function knownPreset(record: unknown): SimPreset | null {
@@ -204,60 +180,40 @@ function knownRelationship(row: unknown): SimPresetRelationship | null {
 
 // ---- Editing -----------------------------------------------------------------------------------------------
 
-/** Answers null when the action changes nothing; throws for a preset that could not be read back. */
-export function applySimPresetsAction(
-  root: string,
-  file: SimPresetsFile,
-  action: SimPresetsAction,
-): AppliedSimPresets | null {
+function applySimPresetsAction(before: SimPreset[], action: SimPresetsAction): Change<SimPreset[]> | null {
   switch (action.kind) {
     case "delete": {
-      const presets = file.presets.filter(({ id }) => id !== action.id);
-      if (presets.length === file.presets.length) return null;
-      return {
-        file: { version: CURRENT_VERSION, presets },
-        authorisedDeletions: [{ arrayPath: "presets", anchorValue: action.id }],
-      };
+      const next = before.filter(({ id }) => id !== action.id);
+      if (next.length === before.length) return null;
+      return { next, removed: [{ arrayPath: "presets", anchorValue: action.id }] };
     }
     case "upsert":
-      return { file: withPreset(root, file, action.preset), authorisedDeletions: [] };
+      return { next: withPreset(before, action.preset) };
     case "upsert-many": {
       if (action.presets.length === 0) return null;
-      const next = action.presets.reduce((before, preset) => {
+      const next = action.presets.reduce((presets, preset) => {
         if (typeof preset.id !== "string" || preset.id === "") {
           throw new Error("sim-presets: a preset saved with others names its key");
         }
-        return withPreset(root, before, preset);
-      }, file);
-      return { file: next, authorisedDeletions: [] };
+        return withPreset(presets, preset);
+      }, before);
+      return { next };
     }
   }
 }
 
-function withPreset(root: string, file: SimPresetsFile, preset: SimPreset): SimPresetsFile {
+function withPreset(presets: SimPreset[], preset: SimPreset): SimPreset[] {
   refuseWithoutName(preset);
   const { name, values, relationships, description } = preset;
-  const id = preset.id === "" ? deriveUniqueId(name, file.presets, "preset") : preset.id;
+  const id = preset.id === "" ? deriveUniqueId(name, presets, "preset") : preset.id;
   const next: SimPreset = { id, name, values, relationships, ...(description && { description }) };
-  const place = file.presets.findIndex((one) => one.id === id);
-  const presets = place < 0 ? [...file.presets, next] : file.presets.with(place, next);
-  const proposed: SimPresetsFile = { version: CURRENT_VERSION, presets };
-  if (!canBeReadBack(proposed)) throw new SingletonWriteRefused(LABEL, targetOf(root), UNREADABLE_PRESET);
-  return proposed;
+  const place = presets.findIndex((one) => one.id === id);
+  return place < 0 ? [...presets, next] : presets.with(place, next);
 }
 
 function refuseWithoutName(preset: Partial<SimPreset>): void {
   if (typeof preset.name !== "string" || preset.name.trim() === "") {
     throw new Error("sim-presets: name is required");
-  }
-}
-
-function canBeReadBack(file: SimPresetsFile): boolean {
-  try {
-    return parseSimPresetsStrict(fileText(file)) !== null;
-  } catch {
-    // The writer refuses what YAML has no form for, such as a missing value.
-    return false;
   }
 }
 
@@ -268,95 +224,9 @@ export async function upsertPreset(
   expected?: ByteToken,
 ): Promise<SimPreset[]> {
   refuseWithoutName(preset);
-  return editPresets(root, { kind: "upsert", preset }, expected);
+  return simPresetsFile.change(root, { kind: "upsert", preset }, expected);
 }
 
 export function deletePreset(root: string, id: string, expected?: ByteToken): Promise<SimPreset[]> {
-  return editPresets(root, { kind: "delete", id }, expected);
-}
-
-async function editPresets(
-  root: string,
-  action: SimPresetsAction,
-  expected: ByteToken | undefined,
-): Promise<SimPreset[]> {
-  const target = targetOf(root);
-  const prior = await requirePriorOfDecision(target, LABEL, parseSimPresetsStrict, expected);
-  const file = fileOf(prior);
-  const applied = applySimPresetsAction(root, file, action);
-  if (!applied) return file.presets;
-  await writePresetsFile(root, applied.file, "refuse", expectedPriorFrom(prior), applied.authorisedDeletions);
-  return applied.file.presets;
-}
-
-/** The text that the action lands over the prior text; null when it changes nothing. */
-export function planSimPresetsAction(
-  root: string,
-  prior: string | null,
-  action: SimPresetsAction,
-): string | null {
-  const gate = writablePriorFromBytes(prior, targetOf(root), LABEL, parseSimPresetsStrict);
-  const applied = applySimPresetsAction(root, fileOf(gate), action);
-  return applied && prepareSimPresetsBytes(root, prior, applied.file, applied.authorisedDeletions);
-}
-
-export function prepareSimPresetsBytes(
-  root: string,
-  prior: string | null,
-  file: SimPresetsFile,
-  authorisedDeletions: readonly AuthorisedDeletion[] = [],
-): string {
-  const refusal = (why: string) => new SingletonWriteRefused(LABEL, targetOf(root), why);
-  const bytes = mergedSettingsText({
-    prior,
-    next: file,
-    write: fileText,
-    known: parseSimPresetsStrict,
-    refuse: (problem) =>
-      refusal(
-        problem.kind === "unplaceable"
-          ? problem.reason
-          : "the file on disk is no longer one this version can safely rewrite, so nothing can be preserved from it",
-      ),
-    anchors: SIM_PRESET_ANCHORS,
-    authorisedDeletions,
-  });
-  // The merge puts back what a newer version wrote into a relationship, even when that relationship was just removed.
-  // Such a half row would lock the file against every later save.
-  if (parseSimPresetsStrict(bytes) === null) throw refusal(UNREADABLE_PRESET);
-  return bytes;
-}
-
-async function writePresetsFile(
-  root: string,
-  file: SimPresetsFile,
-  onRefusal: "refuse" | "skip",
-  expectedPrior: ExpectedPrior,
-  authorisedDeletions: readonly AuthorisedDeletion[] = [],
-): Promise<void> {
-  await saveSingleton(root, {
-    family: "sim-presets",
-    label: LABEL,
-    intent: "Save sim presets",
-    subsystem: "sim-presets:save",
-    onRefusal,
-    expected: tokenOfExpectedPrior(expectedPrior),
-    prepare: (prior) => prepareSimPresetsBytes(root, prior, file, authorisedDeletions),
-  });
-}
-
-function fileText(file: SimPresetsFile): string {
-  return yamlCompat.dump(file, { lineWidth: 100, noRefs: true });
-}
-
-function fileOf(prior: WritablePrior<SimPresetsFile>): SimPresetsFile {
-  return prior.kind === "absent" ? emptyFile() : prior.value;
-}
-
-function emptyFile(): SimPresetsFile {
-  return { version: CURRENT_VERSION, presets: [] };
-}
-
-function targetOf(root: string): string {
-  return path.join(root, singletonPath("sim-presets"));
+  return simPresetsFile.change(root, { kind: "delete", id }, expected);
 }

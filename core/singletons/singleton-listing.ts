@@ -3,7 +3,7 @@ import { ABSENT } from "../../common/persistence.ts";
 import { entryByteHash } from "../disk/byte-token.ts";
 import { readEntryFile } from "../disk/world-file-access.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
-import type { StrictReader } from "../formats/singleton-write-gate.ts";
+import { isUnderstood, type StrictReader } from "../formats/singleton-write-gate.ts";
 
 /**
  * What the family's reader makes of its file, with the token of the very bytes it read. A reader may repair its file
@@ -13,8 +13,8 @@ export async function listSingletonWithToken<Items>(
   root: string,
   family: SingletonFamily,
   list: () => Promise<Items>,
-  /** The family's strict reader, where the screen tells at once that nothing can be saved. */
-  understand?: StrictReader<unknown>,
+  /** The family's strict reader: the screen tells at once that nothing can be saved. */
+  understand: StrictReader<unknown>,
   attempts = 5,
 ): Promise<SingletonListing<Items>> {
   // Read for display, so a file that is not UTF-8 is still shown. Its token is of no use: the save reads the file
@@ -26,7 +26,7 @@ export async function listSingletonWithToken<Items>(
     const text = await readText();
     if (before !== text) continue;
     if (text === null) return { items, token: ABSENT };
-    const isReadOnly = understand !== undefined && !understand(text);
+    const isReadOnly = !isUnderstood(text, understand);
     return { items, token: entryByteHash(text), ...(isReadOnly && { isReadOnly }) };
   }
   throw new Error(`${singletonPath(family)} kept changing while it was read; try again`);

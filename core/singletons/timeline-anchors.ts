@@ -8,17 +8,18 @@ import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { OldCalendarSettings, TimelineAnchor } from "../../common/world-settings.ts";
 import { isMapping } from "../../common/unknown-values.ts";
 import type { ReadAuthority } from "./read-tokens.ts";
-import { TIMELINE_ANCHORS_CANONICAL_DOMAIN } from "../formats/canonical-hash.ts";
-import { prepareListBytes, readListFile, refuseUnreadableItems, writeListFile } from "./json-list-file.ts";
+import {
+  modelledPart,
+  prepareListBytes,
+  readListFile,
+  refuseUnreadableItems,
+  writeListFile,
+} from "./json-list-file.ts";
 import type { ListFileFormat } from "./json-list-file.ts";
-import { TIMELINE_ANCHOR_ANCHORS } from "../formats/preserve-unknown-content.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 
 const FORMAT: ListFileFormat<TimelineAnchor> = {
   family: "timeline-anchors",
-  wrapperKey: "anchors",
-  anchors: TIMELINE_ANCHOR_ANCHORS,
-  domain: TIMELINE_ANCHORS_CANONICAL_DOMAIN,
   isReadable: isAnchor,
   modelled: ({ id, year, era, label }) => ({ id, year, era, label }),
   reasons: {
@@ -45,6 +46,9 @@ export async function readAnchorsWithBytes(
   const { items, authority } = await readListFile(root, FORMAT);
   return { anchors: items ?? [], authority };
 }
+
+/** Null when no list can be saved over the text. */
+export const parseWritableAnchors = (bytes: string) => modelledPart(bytes, FORMAT);
 
 /** Answers the text that the file holds now. */
 export function writeAnchors(

@@ -6,7 +6,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 
-import type { ExpectedPrior } from "../../common/one-file.ts";
 import type { ByteToken } from "../../common/persistence.ts";
 import {
   defaultMatchesType,
@@ -16,47 +15,43 @@ import {
   type Variable,
 } from "../../common/world-settings.ts";
 import { hasText, isMapping, isOneOf } from "../../common/unknown-values.ts";
-import { yamlCompat } from "../../common/yaml.ts";
 import { isNotFound } from "../base/file-presence.ts";
-import { VARIABLES_ANCHORS } from "../formats/preserve-unknown-content.ts";
-import type { AuthorisedDeletion } from "../formats/preserve-unknown-content.ts";
-import { loadSettings, mergedSettingsText } from "./settings-yaml.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
-import { requirePriorOfDecision, saveSingleton, tokenOfExpectedPrior } from "../saving/singleton-save.ts";
-import {
-  expectedPriorFrom,
-  SingletonWriteRefused,
-  writablePriorFromBytes,
-} from "../formats/singleton-write-gate.ts";
-import type { WritablePrior } from "../formats/singleton-write-gate.ts";
+import { loadSettings, yamlSettingsFile } from "./yaml-settings-file.ts";
+import type { Change } from "./yaml-settings-file.ts";
 
-const LABEL = "variables";
 const CURRENT_VERSION = 1;
 
-export interface VariablesFile {
-  version: typeof CURRENT_VERSION;
-  /** In display order. */
-  variables: Variable[];
-}
-
-export type VariablesAction =
+type VariablesAction =
   | { kind: "upsert"; variable: Variable }
   | { kind: "upsert-many"; variables: readonly Variable[] }
   | { kind: "delete"; name: string }
   /** Puts a variable back that was taken out; at the end without a whole-number position. */
   | { kind: "insert"; variable: Variable; position?: number };
 
-export interface AppliedVariables {
-  file: VariablesFile;
-  authorisedDeletions: AuthorisedDeletion[];
-}
+export const variablesFile = yamlSettingsFile<Variable[], VariablesAction>({
+  family: "variables",
+  empty: [],
+  understand(document) {
+    if (!isMapping(document) || document["version"] !== CURRENT_VERSION) return null;
+    if (!Array.isArray(document["variables"])) return null;
+    const { kept, dropped } = sortOut(document["variables"]);
+    return dropped.length === 0 ? kept : null;
+  },
+  documentOf: (variables) => ({ version: CURRENT_VERSION, variables }),
+  apply: applyVariablesAction,
+  intent: "Save world variables",
+  read: listVariables,
+  // The screen fixes the name of an existing variable, but a hand may edit the file: a vanished name may be a rename.
+  anchors: [{ arrayPath: "variables", anchorKey: "name", keyIsStableIdentity: false }],
+});
 
 // ---- One variable ------------------------------------------------------------------------------------------
 
-export type VariableVerdict = { ok: true; variable: Variable } | { ok: false; name: string; reason: string };
+type VariableVerdict = { ok: true; variable: Variable } | { ok: false; name: string; reason: string };
 
 /** The variable with nothing but its own keys, or why it is none. */
-export function validateVariable(candidate: unknown): VariableVerdict {
+function validateVariable(candidate: unknown): VariableVerdict {
   if (typeof candidate !== "object" || candidate === null) {
     return { ok: false, name: "<unnamed>", reason: "not an object" };
   }
@@ -107,16 +102,12 @@ function variableProblem(record: Record<string, unknown>): string | null {
 
 // ---- Reading -----------------------------------------------------------------------------------------------
 
+/** In display order. Every doubt gives an empty list and a line in the log. */
 export async function listVariables(root: string): Promise<Variable[]> {
-  return (await readVariablesFile(root)).variables;
-}
-
-/** For display. Every doubt gives an empty file and a line in the log. */
-async function readVariablesFile(root: string): Promise<VariablesFile> {
-  const file = targetOf(root);
-  const empty = (...warning: unknown[]): VariablesFile => {
+  const file = path.join(root, singletonPath("variables"));
+  const empty = (...warning: unknown[]): Variable[] => {
     if (warning.length > 0) console.warn(...warning);
-    return { version: CURRENT_VERSION, variables: [] };
+    return [];
   };
   let text: string;
   try {
@@ -148,23 +139,7 @@ async function readVariablesFile(root: string): Promise<VariablesFile> {
       `[devadidov] variables: dropped ${dropped.length} malformed ${entries}: ${dropped.join(", ")}`,
     );
   }
-  return { version: CURRENT_VERSION, variables: kept };
-}
-
-/** The file, or null unless this version understands every record of it. */
-export function parseVariablesStrict(bytes: string): VariablesFile | null {
-  let document: unknown;
-  try {
-    document = loadSettings(bytes);
-  } catch {
-    return null;
-  }
-  if (document === null) return { version: CURRENT_VERSION, variables: [] };
-  if (!isMapping(document) || document["version"] !== CURRENT_VERSION) return null;
-  const variables = document["variables"];
-  if (!Array.isArray(variables)) return null;
-  const { kept, dropped } = sortOut(variables);
-  return dropped.length === 0 ? { version: CURRENT_VERSION, variables: kept } : null;
+  return kept;
 }
 
 function sortOut(records: readonly unknown[]): { kept: Variable[]; dropped: string[] } {
@@ -182,34 +157,29 @@ function sortOut(records: readonly unknown[]): { kept: Variable[]; dropped: stri
 
 // ---- Editing -----------------------------------------------------------------------------------------------
 
-/** Answers null when the action changes nothing. */
-export function applyVariablesAction(file: VariablesFile, action: VariablesAction): AppliedVariables | null {
+function applyVariablesAction(before: Variable[], action: VariablesAction): Change<Variable[]> | null {
   if (action.kind === "upsert-many") {
     if (action.variables.length === 0) return null;
-    const variables = action.variables.reduce(
-      (before, variable) => withVariable(before, acceptedVariable(variable)),
-      file.variables,
-    );
-    return edited(variables);
+    return {
+      next: action.variables.reduce(
+        (variables, variable) => withVariable(variables, acceptedVariable(variable)),
+        before,
+      ),
+    };
   }
   if (action.kind === "delete") {
-    const variables = file.variables.filter(({ name }) => name !== action.name);
-    if (variables.length === file.variables.length) return null;
-    return edited(variables, [{ arrayPath: "variables", anchorValue: action.name }]);
+    const next = before.filter(({ name }) => name !== action.name);
+    if (next.length === before.length) return null;
+    return { next, removed: [{ arrayPath: "variables", anchorValue: action.name }] };
   }
   const variable = acceptedVariable(action.variable);
-  if (action.kind !== "insert") return edited(withVariable(file.variables, variable));
-  if (file.variables.some(({ name }) => name === variable.name)) {
+  if (action.kind !== "insert") return { next: withVariable(before, variable) };
+  if (before.some(({ name }) => name === variable.name)) {
     throw new Error(`a variable called "${variable.name}" already exists, so it was not put back`);
   }
   const { position } = action;
-  const end = file.variables.length;
-  const place = Number.isInteger(position) ? Math.min(Math.max(position!, 0), end) : end;
-  return edited(file.variables.toSpliced(place, 0, variable));
-}
-
-function edited(variables: Variable[], authorisedDeletions: AuthorisedDeletion[] = []): AppliedVariables {
-  return { file: { version: CURRENT_VERSION, variables }, authorisedDeletions };
+  const place = Number.isInteger(position) ? Math.min(Math.max(position!, 0), before.length) : before.length;
+  return { next: before.toSpliced(place, 0, variable) };
 }
 
 /** In the place of the variable of that name, or at the end. */
@@ -232,90 +202,9 @@ export async function upsertVariable(
 ): Promise<Variable[]> {
   // Before anything is read: a mistyped variable is no matter of the file.
   const accepted = acceptedVariable(variable);
-  return editVariables(root, { kind: "upsert", variable: accepted }, expected);
+  return variablesFile.change(root, { kind: "upsert", variable: accepted }, expected);
 }
 
 export function deleteVariable(root: string, name: string, expected?: ByteToken): Promise<Variable[]> {
-  return editVariables(root, { kind: "delete", name }, expected);
-}
-
-async function editVariables(
-  root: string,
-  action: VariablesAction,
-  expected: ByteToken | undefined,
-): Promise<Variable[]> {
-  const target = targetOf(root);
-  const prior = await requirePriorOfDecision(target, LABEL, parseVariablesStrict, expected);
-  const file = fileOf(prior);
-  const applied = applyVariablesAction(file, action);
-  if (!applied) return file.variables;
-  await writeVariablesFile(
-    root,
-    applied.file,
-    "refuse",
-    expectedPriorFrom(prior),
-    applied.authorisedDeletions,
-  );
-  return applied.file.variables;
-}
-
-/** The text that the action lands over the prior text; null when it changes nothing. */
-export function planVariablesAction(
-  root: string,
-  prior: string | null,
-  action: VariablesAction,
-): string | null {
-  const gate = writablePriorFromBytes(prior, targetOf(root), LABEL, parseVariablesStrict);
-  const applied = applyVariablesAction(fileOf(gate), action);
-  return applied && prepareVariablesBytes(root, prior, applied.file, applied.authorisedDeletions);
-}
-
-export function prepareVariablesBytes(
-  root: string,
-  prior: string | null,
-  file: VariablesFile,
-  authorisedDeletions: readonly AuthorisedDeletion[] = [],
-): string {
-  return mergedSettingsText({
-    prior,
-    next: file,
-    write: (model) => yamlCompat.dump(model, { lineWidth: 100, noRefs: true }),
-    known: parseVariablesStrict,
-    refuse: (problem) =>
-      new SingletonWriteRefused(
-        LABEL,
-        targetOf(root),
-        problem.kind === "unplaceable"
-          ? problem.reason
-          : "the file on disk is no longer one this version can read, so nothing can be preserved from it",
-      ),
-    anchors: VARIABLES_ANCHORS,
-    authorisedDeletions,
-  });
-}
-
-async function writeVariablesFile(
-  root: string,
-  file: VariablesFile,
-  onPreservationFailure: "refuse" | "skip",
-  expectedPrior: ExpectedPrior,
-  authorisedDeletions: readonly AuthorisedDeletion[] = [],
-): Promise<void> {
-  await saveSingleton(root, {
-    family: "variables",
-    label: LABEL,
-    intent: "Save world variables",
-    subsystem: "variables:save",
-    onRefusal: onPreservationFailure,
-    expected: tokenOfExpectedPrior(expectedPrior),
-    prepare: (prior) => prepareVariablesBytes(root, prior, file, authorisedDeletions),
-  });
-}
-
-function fileOf(prior: WritablePrior<VariablesFile>): VariablesFile {
-  return prior.kind === "absent" ? { version: CURRENT_VERSION, variables: [] } : prior.value;
-}
-
-function targetOf(root: string): string {
-  return path.join(root, singletonPath("variables"));
+  return variablesFile.change(root, { kind: "delete", name }, expected);
 }

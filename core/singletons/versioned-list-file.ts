@@ -7,7 +7,7 @@ import { isMapping } from "../../common/unknown-values.ts";
 import { parseEditedJson } from "../base/utf8-text.ts";
 import { withStateFile } from "../base/state-files.ts";
 import { yamlCompat } from "../../common/yaml.ts";
-import { loadSettings } from "./settings-yaml.ts";
+import { loadSettings } from "./yaml-settings-file.ts";
 import { prepareFileInWorld, readEntryFileStrictly } from "../disk/world-file-access.ts";
 
 export const CURRENT_VERSION = 1;
@@ -51,32 +51,27 @@ export async function readVersionedList<Item>(
     return foreign;
   }
   if (text === null) return nothing;
-  return parseVersionedList(text, file, format);
+  let document: unknown;
+  try {
+    document = format.language === "YAML" ? loadSettings(text) : parseEditedJson(text);
+  } catch (error) {
+    const problem = `${format.language} parse failed; treating as empty (${file}):`;
+    console.warn(`[devadidov] ${format.name}: ${problem}`, error);
+    return foreign;
+  }
+  // A YAML file may hold nothing but comments.
+  return document === null && format.language === "YAML" ? nothing : versionedListIn(document, format);
 }
 
-/** `file` is named in the log. */
-export function parseVersionedList<Item>(
-  text: string,
-  file: string,
-  format: VersionedListFormat<Item>,
+export function versionedListIn<Item>(
+  document: unknown,
+  { name, listKey, readItem, dropped, identity }: VersionedListFormat<Item>,
 ): VersionedList<Item> {
-  const { name, language, listKey, readItem, dropped, identity } = format;
-  const warn = (...words: unknown[]): void =>
-    console.warn(`[devadidov] ${name}: ${String(words[0])}`, ...words.slice(1));
+  const warn = (problem: string): void => console.warn(`[devadidov] ${name}: ${problem}`);
   const treatedAsEmpty = (problem: string): VersionedList<Item> => {
     warn(`${problem}; treating as empty`);
     return foreign;
   };
-
-  let document: unknown;
-  try {
-    document = language === "YAML" ? loadSettings(text) : parseEditedJson(text);
-  } catch (error) {
-    warn(`${language} parse failed; treating as empty (${file}):`, error);
-    return foreign;
-  }
-  // A YAML file may hold nothing but comments.
-  if (document === null && language === "YAML") return nothing;
   if (typeof document !== "object" || document === null) return treatedAsEmpty("top-level is not an object");
   const { version, [listKey]: list } = document as Record<string, unknown>;
   if (version !== CURRENT_VERSION) return treatedAsEmpty(`unknown version ${String(version)}`);

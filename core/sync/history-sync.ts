@@ -3,10 +3,11 @@
  * recorded removals and restores, never as files.
  */
 import type { CrossFamilyRefusal } from "../../common/cross-family.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
 import type { PersonalSyncResult } from "../../common/sync/sync-results.ts";
 import { sha256OfBytes } from "../disk/file-content-hash.ts";
 import { existingRecordIdentity } from "../disk/object-uid.ts";
-import { readEntryFile } from "../disk/world-file-access.ts";
+import { readEntryFile, readEntryFileStrictly } from "../disk/world-file-access.ts";
 import { persistBuiltCrossFamilyIntent } from "../entries/cross-family/cross-family-landing.ts";
 import type { FolderMap } from "../formats/entry-file-format.ts";
 import { listSchemaFolders } from "../formats/entry-types/schema-store.ts";
@@ -15,6 +16,7 @@ import { PERSONAL_SYNC_SUBSYSTEM } from "../history/activity/activity-words.ts";
 import type { CrossFamilyIntent, CrossFamilyMember, LandedMember } from "../saving/cross-family-types.ts";
 import { prepareOneFileMember } from "../saving/one-file-writers.ts";
 import type { BuiltIntent } from "../saving/persistence-dispatcher.ts";
+import { causeOfRefusal, ChangedOutside } from "../saving/refusal-cause.ts";
 import { folderMapsOf } from "../schemas/schema-folder-maps.ts";
 import { lifecycleCompletenessProblem } from "../world/bin/entry-bin-completeness.ts";
 import { isUndeletable } from "../world/bin/one-file-bin.ts";
@@ -110,12 +112,19 @@ async function withoutRefused(root: string, verdict: IncomingVerdict): Promise<I
       ? { path, skip: `${path} is a part of every world, so it was not removed here.` }
       : verdict;
   }
+  const unsavable = { path, skip: `${path} is not in a form that Tavro can save, so it was not brought in.` };
+  if (member.family === "entry") {
+    const isUnderstood = (text: string | null) =>
+      text === null || parseMarkdownUncached(text).parseErrors.length === 0;
+    const here = await readEntryFileStrictly(root, path).then(isUnderstood, () => false);
+    return here ? verdict : unsavable;
+  }
   if (member.family !== "one-file") return verdict;
   const { writer, address, data } = member;
   const prior = await readEntryFile(root, path);
   return prepareOneFileMember(writer, { root, address, data, prior }).then(
     () => verdict,
-    () => ({ path, skip: `${path} is not in a form that Tavro can save, so it was not brought in.` }),
+    () => unsavable,
   );
 }
 
@@ -234,19 +243,17 @@ async function wouldBounce(
   return there !== undefined && there !== here;
 }
 
-const CHANGED_OUTSIDE =
-  /([^\s():]+)(?:: the bytes on disk are not the bytes its tracked revision describes| is tracked at revision \d+ but is gone from disk| is live on disk, but its tracked revision)/;
-
 function refusalMessage(
-  { status, error }: CrossFamilyRefusal,
+  refusal: CrossFamilyRefusal,
   done: { pushed: number; conflictCopies: number },
 ): string {
+  const { status, error } = refusal;
   // Some files may be in place already, and the sentence says when the others follow.
   if (status === "interrupted-recoverable") return error;
-  const path = CHANGED_OUTSIDE.exec(error)?.[1];
+  const cause = causeOfRefusal(refusal);
   const sentences = [
-    path
-      ? `${path} was changed outside Tavro, so its Vodeziz' Eviz history does not know the copy on this computer. Tavro cannot bring changes into this world until that is resolved, and it cannot be resolved from Tavro yet: a coming update adds a way. Nothing in this world was changed.`
+    cause instanceof ChangedOutside
+      ? `${cause.path} was changed outside Tavro, so its Vodeziz' Eviz history does not know the copy on this computer. Tavro cannot bring changes into this world until that is resolved, and it cannot be resolved from Tavro yet: a coming update adds a way. Nothing in this world was changed.`
       : `The changes from your other device were not brought in, and nothing in this world was changed: ${error}`,
     done.pushed > 0 && "This computer's own changes were saved to your account.",
     done.conflictCopies === 1 &&

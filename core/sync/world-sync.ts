@@ -31,7 +31,7 @@ async function syncByItsRoute(setting: SyncSetting): Promise<PersonalSyncResult>
     if (saving.route === "refused") {
       return { ok: false, reason: "failed", message: `Sync now did not run: ${saving.message}` };
     }
-    if (saving.route !== "tracked" || plain.reason.includes("being turned on")) {
+    if (saving.route !== "tracked" || plain.isPassing) {
       const message =
         "Vodeziz' Eviz history is being switched on for this world right now, so Sync now waited. Try again in a moment. Nothing was changed.";
       return { ok: false, reason: "failed", message };

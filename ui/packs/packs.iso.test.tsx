@@ -166,6 +166,7 @@ test.each([
   const { asked, release } = holdAnswer(member);
   const installing = useMarketplaceStore.getState().installPack("river-folk", "1.0.0");
   await asked;
+  tavro.drop(other.world);
   await act(() => useWorldStore.getState().loadInto(other.world, { activate: true }));
   release();
   await act(() => installing);

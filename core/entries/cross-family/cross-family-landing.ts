@@ -20,9 +20,9 @@ import type {
   PlannedCrossFamilyMember,
 } from "../../saving/cross-family-types.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
-import { commitPreparedWrites, sentences } from "../../disk/landing.ts";
+import { commitPreparedWrites } from "../../disk/landing.ts";
+import { refusalOfLanding, type RefusalWords, savedStatusOf } from "../../saving/landing-answer.ts";
 import { type BuiltIntent, dispatchBuiltCrossFamilyIntent } from "../../saving/persistence-dispatcher.ts";
-import type { LandingOutcome } from "../../disk/persistence-types.ts";
 import { unfinishedLandingProblem } from "../../disk/recovery-records.ts";
 
 /** What changes the rows of the world's Bin, by whichever road it lands. */
@@ -79,17 +79,22 @@ export async function persistBuiltCrossFamilyIntentLocked(
   const { members } = planning.plan;
   const writes = members.flatMap(plannedWrites);
   const landing = await commitPreparedWrites(root, writes);
-  if (landing.outcome !== "landed") return refusalOfLanding(landing, writes.length);
+  if (landing.outcome !== "landed") {
+    return { ok: false, ...refusalOfLanding(landing, writes.length, REFUSAL_WORDS) };
+  }
 
   await afterOneFileLanding(root, members.flatMap(landedOneFileObject));
   await pruneEmptyFolders(root, members);
   if (members.some(({ family }) => TRASH_LIFECYCLE_FAMILIES.includes(family))) notifyTrashChanged("world");
 
-  const results = crossFamilyMemberResults(members);
-  if (landing.cleanupFailure === null)
-    return { ok: true, status: "saved", results, ...(landing.notice && { notice: landing.notice }) };
-  const notice = `${landing.cleanupFailure}. Every file was written and verified; only Halvek's own note about the change could not be removed.`;
-  return { ok: true, status: "saved-cleanup-pending", results, notice: sentences(landing.notice, notice) };
+  return {
+    ok: true,
+    ...savedStatusOf(
+      landing,
+      "Every file was written and verified; only Halvek's own note about the change could not be removed.",
+    ),
+    results: crossFamilyMemberResults(members),
+  };
 }
 
 // ---- Refusals ----------------------------------------------------------------------------------------------
@@ -109,33 +114,14 @@ async function unfinishedLandingRefusal(root: string): Promise<CrossFamilyRefusa
   return problem === null ? null : refuse("recovery-pending", problem);
 }
 
-function refusalOfLanding(
-  landing: Exclude<LandingOutcome, { outcome: "landed" }>,
-  total: number,
-): CrossFamilyRefusal {
-  switch (landing.outcome) {
-    case "stage-failed":
-    case "record-failed":
-      return refuse(
-        "write-failed",
-        `${landing.message}. No file was replaced: every object still holds exactly what it held before.`,
-      );
-    case "create-claimed":
-      return refuse(
-        "target-exists",
-        `${landing.relativePath} was created by something else just before this change could publish it. Nothing was written.`,
-      );
-    case "target-changed":
-      return refuse("editor-stale", `${landing.message}. Nothing was removed or written.`);
-    case "interrupted":
-      return refuse(
-        "interrupted-recoverable",
-        `${landing.message}. ${landing.touchedPaths.length} of ${total} file(s) had already been replaced; nothing is reported as saved. Halvek recorded the WHOLE change and will finish it when this world is next opened.`,
-      );
-    case "landed-bytes-differ":
-      return refuse("write-failed", landing.message);
-  }
-}
+const REFUSAL_WORDS: RefusalWords = {
+  notBegun: "No file was replaced: every object still holds exactly what it held before.",
+  changed: (message) => `${message}. Nothing was removed or written.`,
+  taken: (relativePath) =>
+    `${relativePath} was created by something else just before this change could publish it. Nothing was written.`,
+  interrupted: (replaced) =>
+    `${replaced}; nothing is reported as saved. Halvek recorded the WHOLE change and will finish it when this world is next opened.`,
+};
 
 function refuse(status: PersistenceStatus, error: string): CrossFamilyRefusal {
   return { ok: false, status, error };

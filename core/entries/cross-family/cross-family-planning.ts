@@ -16,8 +16,9 @@ import { codeOrMessage, messageOf } from "../../../common/unknown-values.ts";
 import { oneFileIntentProblems, planOneFileMembersLocked } from "../../saving/one-file-intent.ts";
 import { planReidentifyLocked } from "./reidentify-plan.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
-import { planSingletonAction } from "../../singletons/singleton-action-planner.ts";
+import { planSingletonAction } from "../../singletons/settings-files.ts";
 import { planSingletonMemberLocked } from "../../saving/singleton-save.ts";
+import { causeOfRefusal, withRefusalCause } from "../../saving/refusal-cause.ts";
 import { assetManifestRelativePath, prepareAssetManifestBytes } from "../../formats/asset-manifest.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { entryByteHash } from "../../disk/byte-token.ts";
@@ -220,7 +221,7 @@ async function planSingletons({ root, intent, planned }: Planning) {
     try {
       action = member.derive?.(planned) ?? member.action;
     } catch (error) {
-      return refuse("unpreparable", `member ${index}: ${messageOf(error)}`, index);
+      return withRefusalCause(refuse("unpreparable", `member ${index}: ${messageOf(error)}`, index), error);
     }
     const { family } = member.action;
     if (action.family !== family) {
@@ -231,7 +232,9 @@ async function planSingletons({ root, intent, planned }: Planning) {
       expected: member.expected,
       prepare: planSingletonAction(root, action),
     });
-    if (!answer.ok) return refuse(answer.status, answer.error, index);
+    if (!answer.ok) {
+      return withRefusalCause(refuse(answer.status, answer.error, index), causeOfRefusal(answer));
+    }
     const { relativePath, priorRaw, current, candidate } = answer;
     if (candidate === null) {
       return refuse(

@@ -8,6 +8,7 @@ import {
   CLASSES_DISPLAYS,
   DERIVED_RULES,
   FIELD_GROUP_ID_RE,
+  FIELD_KEYS,
   REFERENCE_MODES,
   RELATIONSHIP_CATEGORIES,
   RESERVED_COLUMN_IDS,
@@ -15,7 +16,13 @@ import {
   TABLE_ROW_MODES,
   UNGRIDDABLE_FIELD_TYPES,
 } from "../../../common/schemas.ts";
-import type { Schema, SchemaFieldDef, SchemaFieldType, SchemaStatGrid } from "../../../common/schemas.ts";
+import type {
+  FieldKeyRule,
+  Schema,
+  SchemaFieldDef,
+  SchemaFieldType,
+  SchemaStatGrid,
+} from "../../../common/schemas.ts";
 import { isMapping, messageOf } from "../../../common/unknown-values.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 
@@ -40,74 +47,6 @@ export class SchemaShapeError extends Error {
     this.path = path;
   }
 }
-
-/** What the value of a field type's own key must be. `required-options` and `columns` cannot be left out. */
-type KeyRule =
-  | "string"
-  | "number"
-  | "boolean"
-  | "strings"
-  | "count"
-  | "decimals"
-  | "derived-rule"
-  | "reference-mode"
-  | "categories"
-  | "display"
-  | "required-options"
-  | "columns"
-  | "row-mode"
-  | "row-count";
-
-const REFERENCE_KEYS = {
-  target_type: "string",
-  source_mode: "reference-mode",
-  target_types: "strings",
-  allowed_entries: "strings",
-} as const;
-
-/** Each field type's own keys in written order. */
-const OWN_KEYS: Record<SchemaFieldType, Readonly<Record<string, KeyRule>>> = {
-  text: { max_length: "number", placeholder: "string" },
-  long_text: { placeholder: "string", allow_markdown: "boolean" },
-  number: {
-    integer_only: "boolean",
-    min: "number",
-    max: "number",
-    derived: "derived-rule",
-    prefix: "string",
-    suffix: "string",
-    decimal_places: "decimals",
-  },
-  date: { calendar_aware: "boolean" },
-  link: REFERENCE_KEYS,
-  link_list: { ...REFERENCE_KEYS, min_items: "count", max_items: "count" },
-  tags: { suggested_tags: "strings" },
-  boolean: { default: "boolean" },
-  choice: {
-    options: "required-options",
-    default: "string",
-    multiple: "boolean",
-    min_items: "count",
-    max_items: "count",
-  },
-  relationship_list: {
-    target_type: "string",
-    relationship_type: "string",
-    allowed_categories: "categories",
-    max_items: "number",
-  },
-  image_asset: {},
-  enum: { source: "string", allow_other: "boolean" },
-  enum_list: { source: "string", min_items: "count", max_items: "count", allow_other: "boolean" },
-  data_table: {
-    columns: "columns",
-    row_mode: "row-mode",
-    fixed_rows: "row-count",
-    min_rows: "row-count",
-    max_rows: "row-count",
-  },
-  classes: { allow_multiclass: "boolean", offer_total_level: "boolean", default_display: "display" },
-};
 
 /** Where the order of reading, which decides the error shown for a text with several faults, differs. */
 const READING_ORDER: Partial<Record<SchemaFieldType, readonly string[]>> = {
@@ -272,14 +211,15 @@ class SchemaReader extends ValueReader {
     field["required"] = this.boolean(source["required"], `${path}.required`);
     field["hint"] = this.string(source["hint"], `${path}.hint`);
 
-    for (const key of READING_ORDER[type] ?? Object.keys(OWN_KEYS[type])) {
-      field[key] = this.#ownKey(OWN_KEYS[type][key]!, source[key], path, key);
+    const rules: Readonly<Record<string, FieldKeyRule>> = FIELD_KEYS[type];
+    for (const key of READING_ORDER[type] ?? Object.keys(rules)) {
+      field[key] = this.#ownKey(rules[key]!, source[key], path, key);
     }
     if (type === "data_table") this.#checkRowCounts(field, path);
     return field;
   }
 
-  #ownKey(rule: KeyRule, value: unknown, fieldPath: string, key: string): unknown {
+  #ownKey(rule: FieldKeyRule, value: unknown, fieldPath: string, key: string): unknown {
     const path = `${fieldPath}.${key}`;
     switch (rule) {
       case "string":
@@ -457,7 +397,7 @@ export function schemaToMapping(schema: Schema): YamlMapping {
 /** One field with only the keys its type allows, in written order. No value is changed or checked. */
 export function canonicaliseField(field: SchemaFieldDef): YamlMapping {
   const shared = ["id", "name", "type", "required", "hint", "short_label", "group"];
-  const own = isFieldType(field?.type) ? Object.keys(OWN_KEYS[field.type]) : [];
+  const own = isFieldType(field?.type) ? Object.keys(FIELD_KEYS[field.type]) : [];
   const mapping = presentKeys(field, [...shared, ...own]);
   if (field?.type === "data_table") mapping["columns"] = mapIfList(field.columns, canonicaliseField);
   return mapping;

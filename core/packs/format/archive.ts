@@ -68,7 +68,8 @@ export interface LoadedArchive {
   support: PackSupport | null;
   /** The world's folders of entries, and those of the types that the pack adds. */
   folders: SchemaFolderMaps;
-  /** The entry types that the world gains with the pack. */
+  /** The entry types of the world, with those that it gains with the pack. */
+  types: Schema[];
   addedTypes: Schema[];
 }
 
@@ -114,10 +115,11 @@ export async function loadArchiveBytes(
   try {
     const support = await readPackSupport(zip, manifest);
     const addedTypes = typesAddedBy(support, worldSchemas);
-    const folders = folderMapsOf([...worldSchemas, ...addedTypes]);
+    const types = [...worldSchemas, ...addedTypes];
+    const folders = folderMapsOf(types);
     const { entries, ...content } = await readContent(zip, folders);
     const mapped = await mapArchiveEntriesToWorld(entries, manifest, support, root);
-    return { ...opened, ...content, entries: mapped, support, folders, addedTypes };
+    return { ...opened, ...content, entries: mapped, support, folders, types, addedTypes };
   } catch (error) {
     if (error instanceof UntrustedPackError) return refusalOfUntrusted(error.message);
     throw error;

@@ -16,6 +16,14 @@ export function namespacedPackImagePath(packId: string, archivePath: string): st
   return `${PACK_IMAGES_DIR}/${packId}/${pictureName(archivePath)}`;
 }
 
+/** Older entries name a picture by its path, or by its file name in the folder of their type. Undefined for other forms. */
+export function pathOfOlderReference(image: unknown, typeFolder: string): string | undefined {
+  const besideItsType = (file: string) => `${PICTURES_PREFIX}${typeFolder}/${file}`;
+  if (isText(image)) return image.includes("/") ? image : besideItsType(image);
+  const isOlder = isMapping(image) && !isFilledText(image["path"]) && isText(image["filename"]);
+  return isOlder ? besideItsType(image["filename"] as string) : undefined;
+}
+
 /** The pictures that some entry reaches by their path alone. */
 export function archivePathPinnedImages(
   entries: readonly Pick<ArchiveEntry, "type_folder" | "frontmatter">[],
@@ -23,13 +31,10 @@ export function archivePathPinnedImages(
   const pinned = new Set<string>();
   for (const { type_folder, frontmatter } of entries) {
     const { file_path: direct, images } = frontmatter;
-    const besideItsType = (file: string) => `${PICTURES_PREFIX}${type_folder}/${file}`;
     if (isText(direct)) pinned.add(direct);
     for (const image of Array.isArray(images) ? images : []) {
-      if (isText(image)) pinned.add(image.includes("/") ? image : besideItsType(image));
-      else if (isMapping(image) && !isFilledText(image["path"]) && isText(image["filename"])) {
-        pinned.add(besideItsType(image["filename"]));
-      }
+      const path = pathOfOlderReference(image, type_folder);
+      if (path !== undefined) pinned.add(path);
     }
   }
   return pinned;

@@ -16,9 +16,8 @@ import {
   canonicalContentHash,
   type CanonicalHashDomain,
   ENUM_LIST_CANONICAL_DOMAIN,
-  EVENT_TYPES_CANONICAL_DOMAIN,
-  RELATIONSHIP_TYPES_CANONICAL_DOMAIN,
   SCHEMA_CANONICAL_DOMAIN,
+  SETTINGS_CANONICAL_DOMAIN,
 } from "../../formats/canonical-hash.ts";
 import { parseIfSchema, serialiseSchemaYaml } from "../../formats/entry-types/schema-format.ts";
 import { oneFileObjectPath } from "../../formats/one-file-address.ts";
@@ -154,7 +153,7 @@ export const EVENT_TYPES_FILE: CatalogueFormat<EventTypeConfig> = {
   label: "event types",
   path: `${SUPPORT_DIRNAME}/event-types.yaml`,
   listedAs: "event_types",
-  read: reader(parseEventTypesSupport, (types) => ({ types }), EVENT_TYPES_CANONICAL_DOMAIN),
+  read: reader(parseEventTypesSupport, (types) => ({ types }), SETTINGS_CANONICAL_DOMAIN),
   write: (types) => yamlCompat.dump({ types: types.map(carriedEventType) }, { lineWidth: -1, noRefs: true }),
 };
 
@@ -162,7 +161,7 @@ export const RELATIONSHIP_TYPES_FILE: CatalogueFormat<RelationshipType> = {
   label: "relationship types",
   path: `${SUPPORT_DIRNAME}/relationship-types.yaml`,
   listedAs: "relationship_types",
-  read: reader(parseCarriedRelationshipTypes, (types) => ({ types }), RELATIONSHIP_TYPES_CANONICAL_DOMAIN),
+  read: reader(parseCarriedRelationshipTypes, (types) => ({ types }), SETTINGS_CANONICAL_DOMAIN),
   write: (types) => serialiseRelationshipTypesYaml(types.map(asCustom)),
 };
 

@@ -1,6 +1,7 @@
 /** How each entry of an archive stands to the world. An entry belongs to a pack by its `pack_origin` alone. */
 import { isDeepStrictEqual } from "node:util";
 
+import type { AssetRecord } from "../../../common/assets.ts";
 import type { FrontMatter, ParsedEntry } from "../../../common/entries.ts";
 import type { PackImportClassification, PackImportConflict } from "../../../common/packs/import.ts";
 import { isFilledText, isMapping, shown } from "../../../common/unknown-values.ts";
@@ -11,7 +12,8 @@ import {
 } from "../../formats/asset-manifest.ts";
 import { entriesInPortions } from "../../formats/entry-file-format.ts";
 import type { ArchiveEntry, LoadedArchive } from "../format/archive.ts";
-import { recordsOfPack } from "../landing/incoming-pictures.ts";
+import { movedPictures, recordsOfPack } from "../landing/incoming-pictures.ts";
+import { idBeforeRename, type NamedEntry, readerOfNames } from "../landing/names-in-world.ts";
 
 export interface ClassifiedEntry {
   incoming: ArchiveEntry;
@@ -28,38 +30,51 @@ export function entryKey(type: string, id: string): string {
 export async function classifyArchive(root: string, archive: LoadedArchive): Promise<ClassifiedEntry[]> {
   const keyOf = ({ entry_type, entry_id }: ArchiveEntry) => entryKey(entry_type, entry_id);
   const wanted = new Set(archive.entries.map(keyOf));
+  const packId = archive.manifest["pack_id"];
   const namesakes = new Map<string, ParsedEntry>();
+  /** What earlier imports had to call otherwise, with the id in the archive. */
+  const renamed: NamedEntry[] = [];
   for await (const portion of entriesInPortions(root, archive.folders.folderToType)) {
     for (const entry of portion) {
       const key = entryKey(entry.type, entry.id);
       if (wanted.has(key)) namesakes.set(key, entry);
+      const id = packOf(entry) === packId ? idBeforeRename(entry.id, shown(packId)) : undefined;
+      if (id !== undefined && wanted.has(entryKey(entry.type, id)))
+        renamed.push({ entry_type: entry.type, entry_id: entry.id, id });
     }
   }
-  const packId = archive.manifest["pack_id"];
-  const assetUids = await uidsOfPictures(root, packId);
+  const pictures = await picturesBrought(root, packId);
+  const moved = movedPictures(archive, (path) => pictures.get(path)?.path);
+  const asInArchive = readerOfNames(archive, renamed, new Map([...moved].map(([from, to]) => [to, from])));
+  const assetUids = new Map([...pictures].map(([archivePath, { asset_uid }]) => [archivePath, asset_uid]));
   return archive.entries.map((incoming) => {
     const existing = namesakes.get(keyOf(incoming));
-    return { incoming, existing, conflict: classifyEntry(incoming, existing, packId, assetUids) };
+    const { entry_type, type_folder } = incoming;
+    const said = existing && asInArchive({ ...existing, entry_type, type_folder });
+    return { incoming, existing, conflict: classifyEntry(incoming, said, packId, assetUids) };
   });
 }
 
-/** Of those that the pack brought earlier, by their paths in its archive. */
-async function uidsOfPictures(root: string, packId: unknown): Promise<Map<string, string>> {
+/** By their paths in its archive. */
+async function picturesBrought(root: string, packId: unknown): Promise<Map<string, AssetRecord>> {
   const manifest = await loadAssetManifest(root);
-  const records = recordsOfPack(manifest.state === "valid" ? manifest.assets : [], shown(packId));
-  return new Map([...records].map(([archivePath, { asset_uid }]) => [archivePath, asset_uid]));
+  return recordsOfPack(manifest.state === "valid" ? manifest.assets : [], shown(packId));
+}
+
+function packOf({ frontmatter }: Pick<ParsedEntry, "frontmatter">): unknown {
+  const origin = frontmatter["pack_origin"];
+  return isMapping(origin) ? origin["pack_id"] : undefined;
 }
 
 function classifyEntry(
   incoming: ArchiveEntry,
-  existing: ParsedEntry | undefined,
+  existing: Pick<ParsedEntry, "frontmatter" | "body"> | undefined,
   packId: unknown,
   assetUids: ReadonlyMap<string, string>,
 ): PackImportConflict {
   const { entry_id, entry_type } = incoming;
   if (!existing) return { entry_id, entry_type, classification: "clean-install" };
-  const origin = existing.frontmatter["pack_origin"];
-  const owner = isMapping(origin) ? origin["pack_id"] : undefined;
+  const owner = packOf(existing);
   if (!isFilledText(owner)) return { entry_id, entry_type, classification: "cross-pack-collision" };
 
   let classification: PackImportClassification = "cross-pack-collision";

@@ -31,6 +31,7 @@ import {
   packOriginOf,
   recordMember,
 } from "../landing/pack-members.ts";
+import { readerOfNames, renameCandidates, zipUnderNames } from "../landing/names-in-world.ts";
 import { type ClassifiedEntry, classifyArchive } from "./classification.ts";
 
 /** What makes an import an install: the world will remember the pack, and can update it. */
@@ -79,14 +80,16 @@ export async function decidePackImportLocked(
   const packId = origin.pack_id;
   const cause = install ? FOLLOWS_FROM_FIRST : AUTHORED;
 
-  // Before the entries, whose references carry the uids that the pictures get here.
+  const found = await placeEntries(root, await classifyArchive(root, archive), action, packId);
+  const names = found.map(({ incoming: { entry_type, entry_id }, id }) => ({ entry_type, entry_id, id }));
   const pictures = await planIncomingPictures(
     root,
-    archive,
+    { ...archive, zip: zipUnderNames(archive.zip, names) },
     archive.image_paths.map((archivePath) => ({ archivePath, mayReplace: false })),
     { packId, cause, moment: new Date().toISOString(), writer: "pack asset" },
   );
-  const placed = await placeEntries(root, await classifyArchive(root, archive), action, packId);
+  const asCalledHere = readerOfNames(archive, names, pictures.moved);
+  const placed = found.map((entry) => ({ ...entry, incoming: asCalledHere(entry.incoming) }));
   const ofThePack = placed.filter(({ status }) => status !== "skipped-by-action");
   const worldIds = new Map(ofThePack.map(({ incoming, id }) => [incoming.entry_id, id]));
   const edges = await planIncomingEdges(root, archive.relationships, (id) => worldIds.get(id));
@@ -176,14 +179,6 @@ async function freeIdBeside(root: string, entry: ArchiveEntry, packId: string, t
   }
   throw new PackImportPlanError(
     `every rename destination for '${entry.entry_id}' up to '-${MAX_RENAME_SUFFIX}' is already occupied`,
-  );
-}
-
-/** What a pack's entry may be called when its own id is taken. */
-export function renameCandidates(id: string, packId: string, count: number): string[] {
-  return Array.from(
-    { length: count },
-    (_, index) => `${id}-from-${packId}${index === 0 ? "" : `-${index + 1}`}`,
   );
 }
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 
+import { drawingBlock } from "../../../common/maps/drawing-block.ts";
 import { buildPack, packEdge, packEntry, packKey } from "../../../test/packs/build-pack.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
 import { listRelationshipTypesFromDisk } from "../../schemas/relationship-types.ts";
@@ -94,6 +95,46 @@ test("renaming finds the first free name, and the relationship follows", async (
   expect(await world.yaml("relationships/e1.yaml")).toMatchObject({ from_entry_id: "ada-from-river-folk-2" });
 });
 
+test("whatever the pack says of a renamed entry follows it, and a second import finds nothing changed", async () => {
+  await using world = await packTestWorld({
+    "places/harbour.md": "Mine",
+    "assets/harbour.md": "---\nfile_path: images/assets/harbour.png\n---\n",
+    "images/maps/bay.map.svg": "My bay",
+  });
+  const files = {
+    "places/harbour.md": packEntry("harbour", "", { drawing: "images/maps/bay.map.svg" }),
+    "assets/harbour.md": packEntry("harbour", "", { file_path: "images/assets/harbour.png" }),
+    "characters/bo.md": packEntry("bo", "Of [[harbour|the port]], [there](#/entries/harbour) and [[cy]].", {
+      hero_image: "[[harbour]]",
+      home: "[[harbour]]",
+      notes: "harbour",
+      relationships: [{ type: "friend", target: "harbour", score: 1 }],
+    }),
+    "images/maps/bay.map.svg": drawingBlock({ regions: [{ linked_entry: "harbour" }] }),
+    "images/maps/bay.map.png": "Its picture",
+  };
+  await world.importPack(files, "rename-all");
+  const bo = await world.entry("characters/bo.md");
+  const there = "harbour-from-river-folk";
+  expect(bo.content).toBe(`Of [[${there}|the port]], [there](#/entries/${there}) and [[cy]].`);
+  expect(bo.data).toMatchObject({
+    hero_image: `[[${there}]]`,
+    home: `[[${there}]]`,
+    notes: "harbour",
+    relationships: [{ target: there }],
+  });
+  const { drawing } = (await world.entry(`places/${there}.md`)).data;
+  expect(drawing).toBe("images/maps/bay-from-river-folk.map.svg");
+  expect(await world.text(String(drawing))).toContain(`"linked_entry": "${there}"`);
+  expect(await world.text("images/maps/bay-from-river-folk.map.png")).toBe("Its picture");
+  expect(await world.text("images/maps/bay.map.svg")).toBe("My bay");
+
+  const again = await world.importPack(files, "skip-all");
+  expect(again.entries.map(({ entry_id, status }) => `${entry_id} ${status}`)).toContain(
+    "bo skipped-content-equal",
+  );
+});
+
 test("a file in the way that calls itself by another id refuses the whole import", async () => {
   await using world = await packTestWorld({ "characters/bo.md": "---\nid: somebody-else\n---\n" });
   const error = expect.stringMatching(
@@ -116,11 +157,10 @@ const pictured = {
   "images/assets/map.png": "The pack's map",
 };
 
-test("pictures land in the pack's folder; one that cannot move never costs the person theirs", async () => {
+test("no picture of a pack takes the place of the person's, nor do the pack's entries show theirs", async () => {
   const ownRecord = { asset_uid: OWN_UID, sha256: sha256OfBytes(Buffer.from("My map")), kind: "image" };
   await using world = await packTestWorld({
     "images/assets/map.png": "My map",
-    "images/assets/map-kept.png": "An older one",
     "_world/asset-manifest.yaml": JSON.stringify({
       assets: [{ ...ownRecord, path: "images/assets/map.png" }],
     }),
@@ -128,12 +168,14 @@ test("pictures land in the pack's folder; one that cannot move never costs the p
   expect(await world.importPack(pictured)).toMatchObject({ ok: true, images_copied: 2 });
 
   const [mine, ada, map] = await world.assets();
-  expect(mine).toMatchObject({ ...ownRecord, path: "images/assets/map-kept-2.png" });
-  expect(await world.text("images/assets/map-kept-2.png")).toBe("My map");
+  expect(mine).toMatchObject({ ...ownRecord, path: "images/assets/map.png" });
+  expect(await world.text("images/assets/map.png")).toBe("My map");
   expect(map).toMatchObject({
-    path: "images/assets/map.png",
+    path: "images/_packs/river-folk/assets/map.png",
     source: "pack:river-folk:images/assets/map.png",
   });
+  expect((await world.entry("assets/map.md")).data["file_path"]).toBe(map?.path);
+  expect(await world.text(map!.path)).toBe("The pack's map");
   expect(ada?.path).toBe("images/_packs/river-folk/ada.png");
   expect((await world.entry("characters/ada.md")).data["images"]).toEqual([
     { path: "images/ada.png", asset_uid: ada?.asset_uid },
@@ -157,9 +199,10 @@ test("another pack's record at a picture's place is displaced, never merged", as
     kind: "image",
     source: "pack:b:x",
   };
+  const path = "images/_packs/river-folk/ada.png";
   await using world = await packTestWorld({
-    "images/assets/map.png": "Theirs",
-    "_world/asset-manifest.yaml": JSON.stringify({ assets: [{ ...theirs, path: "images/assets/map.png" }] }),
+    [path]: "Theirs",
+    "_world/asset-manifest.yaml": JSON.stringify({ assets: [{ ...theirs, path }] }),
   });
   await world.importPack(pictured);
   expect((await world.assets()).map(({ asset_uid }) => asset_uid === OWN_UID)).toEqual([false, false]);
@@ -167,16 +210,18 @@ test("another pack's record at a picture's place is displaced, never merged", as
   warn.mockRestore();
 });
 
-test("with a damaged asset manifest pictures keep their paths, and the manifest is left alone", async () => {
+test("with a damaged asset manifest pictures are found by their paths, and the manifest is left alone", async () => {
   await using world = await packTestWorld({
     "_world/asset-manifest.yaml": "assets: 7",
     "images/ada.png": "Mine",
   });
   expect(await world.importPack(pictured)).toMatchObject({ ok: true });
-  expect(await world.text("images/ada.png")).toBe("Ada's picture");
-  expect(await world.text("images/ada-kept.png")).toBe("Mine");
+  expect(await world.text("images/ada.png")).toBe("Mine");
+  expect(await world.text("images/assets/map.png")).toBe("The pack's map");
   expect(await world.text("_world/asset-manifest.yaml")).toBe("assets: 7");
-  expect((await world.entry("characters/ada.md")).data["images"]).toEqual([{ path: "images/ada.png" }]);
+  const path = "images/_packs/river-folk/ada.png";
+  expect(await world.text(path)).toBe("Ada's picture");
+  expect((await world.entry("characters/ada.md")).data["images"]).toEqual([{ path }]);
 });
 
 test("a world gains the support files that it lacks, and keeps its own types and lists", async () => {

@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -67,6 +68,27 @@ test("of two installs at once into a fresh world one lands, and its entry types 
     { kind: "already-installed", installedVersion: "1.0.0" },
   ]);
   expect(await world.text("_schemas/character.yaml")).not.toBeNull();
+});
+
+test("an install that another window overtakes says which version is there", async () => {
+  await using world = await packTestWorld();
+  await world.install(pack);
+  const record = "_config/installed-packs.yaml";
+  const theirs = (await world.text(record))!;
+  await world.remove(record);
+  const { dataFolder, now } = world.options();
+  // The safety copy is named by the moment, when the world has been looked at and nothing is saved yet.
+  const moment = Object.assign(new Date(now), {
+    toISOString() {
+      writeFileSync(join(world.root, record), theirs);
+      return now.toISOString();
+    },
+  });
+  const overtaken = installPackFromCache(world.root, TEST_PACK, "1.0.0", "overwrite-all", {
+    dataFolder,
+    now: moment,
+  });
+  expect(await overtaken).toEqual({ kind: "already-installed", installedVersion: "1.0.0" });
 });
 
 test("an install that is refused takes back the entry types it gave, and its safety copy", async () => {

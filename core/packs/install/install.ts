@@ -22,12 +22,13 @@ import { worldWritePreview } from "../../disk/lineage-fence.ts";
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { assetManifestRelativePath } from "../../formats/asset-manifest.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
+import { causeOfRefusal } from "../../saving/refusal-cause.ts";
 import {
   ensureSchemasMigrated,
   planSchemaMigration,
   rollbackSchemaMigrationWrites,
 } from "../../schemas/schema-migration.ts";
-import { requireInstalledPacks } from "../../singletons/installed-packs.ts";
+import { PackAlreadyInstalled, requireInstalledPacks } from "../../singletons/installed-packs.ts";
 import { loadCachedArchive } from "../cache/cached-archives.ts";
 import type { LoadedArchive } from "../format/archive.ts";
 import { namespacedPackImagePath } from "../format/picture-paths.ts";
@@ -108,8 +109,10 @@ async function install(
 
   await undoMigration();
   await discardBackup(backupDir);
-  const installedVersion = /already installed at version (\S+)/.exec(error)?.[1];
-  if (installedVersion !== undefined) return { kind: "already-installed", installedVersion };
+  const cause = causeOfRefusal(outcome);
+  if (cause instanceof PackAlreadyInstalled) {
+    return { kind: "already-installed", installedVersion: cause.installedVersion };
+  }
   const message = followedBy(error, "Nothing from this pack was written and nothing was registered.");
   return { kind: "install-failed", message, restored: true };
 }

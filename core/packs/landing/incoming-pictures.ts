@@ -5,7 +5,12 @@
 import { posix } from "node:path";
 
 import type { AssetRecord } from "../../../common/assets.ts";
-import { isMapDrawingPath, mapFilesOf } from "../../../common/maps/map-paths.ts";
+import {
+  isMapDrawingPath,
+  mapDrawingPathFor,
+  mapFilesOf,
+  mapStemOf,
+} from "../../../common/maps/map-paths.ts";
 import { ABSENT, type ByteToken } from "../../../common/persistence.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { inPortions } from "../../base/in-portions.ts";
@@ -28,7 +33,11 @@ import {
 import type { CrossFamilyMember, OpaqueMember } from "../../saving/cross-family-types.ts";
 import type { LoadedArchive } from "../format/archive.ts";
 import { isSafeRelativePath } from "../format/pack-zip.ts";
-import { archivePathPinnedImages, newPackImageWorldPath } from "../format/picture-paths.ts";
+import {
+  archivePathPinnedImages,
+  namespacedPackImagePath,
+  newPackImageWorldPath,
+} from "../format/picture-paths.ts";
 import { type Cause, FOLLOWS_FROM_FIRST } from "./pack-members.ts";
 
 export class PictureDestinationError extends Error {
@@ -67,6 +76,8 @@ export interface IncomingPictures {
   paths: string[];
   /** For the entries' references: by path in the archive and by path in the world. */
   assetUids: Map<string, string>;
+  /** The new paths of those that entries reach by their path, where they could not have the one in the archive. */
+  moved: Map<string, string>;
 }
 
 /** Throws `PictureDestinationError`, and `UntrustedPackError` for a damaged picture. */
@@ -83,17 +94,28 @@ export async function planIncomingPictures(
   const earlier = recordsOfPack(assets, packId);
   const recordsByPath = new Map(assets.map((record) => [record.path, record]));
   const pinned = archivePathPinnedImages(archive.entries);
-  for (const path of await mapFilesInPlace(root, archive, earlier)) pinned.add(path);
+  const maps = await placesOfMaps(root, archive, packId, earlier);
 
-  const pictures = await inPortions(requests, async (request) => {
-    const { archivePath } = request;
+  async function placeOf({ archivePath, mayReplace }: PictureRequest, hash: string): Promise<string> {
     // A picture that the pack brought before stays where the person has put it.
-    const path =
-      earlier.get(archivePath)?.path ??
-      newPackImageWorldPath(packId, archivePath, { manifestUsable, pinned });
-    const bytes = await archive.zip.bytes(archivePath);
-    return { ...request, path, bytes, hash: sha256OfBytes(bytes), current: await tokenAt(root, path) };
+    const known = maps.get(archivePath) ?? earlier.get(archivePath)?.path;
+    if (known !== undefined) return known;
+    const path = newPackImageWorldPath(packId, archivePath, { manifestUsable, pinned });
+    if (path !== archivePath || mayReplace) return path;
+    // Whatever of the person's names the picture there by its path would show the pack's.
+    const current = await tokenAt(root, path);
+    const isFree = !recordsByPath.has(path) && (current === ABSENT || current === hash);
+    return isFree ? path : namespacedPackImagePath(packId, archivePath);
+  }
+  const pictures = await inPortions(requests, async (request) => {
+    const bytes = await archive.zip.bytes(request.archivePath);
+    const hash = sha256OfBytes(bytes);
+    const path = await placeOf(request, hash);
+    return { ...request, path, bytes, hash, current: await tokenAt(root, path) };
   });
+  const planned = new Map(pictures.map(({ archivePath, path }) => [archivePath, path]));
+  const pathOf = (archivePath: string) => planned.get(archivePath) ?? earlier.get(archivePath)?.path;
+  const moved = movedPictures(archive, pathOf, { manifestUsable });
 
   const members: CrossFamilyMember[] = [];
   const changes: AssetManifestChange[] = [];
@@ -157,25 +179,70 @@ export async function planIncomingPictures(
     manifestUsable && changes.length > 0
       ? [{ family: "asset-manifest", changes, expected: tokenOfText(manifestText), ...FOLLOWS_FROM_FIRST }]
       : [];
-  return { members, manifestMembers, paths, assetUids };
+  return { members, manifestMembers, paths, assetUids, moved };
 }
 
-/** A map finds its drawing, render and layers by their paths alone. They never push aside another map's drawing. */
-async function mapFilesInPlace(
-  root: string,
-  { entries, image_paths: carried, zip }: LoadedArchive,
-  earlier: ReadonlyMap<string, AssetRecord>,
-): Promise<string[]> {
-  const inPlace = new Set<string>();
+/** For `readerOfNames`. A picture that its `asset_uid` finds may lie anywhere. */
+export function movedPictures(
+  archive: Pick<LoadedArchive, "entries" | "image_paths">,
+  pathOf: (archivePath: string) => string | undefined,
+  { manifestUsable } = { manifestUsable: true },
+): Map<string, string> {
+  const pinned = archivePathPinnedImages(archive.entries);
+  for (const files of mapsIn(archive).values()) for (const path of files) pinned.add(path);
+  return new Map(
+    archive.image_paths.flatMap((archivePath) => {
+      const path = pathOf(archivePath) ?? archivePath;
+      const isNamed = pinned.has(archivePath) || !manifestUsable;
+      return isNamed && path !== archivePath ? [[archivePath, path] as const] : [];
+    }),
+  );
+}
+
+/** The files of each map that the archive carries, by its drawing. */
+function mapsIn({
+  entries,
+  image_paths: carried,
+}: Pick<LoadedArchive, "entries" | "image_paths">): Map<string, string[]> {
+  const maps = new Map<string, string[]>();
   for (const { frontmatter } of entries) {
     const { drawing } = frontmatter;
     if (!isText(drawing) || !isMapDrawingPath(drawing) || !carried.includes(drawing)) continue;
-    const current = await tokenAt(root, drawing);
-    const isThePacks =
-      earlier.get(drawing)?.path === drawing || current === sha256OfBytes(await zip.bytes(drawing));
-    if (current === ABSENT || isThePacks) for (const path of mapFilesOf(drawing)) inPlace.add(path);
+    const files = mapFilesOf(drawing);
+    maps.set(
+      drawing,
+      carried.filter((path) => files.includes(path) || files.includes(posix.dirname(path))),
+    );
   }
-  return carried.filter((path) => inPlace.has(path) || inPlace.has(posix.dirname(path)));
+  return maps;
+}
+
+/**
+ * A map finds its drawing, render and layers by their paths alone, so they keep their folder and move together. They never
+ * push aside another map's drawing.
+ */
+async function placesOfMaps(
+  root: string,
+  archive: LoadedArchive,
+  packId: string,
+  earlier: ReadonlyMap<string, AssetRecord>,
+): Promise<Map<string, string>> {
+  const places = new Map<string, string>();
+  const taken = new Set<string>();
+  async function placeOfDrawing(drawing: string): Promise<string> {
+    const before = earlier.get(drawing)?.path;
+    if (before !== undefined && isMapDrawingPath(before)) return before;
+    const current = await tokenAt(root, drawing);
+    if (current === ABSENT || current === sha256OfBytes(await archive.zip.bytes(drawing))) return drawing;
+    const name = `${posix.basename(mapStemOf(drawing))}-from-${packId}`;
+    return freePath(root, taken, (number) => mapDrawingPathFor(number === 1 ? name : `${name}-${number}`));
+  }
+  for (const [drawing, files] of mapsIn(archive)) {
+    const place = await placeOfDrawing(drawing);
+    const [from, to] = [mapStemOf(drawing), mapStemOf(place)];
+    for (const file of files) places.set(file, to + file.slice(from.length));
+  }
+  return places;
 }
 
 /** Null for a path at which no picture may be read or written. The asset manifest that names it may be a stranger's too. */
@@ -193,10 +260,16 @@ async function tokenAt(root: string, path: string): Promise<ByteToken> {
 }
 
 /** `map-kept.png`, then `map-kept-2.png`, and so on. */
-async function freePathBeside(root: string, path: string, taken: Set<string>): Promise<string> {
+function freePathBeside(root: string, path: string, taken: Set<string>): Promise<string> {
   const { dir, name, ext } = posix.parse(path);
+  return freePath(root, taken, (number) =>
+    posix.join(dir, `${name}-kept${number === 1 ? "" : `-${number}`}${ext}`),
+  );
+}
+
+async function freePath(root: string, taken: Set<string>, candidateOf: (number: number) => string) {
   for (let number = 1; ; number += 1) {
-    const candidate = posix.join(dir, `${name}-kept${number === 1 ? "" : `-${number}`}${ext}`);
+    const candidate = candidateOf(number);
     const slot = taken.has(candidate) ? "occupied" : await entrySlotOccupancy(root, candidate);
     if (slot === "unprovable")
       throw new PictureDestinationError(candidate, "the disk does not say whether it is free");

@@ -30,7 +30,6 @@ import { singletonPath } from "../../formats/singleton-keys.ts";
 import type { CrossFamilyIntent, CrossFamilyMember } from "../../saving/cross-family-types.ts";
 import { parseInstalledPacksStrict, recordsAmong } from "../../singletons/installed-packs.ts";
 import { PICTURES_PREFIX } from "../format/archive.ts";
-import { renameCandidates } from "../import/import-decision.ts";
 import { slotPath } from "../install/tracked-entries.ts";
 import { planIncomingEdges } from "../landing/incoming-edges.ts";
 import {
@@ -39,6 +38,7 @@ import {
   planIncomingPictures,
 } from "../landing/incoming-pictures.ts";
 import { supportMembers } from "../landing/incoming-support.ts";
+import { readerOfNames, renameCandidates } from "../landing/names-in-world.ts";
 import {
   FOLLOWS_FROM_FIRST as cause,
   installedPackTitle,
@@ -47,7 +47,13 @@ import {
   recordMember,
 } from "../landing/pack-members.ts";
 import { compareEntries, comparePictures, worldIdsByArchiveId } from "./three-way.ts";
-import { type IncomingEntry, type LocalFacts, readLocalFacts, type UpdateTarget } from "./update-facts.ts";
+import {
+  contentHashOf,
+  type IncomingEntry,
+  type LocalFacts,
+  readLocalFacts,
+  type UpdateTarget,
+} from "./update-facts.ts";
 
 /** Nothing was written, and `outcome` says why. */
 export class PackUpdateRefusal extends Error {
@@ -81,8 +87,9 @@ export async function decidePackUpdateLocked(
   const { target, dispositions, moment } = update;
   const { packUid, version, archive } = target;
   const { registryText, facts } = await readAgain(root, update);
-  const { kept, writes, removals } = await decideEntries(root, target, facts, dispositions);
+  const { placed, removals } = await decideEntries(root, target, facts, dispositions);
   const pictures = await decidePictures(root, update, facts);
+  const { kept, writes } = withNamesOfWorld(placed, target, facts, pictures);
   const worldIds = new Map([...kept, ...writes].map(({ key, entry_id }) => [key, entry_id]));
   const edges = await planIncomingEdges(root, archive.relationships, worldIdsByArchiveId(target, worldIds));
 
@@ -173,14 +180,19 @@ interface EntryWrite extends Pick<InstalledPackEntry, "key" | "entry_type" | "en
   expected: ByteToken;
 }
 
+/** One that the world will have after the update. */
+interface PlacedEntry extends EntryWrite {
+  /** Of a world's copy that stays; absent when the pack's is written. */
+  kept?: { row: InstalledPackEntry; contentHash: string | undefined };
+}
+
 async function decideEntries(
   root: string,
   target: UpdateTarget,
   facts: LocalFacts,
   dispositions: PackUpdateDispositions,
 ) {
-  const kept: InstalledPackEntry[] = [];
-  const writes: EntryWrite[] = [];
+  const placed: PlacedEntry[] = [];
   const removals: CrossFamilyMember[] = [];
   // The place of a deleted entry is never given to another: the person may want it back.
   const takenPaths = new Set(facts.entries.map(({ local }) => local.relativePath));
@@ -217,14 +229,42 @@ async function decideEntries(
         (id) => slotPath(target.typeToFolder, entry_type, id),
         takenPaths,
       );
-      writes.push({ key, entry_type, entry_id, incoming, expected: ABSENT });
-    } else if (effect === "write" && tracked) {
-      writes.push({ key, entry_type, entry_id: tracked.row.entry_id, incoming, expected });
-    } else if (effect === "keep" && tracked) {
-      kept.push({ ...tracked.row, baseline: incoming.contentHash });
+      placed.push({ key, entry_type, entry_id, incoming, expected: ABSENT });
+    } else if (tracked && (effect === "write" || effect === "keep")) {
+      const { row } = tracked;
+      const kept = effect === "keep" ? { kept: { row, contentHash: present?.contentHash } } : {};
+      placed.push({ key, entry_type, entry_id: row.entry_id, incoming, expected, ...kept });
     }
   }
-  return { kept, writes, removals };
+  return { placed, removals };
+}
+
+/**
+ * Only now is it known what all are called. An entry that nobody edited follows a new name, although the new version says
+ * the same of it.
+ */
+function withNamesOfWorld(
+  placed: readonly PlacedEntry[],
+  { archive, entries }: UpdateTarget,
+  { entries: tracked }: LocalFacts,
+  { moved }: IncomingPictures,
+): { kept: InstalledPackEntry[]; writes: EntryWrite[] } {
+  const worldIds = new Map(
+    [...tracked.map(({ row }) => row), ...placed].map(({ key, entry_id }) => [key, entry_id]),
+  );
+  const names = [...entries].map(([key, entry]) => ({ ...entry, id: worldIds.get(key) ?? entry.entry_id }));
+  const asCalledHere = readerOfNames(archive, names, moved);
+  const kept: InstalledPackEntry[] = [];
+  const writes: EntryWrite[] = [];
+  for (const { kept: local, ...entry } of placed) {
+    const read = asCalledHere(entry.incoming);
+    const incoming = { ...read, contentHash: contentHashOf(read) };
+    const isOutdated =
+      local?.contentHash === entry.incoming.contentHash && local.contentHash !== incoming.contentHash;
+    if (local && !isOutdated) kept.push({ ...local.row, baseline: incoming.contentHash });
+    else writes.push({ ...entry, incoming });
+  }
+  return { kept, writes };
 }
 
 const MAX_DESTINATION_SUFFIX = 50;

@@ -26,10 +26,12 @@ import { canonicalPackContentHash } from "../format/content-hash.ts";
 import { UntrustedPackError } from "../format/pack-zip.ts";
 import { pictureName } from "../format/picture-paths.ts";
 import { type LocalEntry, readLocalEntry, withFoldersFor } from "../install/tracked-entries.ts";
-import { pictureFile, recordsOfPack } from "../landing/incoming-pictures.ts";
+import { movedPictures, pictureFile, recordsOfPack } from "../landing/incoming-pictures.ts";
+import { readerOfNames, zipUnderNames } from "../landing/names-in-world.ts";
 import { NO_PACK_IDENTITY, packKeyOf, packOriginOf } from "../landing/pack-members.ts";
 
 export interface IncomingEntry extends ArchiveEntry {
+  /** With the names that the world's record of the pack gives to its entries and pictures. */
   contentHash: string;
 }
 
@@ -88,14 +90,24 @@ export async function gather(
 
   const loaded = await loadCachedArchive(root, request, () => worldSchemas(root));
   if (loaded.kind !== "loaded") return loaded;
-  const { archive } = loaded;
-  const packId = packOriginOf(archive.manifest)?.pack_id;
+  const { archive: carried } = loaded;
+  const packId = packOriginOf(carried.manifest)?.pack_id;
   if (packId === undefined) return invalid(NO_PACK_IDENTITY);
+  const worldIds = new Map(trackedEntriesOf(record).map(({ key, entry_id }) => [key, entry_id]));
+  const manifest = await loadAssetManifest(root);
+  const brought = recordsOfPack(manifest.state === "valid" ? manifest.assets : [], packId);
+  const names = carried.entries.map((entry) => {
+    const { entry_type, entry_id } = entry;
+    return { entry_type, entry_id, id: worldIds.get(packKeyOf(entry) ?? "") ?? entry_id };
+  });
+  const archive = { ...carried, zip: zipUnderNames(carried.zip, names) };
+  const moved = movedPictures(archive, (path) => brought.get(path)?.path);
+  const asCalledHere = readerOfNames(archive, names, moved);
   const entries = new Map<string, IncomingEntry>();
   for (const entry of archive.entries) {
     const key = packKeyOf(entry);
     if (key === null) return { kind: "lineage-unsupported" };
-    entries.set(key, { ...entry, contentHash: canonicalPackContentHash(entry.frontmatter, entry.body) });
+    entries.set(key, { ...entry, contentHash: contentHashOf(asCalledHere(entry)) });
   }
   let pictures: Map<string, string>;
   try {
@@ -121,6 +133,9 @@ export async function gather(
   const local = await readLocalFacts(root, record, target);
   return local.kind === "read" ? { kind: "gathered", target, local } : local;
 }
+
+export const contentHashOf = ({ frontmatter, body }: ArchiveEntry): string =>
+  canonicalPackContentHash(frontmatter, body);
 
 function invalid(problem: string): PackUpdatePlanRefusal {
   return { kind: "archive-invalid", message: refusalOfUntrusted(problem).message };
@@ -156,12 +171,16 @@ export async function readLocalFacts(
   }
 
   const manifest = await loadAssetManifest(root);
-  const records = recordsOfPack(manifest.state === "valid" ? manifest.assets : [], target.packId);
+  const assets = manifest.state === "valid" ? manifest.assets : [];
+  const records = recordsOfPack(assets, target.packId);
+  const others = new Set(assets.map(({ path }) => path));
   const names = new Set([...target.pictures.keys(), ...pictureBaselinesOf(record).keys()]);
   const pictures = await inPortions([...names], async (name) => {
     const archivePath = PICTURES_PREFIX + name;
-    const path = records.get(archivePath)?.path ?? archivePath;
-    const file = pictureFile(root, path);
+    const own = records.get(archivePath);
+    const path = own?.path ?? archivePath;
+    // What lies there may be a picture that this pack never brought.
+    const file = own || !others.has(path) ? pictureFile(root, path) : null;
     const content = file === null ? null : await hashFileContent(file);
     return [name, { path, hash: content?.state === "present" ? content.hash : null }] as const;
   });

@@ -130,6 +130,32 @@ test("an update keeps all that the person did, unless they say otherwise", async
   expect(await apply(world, plan)).toEqual({ kind: "already-current" });
 });
 
+test("the pack's texts follow its renamed entries through an update, and nothing counts as edited", async () => {
+  const own = (id: string) => `---\nid: ${id}\n---\nMine`;
+  await using world = await packTestWorld({ [path("ada")]: own("ada"), [path("cy")]: own("cy") });
+  await world.install(entries({ ada: "1", bo: "[[ada]] [[cy]]", di: "[[ada]]" }), "rename-all");
+  expect((await world.entry(path("bo"))).content).toBe("[[ada-from-river-folk]] [[cy]]");
+
+  await world.download("2.0.0", entries({ ada: "1", bo: "[[ada]] [[cy]]", cy: "[[di]]", di: "[[ada]] 2" }));
+  const plan = planOf(await preview(world));
+  expect(plan.entries.map(({ classification }) => classification)).toEqual([
+    "unchanged",
+    "unchanged",
+    "safe-update",
+    "new-upstream",
+  ]);
+  await apply(world, plan);
+  expect(await bodies(world)).toMatchObject({
+    bo: "[[ada-from-river-folk]] [[cy-from-river-folk]]",
+    "cy-from-river-folk": "[[di]]",
+    di: "[[ada-from-river-folk]] 2",
+  });
+
+  await world.download("3.0.0", entries({ ada: "1", bo: "[[ada]] [[cy]]", cy: "[[di]]", di: "[[ada]] 2" }));
+  const next = planOf(await preview(world, "3.0.0"));
+  expect(next.entries.every(({ classification }) => classification === "unchanged")).toBe(true);
+});
+
 test("an entry that the person threw away is known again, though the pack's record has forgotten it", async () => {
   await using world = await packTestWorld();
   const { root } = world;

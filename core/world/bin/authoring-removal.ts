@@ -14,7 +14,16 @@ import type { AuthoringScope } from "../../saving/cross-family-types.ts";
 import type { PreparedWrite } from "../../disk/persistence-types.ts";
 import { yamlCompat } from "../../../common/yaml.ts";
 import { removalOf } from "./bin-planning.ts";
-import { digestOf, examine, type FileProof, proveFile, single, statusOfProblem } from "./file-proofs.ts";
+import {
+  digestOf,
+  examine,
+  type FileProblem,
+  type FileProof,
+  notTaken,
+  proveFile,
+  single,
+  unreadable,
+} from "./file-proofs.ts";
 
 export const AUTHOR_MARKER_FILES = ["_config/pack-author.yaml", "_config/pack-manifest.yaml"] as const;
 export const AUTHOR_DRAFTS_DIR = "_author";
@@ -49,10 +58,10 @@ export async function planAuthoringRemovalLocked(
   }
   const files: FileProof[] = [];
   const dirs: string[] = [];
-  let problem: string | null;
+  let problem: FileProblem | null;
   if (isMarker) {
     const marker = await markerPackId(root);
-    if (!marker.ok) return refuse(marker.error);
+    if (!marker.ok) return refuse(unreadable(marker.error));
     if (marker.packId !== packId) {
       const error =
         packId === null
@@ -78,11 +87,11 @@ export async function planAuthoringRemovalLocked(
   return { ok: true, plan };
 }
 
-function refuse(problem: string): AuthoringRemovalPlanning {
-  return { ok: false, status: statusOfProblem(problem), error: `${problem}; nothing was removed` };
+function refuse({ status, problem }: FileProblem): AuthoringRemovalPlanning {
+  return { ok: false, status, error: `${problem}; nothing was removed` };
 }
 
-async function firstProblem(steps: (() => Promise<string | null>)[]): Promise<string | null> {
+async function firstProblem(steps: (() => Promise<FileProblem | null>)[]): Promise<FileProblem | null> {
   for (const step of steps) {
     const problem = await step();
     if (problem !== null) return problem;
@@ -95,12 +104,12 @@ async function wholeFolder(
   path: string,
   files: FileProof[],
   dirs: string[],
-): Promise<string | null> {
+): Promise<FileProblem | null> {
   const found = await examine(root, path);
-  if (found.kind === "problem") return found.problem;
+  if (found.kind === "problem") return found;
   if (found.kind === "absent") return null;
   if (found.kind === "link") return linkInside(path);
-  if (found.kind !== "folder") return `${path} is not a folder; it is not removed by this change`;
+  if (found.kind !== "folder") return notTaken(`${path} is not a folder; it is not removed by this change`);
   return walk(root, path, files, dirs);
 }
 
@@ -109,22 +118,22 @@ async function walk(
   folder: string,
   files: FileProof[],
   dirs: string[],
-): Promise<string | null> {
+): Promise<FileProblem | null> {
   let children;
   try {
     children = await readdir(join(root, folder), { withFileTypes: true });
   } catch (error) {
-    return `${folder} could not be listed (${codeOrMessage(error)})`;
+    return unreadable(`${folder} could not be listed (${codeOrMessage(error)})`);
   }
   for (const child of children) {
     const path = `${folder}/${child.name}`;
-    let problem: string | null;
+    let problem: FileProblem | null;
     if (child.isSymbolicLink()) problem = linkInside(path);
     else if (child.isDirectory()) problem = await walk(root, path, files, dirs);
     else if (!child.isFile())
-      problem = `${path} is not a regular file or folder; it is not removed by this change`;
+      problem = notTaken(`${path} is not a regular file or folder; it is not removed by this change`);
     else if (files.length >= MAX_FILES) {
-      problem = `${folder} holds more than ${MAX_FILES} files; it is not removed by this change`;
+      problem = notTaken(`${folder} holds more than ${MAX_FILES} files; it is not removed by this change`);
     } else problem = await proveFile(root, path, files);
     if (problem !== null) return problem;
   }
@@ -132,8 +141,8 @@ async function walk(
   return null;
 }
 
-function linkInside(path: string): string {
-  return `${path} is a symbolic link; a pack's files are never removed through a link`;
+function linkInside(path: string): FileProblem {
+  return notTaken(`${path} is a symbolic link; a pack's files are never removed through a link`);
 }
 
 /** The pack that the marker at the world's root names. One that is there but cannot be read is never cleared on a guess. */

@@ -6,7 +6,7 @@ import type { AuthoringScope, FileScope } from "../../saving/cross-family-types.
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { identityFamilyOf } from "../occupancy/identity-families.ts";
 import { type BinRefusal, refuse } from "./bin-planning.ts";
-import { single, statusOfProblem, digestOf, type FileProof } from "./file-proofs.ts";
+import { single, digestOf, type FileProof } from "./file-proofs.ts";
 
 export const BRIEFS_FOLDER = "_author/briefs";
 const BRIEF_ENTRY_ID_RE = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/;
@@ -81,7 +81,7 @@ export async function scopeFiles(
   const { path } = named;
   const files: FileProof[] = [];
   const problem = await single(root, path, files);
-  if (problem !== null) return refuse(statusOfProblem(problem), `${problem}; nothing was moved to the Bin`);
+  if (problem !== null) return refuse(problem.status, `${problem.problem}; nothing was moved to the Bin`);
   if (files.length > 0) return { ok: true, path, files, dirs: [] };
   return refuse("editor-stale", `${path} no longer exists; nothing was moved to the Bin`);
 }

@@ -10,7 +10,7 @@ import { entryByteHash } from "../../disk/byte-token.ts";
 import { parseEventTypesStrict } from "../../singletons/event-types.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
-import { parseVariablesStrict } from "../../singletons/variables.ts";
+import { variablesFile } from "../../singletons/variables.ts";
 import type { ListItemKind } from "../../formats/tombstone-record.ts";
 
 export interface ListItem {
@@ -63,7 +63,7 @@ const FORMATS: Readonly<Record<ListItemList, ListFormat>> = {
     word: "variable",
     keyWord: "name",
     read(text) {
-      const variables = text === null ? [] : parseVariablesStrict(text)?.variables;
+      const variables = text === null ? [] : variablesFile.parseStrict(text);
       return (
         variables?.map((variable) => ({ key: variable.name, name: variable.name, value: variable })) ?? null
       );

@@ -174,6 +174,39 @@ test("under the spoiler filter, a brief's row does not name its entry", async ()
   expect(await list(world)).toMatchObject([{ label: "Brief for Ash" }]);
 });
 
+test("a pack stays in the Bin while the world lists another by its id", async () => {
+  const scope = { kind: "pack-folder", packId: "river" } as const;
+  const registryRow = { pack_id: "river", status: "in-progress", created_at: "2026-01-01", entry_ids: [] };
+  const registry = JSON.stringify({ version: 1, packs: [registryRow] });
+  await using world = await createBinTestWorld({
+    "_packs/registry.yaml": registry,
+    "_packs/river/pack.yaml": "title: River Folk\n",
+  });
+  await world.change(
+    {
+      family: "singleton",
+      action: { family: "pack-registry", action: { kind: "delete", pack_id: "river" } },
+      expected: await world.tokenOf("_packs/registry.yaml"),
+    },
+    {
+      family: "file-lifecycle",
+      action: "trash",
+      scope,
+      trashItem: { key: "pack", kind: "pack", label: "River Folk", extra: { registryRow } },
+      expected: (await fileTrashToken(world.root, scope, {}))!,
+      derivation: "generated",
+      causedByIndex: 0,
+    },
+  );
+  await world.put("_packs/registry.yaml", registry);
+  const [row] = await list(world);
+  expect(await restore(world, row!.id, row!.token)).toMatchObject({
+    ok: false,
+    reason: "conflict",
+    conflicts: ["River Folk"],
+  });
+});
+
 test("a campaign's file goes to the Bin and back as it was", async () => {
   const scope = {
     kind: "campaign-file",

@@ -25,6 +25,8 @@ import type {
 } from "../../saving/cross-family-types.ts";
 import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { readPriorBytes } from "../../disk/prior-bytes.ts";
+import { causeOfRefusal } from "../../saving/refusal-cause.ts";
+import { PackAlreadyListed } from "../../singletons/pack-registry.ts";
 import { singletonPath } from "../../formats/singleton-keys.ts";
 import { readListItemRemoval } from "./list-item-bin.ts";
 import { readListItems, restoreSingletonAction } from "./list-item-lists.ts";
@@ -206,9 +208,9 @@ const REASON_OF_STATUS: { readonly [Status in PersistenceStatus]?: RestoreReason
   "type-missing": "type-missing",
 };
 
-function refusedRestore({ status, error: detail }: CrossFamilyRefusal, item: TrashItem): TrashRestoreAnswer {
-  // The registry of packs refuses a pack that it already lists with a status that stands for much else.
-  if (status === "unpreparable" && detail.includes("already exists in the registry")) {
+function refusedRestore(refusal: CrossFamilyRefusal, item: TrashItem): TrashRestoreAnswer {
+  const { status, error: detail } = refusal;
+  if (causeOfRefusal(refusal) instanceof PackAlreadyListed) {
     return { ok: false, reason: "conflict", conflicts: [item.label], detail };
   }
   const reason = REASON_OF_STATUS[status] ?? "refused";

@@ -10,7 +10,7 @@ import { setActiveCalendar } from "./active-calendar.ts";
 import { writeEventTypes } from "./event-types.ts";
 import { setNamePattern } from "./name-patterns.ts";
 import { upsertPreset } from "./sim-presets.ts";
-import { planSingletonAction } from "./singleton-action-planner.ts";
+import { planSingletonAction } from "./settings-files.ts";
 import { singletonPath } from "../formats/singleton-keys.ts";
 import { writeAnchors } from "./timeline-anchors.ts";
 import { upsertVariable } from "./variables.ts";

@@ -1,0 +1,19 @@
+/** The written form of a link between entries. What else there is to know of links stands in `ui/store/rules/wiki-links.ts`. */
+
+/** `[[id]]`, or `[[id|shown text]]`. In a table the bar is written `\|`, or it would end the cell. */
+export const WIKI_LINK = /\[\[([^[\]|]*?)(?:\\?\|([^\]]*))?\]\]/g;
+
+/** With every accent as part of its letter, as the ids of entries have it: a name that was copied on a Mac keeps them apart. */
+export function linkTargetIn(text = ""): string {
+  const id = text.trim();
+  return /^[\0-\x7f]*$/.test(id) ? id : id.normalize();
+}
+
+/** Points links elsewhere. What follows the target, a shown text above all, is kept letter by letter; null leaves a link alone. */
+export function replaceLinkTargets(text: string, newTarget: (id: string) => string | null): string {
+  if (!text.includes("[[")) return text;
+  return text.replace(WIKI_LINK, (link: string, target: string) => {
+    const toId = newTarget(linkTargetIn(target));
+    return toId === null ? link : `[[${toId}${link.slice(2 + target.length)}`;
+  });
+}

@@ -1,0 +1,73 @@
+/*
+ * Makes a file that no save may replace one that can be written in again: for a person who asks for it. Nothing that it
+ * says is lost. Text in another encoding is stored as UTF-8, and the lines of a head that cannot be read become the
+ * beginning of the text. The file as it was stays beside it, under a name that no longer counts.
+ */
+import { isUtf8 } from "node:buffer";
+import { basename } from "node:path";
+
+import { splitFrontMatter } from "../../common/front-matter.ts";
+import { parseMarkdownUncached } from "../../common/markdown-text.ts";
+import type { SetAside } from "../../common/world.ts";
+import { keepUnreadableAside, writeFileAtomically } from "../base/state-files.ts";
+import { signalIdentityFilesWritten } from "../disk/identity-write-signal.ts";
+import { persistenceRouteOf, readLineageActivation } from "../disk/lineage-fence.ts";
+import { unfinishedLandingProblem } from "../disk/recovery-records.ts";
+import { readEntryFileBytes, resolveInsideRoot } from "../disk/world-file-access.ts";
+import { withWorldTransaction } from "../disk/world-transaction.ts";
+import { type FolderMap, splitRelativePath } from "../formats/entry-file-format.ts";
+
+export function mendEntryFile(
+  root: string,
+  relativePath: string,
+  folderToType: FolderMap,
+): Promise<SetAside> {
+  const refuse = (reason: string): SetAside => ({ ok: false, reason });
+  return withWorldTransaction(root, async () => {
+    const place = splitRelativePath(relativePath);
+    if (!place || !Object.hasOwn(folderToType, place.folder)) return refuse(`${relativePath} is no entry.`);
+    const route = persistenceRouteOf(await readLineageActivation(root));
+    if (route.route === "refused") return refuse(route.message);
+    const unfinished = await unfinishedLandingProblem(root);
+    if (unfinished !== null) return refuse(unfinished);
+
+    const bytes = await readEntryFileBytes(root, relativePath);
+    if (bytes === null) return refuse(`${relativePath} is no longer there.`);
+    const mended = withReadableHead(decoded(bytes));
+    if (parseMarkdownUncached(mended).parseErrors.length > 0) {
+      return refuse(`${relativePath} cannot be mended here. Nothing was changed.`);
+    }
+    if (Buffer.from(mended).equals(bytes)) return { ok: true, keptFiles: [] };
+    const file = resolveInsideRoot(root, relativePath);
+    const kept = await keepUnreadableAside(file);
+    await writeFileAtomically(file, mended);
+    signalIdentityFilesWritten(root, "a damaged entry was mended");
+    return { ok: true, keptFiles: kept === null ? [] : [`${place.folder}/${basename(kept)}`] };
+  });
+}
+
+function decoded(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString();
+  const mark = bytes.subarray(0, 2).toString("hex");
+  const encoding = mark === "fffe" ? "utf-16le" : mark === "feff" ? "utf-16be" : "windows-1252";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
+/** Each field that can be read by itself stays one. A second one of the same name would make the file unreadable again. */
+export function withReadableHead(text: string): string {
+  const { block, body } = splitFrontMatter(text);
+  if (block === null || parseMarkdownUncached(text).parseErrors.length === 0) return text;
+  const keys = new Set<string>();
+  let head = "";
+  let rest = "";
+  for (const field of block.split(/^(?=[^\s#-])/m)) {
+    const { data, parseErrors } = parseMarkdownUncached(`---\n${field}---\n`);
+    const [key, another] = Object.keys(data);
+    if (parseErrors.length > 0 || key === undefined || another !== undefined || keys.has(key)) rest += field;
+    else {
+      keys.add(key);
+      head += field;
+    }
+  }
+  return `---\n${head}---\n\`\`\`yaml\n${rest}\`\`\`\n\n${body}`;
+}
