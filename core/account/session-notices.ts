@@ -4,8 +4,21 @@
  */
 import { createObservers } from "./observers.ts";
 
-export const { add: onAuthDiscontinuity, tell: notifyAuthDiscontinuity } =
-  createObservers("auth-discontinuity");
+const discontinuity = createObservers("auth-discontinuity");
+let sessionEpoch = 0;
+
+export const onAuthDiscontinuity = discontinuity.add;
+
+export function notifyAuthDiscontinuity(): void {
+  sessionEpoch += 1;
+  discontinuity.tell();
+}
+
+/** Moves at every event of the sign-in, a renewed token included, and before anybody is told of it. */
+export function currentSessionEpoch(): number {
+  return sessionEpoch;
+}
+
 export const { add: onAuthSettled, tell: notifyAuthSettled } = createObservers("auth-settled");
 
 /** Every operation that can change the session runs inside this. A failure is no proof that nothing changed. */

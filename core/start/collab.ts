@@ -1,34 +1,37 @@
 import { registerChangeReviewChannels } from "../bridge/change-review-channels.ts";
 import { registerMembershipChannels } from "../bridge/membership-channels.ts";
+import { registerProposalChannels } from "../bridge/proposal-channels.ts";
 import { drainOutboxOnLaunch, startCollaborationRecovery } from "../collab/background-recovery.ts";
-import { startSessionAuthorityAtBoot } from "../collab/session/authority-startup.ts";
+import { localRecordsIn } from "../collab/outbox/local-records.ts";
+import { outboxSources } from "../collab/outbox/outbox-sources.ts";
+import { createSessionAuthority } from "../collab/session/authority-startup.ts";
 import { attachConnectivityBridge } from "../collab/session/connectivity-watch.ts";
-import { hostedMembershipReader } from "../collab/session/membership-reader.ts";
-import { startCollabPropose } from "./collab-propose.ts";
+import type { LiveSessionAuthority } from "../collab/session/session-authority.ts";
+import { provideCollaborationRecords } from "../world/removal/collaboration-records.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
-export function startCollab(core: FeatureServices): FeatureLife {
-  startCollabPropose(core);
-  registerChangeReviewChannels(core.registry);
-  registerMembershipChannels(core.registry, core.invitationLinks);
-  return {
-    beforeWindow() {
-      startCollaboration();
-      attachConnectivityBridge(core.desktop.messages);
-      drainOutboxOnLaunch();
-    },
-  };
+let started: LiveSessionAuthority | undefined;
+
+/** For the features that ask which role this account holds in the open world. */
+export function startedCollaboration(): LiveSessionAuthority {
+  if (!started) throw new Error("collaboration has not been started");
+  return started;
 }
 
-/** The remembered world is open by now, so the first membership that is asked for is of that one. */
-function startCollaboration(): void {
-  void startSessionAuthorityAtBoot((workerBaseUrl) => hostedMembershipReader({ workerBaseUrl })).then(
-    (boot) => {
-      if (!("reason" in boot)) return;
-      console.log(
-        `[devadidov] collaboration session authority started FAIL-CLOSED (${boot.reason}): ${boot.detail}`,
-      );
+export function startCollab({ desktop, registry, invitationLinks }: FeatureServices): FeatureLife {
+  const { dataFolder } = desktop.application;
+  const session = (started = createSessionAuthority());
+  const sources = outboxSources(session, dataFolder);
+  provideCollaborationRecords(localRecordsIn);
+  registerProposalChannels(registry, desktop.dialogs, session, sources);
+  registerChangeReviewChannels(registry, session, dataFolder);
+  registerMembershipChannels(registry, session, invitationLinks);
+  return {
+    beforeWindow() {
+      // The remembered world is open by now, so the first membership that is asked for is of that one.
+      startCollaborationRecovery(session, sources);
+      attachConnectivityBridge(desktop.messages);
+      drainOutboxOnLaunch(session, sources);
     },
-  );
-  startCollaborationRecovery();
+  };
 }

@@ -23,11 +23,12 @@ import { configurePersonalDefaults } from "../schemas/personal-defaults.ts";
 import { configureSystemTemplatesRoot } from "../formats/entry-types/system-templates.ts";
 import { createDeviceBin } from "../world/bin/device-bin.ts";
 import { createRecentFolders } from "../world/recent-folders.ts";
-import { activeWorldRoot } from "../world/world-lease.ts";
+import { activeWorldRoot, onWorldChanged } from "../world/world-lease.ts";
 import { createWorldLocations } from "../world/world-locations.ts";
 import { worldWritesUnderWay } from "../disk/world-transaction.ts";
 import { commitsUnderWay } from "../git/repository.ts";
 import { reviveDeletedRootsOnOpen } from "../world/removal/world-removal.ts";
+import { supplyPath } from "../base/supplied-paths.ts";
 import { startAppLog } from "../base/app-log.ts";
 import type { PageMessage } from "../base/app-log.ts";
 import { bootInfo } from "../shell/boot-info.ts";
@@ -64,6 +65,8 @@ export interface Core {
   /** What a page may know before it has asked anything. */
   readonly pageFacts: ReturnType<typeof bootInfo>;
   readonly boxColours: () => ReturnType<typeof boxColoursFor>;
+  /** Asks about unsaved work first. Whoever calls it again while that question stands means it. */
+  readonly endBySignal: () => void;
   /** Resolves once the window is asked for. A start that fails says so in a box and ends the application. */
   readonly start: () => Promise<void>;
 }
@@ -95,6 +98,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
     onPageMessage: (listener) => void pageListeners.push(listener),
   });
 
+  onWorldChanged(() => void supplyPath(activeWorldRoot()));
   const settings = createSettingsStore({ dataFolder, activeWorldRoot });
   const recentFolders = createRecentFolders({ dataFolder });
   const worldLocations = createWorldLocations(dataFolder);
@@ -136,6 +140,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
       },
       dryRunLinks,
     });
+    window.on("files-given", ({ paths }) => paths.forEach(supplyPath));
     const language = () => spellcheck?.suggestionLanguage();
     attachSpellcheckContextMenu(window, { spelling, language, judge });
     window.on("focus", () => updates.nudge("focus"));
@@ -267,6 +272,7 @@ export function createCore(desktop: Desktop, { buildFolder }: { buildFolder?: st
   return {
     pageFacts,
     boxColours: () => boxColoursFor(settings.current()),
+    endBySignal: () => (closeGuard.isAsking || application.isQuitting ? application.exit(1) : application.quit()),
     start: () => start().catch(failToStart),
   };
 }

@@ -2,8 +2,6 @@ import { getCurrentAccessToken } from "../account/access-token.ts";
 import { afterAuthTransition, afterSignOut } from "../account/channel-follow-ups.ts";
 import { onAuthDiscontinuity, onAuthSettled } from "../account/session-notices.ts";
 import { registerDiscordChannels } from "../bridge/discord-channels.ts";
-import { onOwnRoleChanged } from "../collab/membership/membership-events.ts";
-import { currentActivation, ensureActivation } from "../collab/session/authority-startup.ts";
 import { onConnectivityRestored } from "../collab/session/connectivity-watch.ts";
 import { discordErrorCode } from "../discord/bridge/request-error.ts";
 import { DiscordAudioDevices } from "../discord/devices/audio-devices.ts";
@@ -19,6 +17,7 @@ import { createSteadyActivation, type SteadyActivation } from "../discord/voice/
 import { VoiceManager } from "../discord/voice/voice-manager.ts";
 import { onWorldChanged } from "../world/world-lease.ts";
 import { startedCampaignTable } from "./campaign-table.ts";
+import { startedCollaboration } from "./collab.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
 export interface StartedDiscord {
@@ -53,14 +52,15 @@ export function startDiscord({ desktop, registry }: FeatureServices): FeatureLif
   for (const when of [afterAuthTransition, afterSignOut, onConnectivityRestored])
     when(() => void accountLink.bringInLine());
 
+  const session = startedCollaboration();
   const activation = createSteadyActivation({
-    currentActivation,
-    ensureActivation,
+    currentActivation: () => session.currentActivation(),
+    ensureActivation: () => session.ensureActivation(),
     accessToken: getCurrentAccessToken,
     onWorldChanged,
     onAuthDiscontinuity,
     onAuthSettled,
-    onOwnRoleChanged,
+    onOwnRoleChanged: session.onOwnRoleChanged,
   });
   const table = startedCampaignTable();
   const stopProductVoice = registerDiscordProductVoice({ voice, table, activation, accountLink });

@@ -8,6 +8,7 @@ import { recoverTrackedWorldForLoad } from "../saving/persistence-dispatcher.ts"
 import { provideTrackedPersistence } from "../saving/tracked-persistence.ts";
 import { ensurePackMembershipMigrated } from "../studio/registry/registry-migration.ts";
 import { LAYOUT_DIRNAME } from "../world/tree-layouts.ts";
+import { startedCollaboration } from "./collab.ts";
 import type { FeatureLife, FeatureServices } from "./feature.ts";
 
 export function startHistory({ registry, desktop, worldLocations }: FeatureServices): FeatureLife {
@@ -17,7 +18,7 @@ export function startHistory({ registry, desktop, worldLocations }: FeatureServi
     activation: {
       locations: worldLocations,
       ensurePackMembershipMigrated,
-      copyRefusal: (root) => historyActivationAuthority(root, dataFolder),
+      copyRefusal: (root) => historyActivationAuthority(startedCollaboration(), root, dataFolder),
     },
     dialogs: desktop.dialogs,
     layoutDir: join(dataFolder, LAYOUT_DIRNAME),

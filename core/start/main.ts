@@ -19,6 +19,8 @@ const coreFolder = dirname(fileURLToPath(import.meta.url));
 const buildFolder = dirname(coreFolder);
 const appFolder = APP_INSTALLED ? buildFolder : dirname(buildFolder);
 
+// Unheard, it opens the debugger, in which any program on this computer could then run code as this person.
+if (APP_INSTALLED) process.on("SIGUSR1", () => undefined);
 // A version that is started as this one ends has addresses of its own, and must not inherit ours.
 const environmentAtStart = { ...process.env };
 process.once("exit", () => void (process.env = environmentAtStart));
@@ -51,7 +53,6 @@ process.on("uncaughtException", (error) =>
 );
 // When the terminal has closed, writing to it fails. Logging that failure would write to it again, in a loop.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => undefined);
-// The first signal asks about unsaved work as any quit does; a second one ends the process.
-for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, () => desktop.application.quit());
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, core.endBySignal);
 
 void core.start();

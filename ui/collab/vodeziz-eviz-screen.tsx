@@ -94,7 +94,11 @@ function useFreshStatus(world: string | null, tab: VodezizEvizTab): void {
   useEffect(() => {
     const refresh = () => void refreshCollaborationStatus();
     refresh();
-    window.addEventListener("online", refresh);
-    return () => window.removeEventListener("online", refresh);
+    // Somebody may have said in a chat that the role is another now.
+    const moments = ["online", "focus"];
+    for (const moment of moments) window.addEventListener(moment, refresh);
+    return () => {
+      for (const moment of moments) window.removeEventListener(moment, refresh);
+    };
   }, [world, tab, account]);
 }

@@ -1,5 +1,10 @@
 import { counted } from "../../common/display-words.ts";
-import { useIdentityReportStore, type IdentityAsk, type IdentityReport } from "../store/identity-report.ts";
+import {
+  ALL_BIN_CLASHES,
+  useIdentityReportStore,
+  type IdentityAsk,
+  type IdentityReport,
+} from "../store/identity-report.ts";
 import { useSettingsStore } from "../store/settings-store.ts";
 import { useHiddenEntryFinder } from "../store/use-visible-entries.ts";
 import { Findings } from "../history/findings.tsx";
@@ -56,6 +61,18 @@ export function IdentityAsks({ asks, busy, error, onAnswer }: IdentityAsksProps)
           )}
         </div>
       ))}
+      {asks.filter(({ kind }) => kind === "bin-clash").length > 1 && (
+        <div className="hvk-actions">
+          <Button
+            look="primary"
+            size="small"
+            disabled={busy !== null}
+            onClick={() => void useIdentityReportStore.getState().endBinClashes()}
+          >
+            {busy === ALL_BIN_CLASHES ? "Working…" : "Give each its own identity"}
+          </Button>
+        </div>
+      )}
       {later > 0 && <p className="hvk-note">{counted(later, "more question")} after these.</p>}
       {error && (
         <p className="shell-danger" role="alert">

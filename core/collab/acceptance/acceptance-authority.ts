@@ -19,6 +19,7 @@ import {
   NOT_IN_SET,
   OTHER_WORLD,
   retainedProposal,
+  type ReviewDesk,
   servedFacts,
   type ServedProposal,
   servedReconciliation,
@@ -68,11 +69,12 @@ const outstanding = new Map<string, AcceptanceAuthorization>();
 // ---- Minting -----------------------------------------------------------------------------------------------
 
 export function authorizeCluster(
+  desk: ReviewDesk,
   changesetUid: unknown,
   rootObjectUid: unknown,
   selectedFields?: unknown,
 ): AuthorizationAnswer {
-  const named = namedChange(changesetUid, rootObjectUid, "no authored change was named");
+  const named = namedChange(desk, changesetUid, rootObjectUid, "no authored change was named");
   if (!named.ok) return named;
   const { proposal, change } = named;
   if (proposal.dependants.has(change.objectUid)) {
@@ -82,11 +84,11 @@ export function authorizeCluster(
   if (dependants.length === 0)
     return refuse("nothing follows from that change, so there is no cluster to accept");
 
-  const open = stillOpen(proposal, change, change.offeredFields);
+  const open = stillOpen(desk, proposal, change, change.offeredFields);
   if (!open.ok) return open;
   // A dependant is taken whole. One that is decided in any part would be written under cover of its open cause.
   for (const dependant of dependants) {
-    const rest = stillOpen(proposal, dependant, dependant.offeredFields);
+    const rest = stillOpen(desk, proposal, dependant, dependant.offeredFields);
     if (!rest.ok) return rest;
     if (rest.fields.length < dependant.offeredFields.length) return refuse(ALREADY_DECIDED);
   }
@@ -94,11 +96,12 @@ export function authorizeCluster(
 }
 
 export function authorizeSingle(
+  desk: ReviewDesk,
   changesetUid: unknown,
   objectUid: unknown,
   selectedFields?: unknown,
 ): AuthorizationAnswer {
-  const named = namedChange(changesetUid, objectUid, "no change was named");
+  const named = namedChange(desk, changesetUid, objectUid, "no change was named");
   if (!named.ok) return named;
   const { proposal, change } = named;
   if (proposal.dependants.has(change.objectUid)) {
@@ -107,31 +110,36 @@ export function authorizeSingle(
   if (dependantsOf(proposal, change.objectUid).length > 0) {
     return refuse("other changes follow from this one, so it must be accepted together with them");
   }
-  const open = stillOpen(proposal, change, change.offeredFields);
+  const open = stillOpen(desk, proposal, change, change.offeredFields);
   return open.ok ? mintSelected("single", named, open.fields, selectedFields) : open;
 }
 
-export function authorizeTakeTheirs(changesetUid: unknown, objectUid: unknown): AuthorizationAnswer {
-  const named = namedChange(changesetUid, objectUid, "no change was named");
+export function authorizeTakeTheirs(
+  desk: ReviewDesk,
+  changesetUid: unknown,
+  objectUid: unknown,
+): AuthorizationAnswer {
+  const named = namedChange(desk, changesetUid, objectUid, "no change was named");
   if (!named.ok) return named;
   const { proposal, change } = named;
   if (proposal.dependants.has(change.objectUid) || dependantsOf(proposal, change.objectUid).length > 0) {
     return refuse(LINKED_CONFLICT);
   }
   // A conflict offers nothing to a plain accept. What this would write is its offer.
-  const open = stillOpen(proposal, change, namesOf(fieldsToTakeTheirs(change)));
+  const open = stillOpen(desk, proposal, change, namesOf(fieldsToTakeTheirs(change)));
   if (!open.ok) return open;
   return mint(proposal, { kind: "take-theirs", rootObjectUid: change.objectUid, selection: undefined });
 }
 
 /** Mints nothing, so it need not ask what a write must. */
 export function planSingleAcceptance(
+  desk: ReviewDesk,
   changesetUid: unknown,
   objectUid: unknown,
   selectedFields?: unknown,
 ): PlanPreviewAnswer {
   if (!isText(changesetUid) || !isText(objectUid)) return refuse("no change was named");
-  const proposal = retainedProposal(changesetUid);
+  const proposal = retainedProposal(desk, changesetUid);
   if (!proposal) return refuse(NOT_SHOWN);
   const change = changeOf(proposal, objectUid);
   if (!change) return refuse(NOT_IN_SET);
@@ -147,10 +155,15 @@ interface NamedChange {
   change: ObjectChange;
 }
 
-function namedChange(changesetUid: unknown, objectUid: unknown, whenUnnamed: string): NamedChange | Refused {
+function namedChange(
+  desk: ReviewDesk,
+  changesetUid: unknown,
+  objectUid: unknown,
+  whenUnnamed: string,
+): NamedChange | Refused {
   if (!isFilledText(changesetUid)) return refuse("no change set was named");
   if (!isFilledText(objectUid)) return refuse(whenUnnamed);
-  const proposal = retainedProposal(changesetUid);
+  const proposal = retainedProposal(desk, changesetUid);
   if (!proposal) return refuse(NOT_SHOWN);
   if (!bindingsMatch(proposal.world, currentWorldBinding())) return refuse(OTHER_WORLD);
   if (!proposal.coupling.ok) {
@@ -162,11 +175,12 @@ function namedChange(changesetUid: unknown, objectUid: unknown, whenUnnamed: str
 
 /** What earlier decisions leave of an offer. No verdict is a refusal: those decisions could not be read. */
 function stillOpen(
+  desk: ReviewDesk,
   { world, changesetUid }: ServedProposal,
   { objectUid }: ObjectChange,
   offer: readonly string[],
 ): { ok: true; fields: string[] } | Refused {
-  const verdict = servedReconciliation(world)?.verdicts.get(pairKey(changesetUid, objectUid));
+  const verdict = servedReconciliation(desk, world)?.verdicts.get(pairKey(changesetUid, objectUid));
   if (!verdict) {
     return refuse(
       "Tavro has not yet worked out whether you already decided this, so it will not write anything",
@@ -264,6 +278,7 @@ function planInput(
 
 /** Once it is found it is used up, whatever follows: nobody can try one list after another until one passes. */
 export function verifyAuthorizedCluster(
+  desk: ReviewDesk,
   token: unknown,
   submittedObjectUids?: readonly string[],
 ): VerifiedAcceptance | Refused {
@@ -277,7 +292,7 @@ export function verifyAuthorizedCluster(
     return refuse("this change was reviewed in a different world, so nothing was written");
   }
   const { changesetUid, plan } = spent;
-  const proposal = retainedProposal(changesetUid);
+  const proposal = retainedProposal(desk, changesetUid);
   if (!proposal) return refuse("the change set this was authorised against is no longer being shown");
   if (proposal.attestation !== spent.attestation) {
     return refuse("this change has been updated since you reviewed it, so nothing was written");

@@ -11,6 +11,7 @@ import {
   NOT_IN_SET,
   OTHER_WORLD,
   retainedProposal,
+  type ReviewDesk,
   servedDecisionStillCurrent,
   servedFacts,
   type ServedProposal,
@@ -25,7 +26,10 @@ import { type Refusal, refusal } from "./acceptance-types.ts";
 import { newDecisionNote } from "./decision-notes.ts";
 import { reportRefusal } from "./decision-settling.ts";
 
-export async function rejectObjectForCurrentWorld(request: unknown): Promise<RejectionAnswer> {
+export async function rejectObjectForCurrentWorld(
+  desk: ReviewDesk,
+  request: unknown,
+): Promise<RejectionAnswer> {
   const binding = currentWorldBinding();
   if (!binding) return refusal("no-world", "no world is open, so nothing was recorded");
   if (!isMapping(request)) return refusal("invalid-request", "a rejection names the change it refuses");
@@ -34,20 +38,21 @@ export async function rejectObjectForCurrentWorld(request: unknown): Promise<Rej
     return refusal("invalid-request", "a rejection names the change set it refuses");
   if (!isFilledText(objectUid)) return refusal("invalid-request", "a rejection names the entry it refuses");
 
-  const cluster = servedClusterFor(changesetUid, objectUid, binding);
+  const cluster = servedClusterFor(desk, changesetUid, objectUid, binding);
   if (!cluster.ok) return cluster;
   const [root, ...dependants] = cluster.members;
   const named = fields === undefined ? root : narrowed(root, fields);
-  return "status" in named ? named : recordAndReport(binding, cluster.proposal, [named, ...dependants]);
+  return "status" in named ? named : recordAndReport(desk, binding, cluster.proposal, [named, ...dependants]);
 }
 
 /** The named change and all that follow from it, each refused whole. */
 function servedClusterFor(
+  desk: ReviewDesk,
   changesetUid: string,
   rootObjectUid: string,
   world: WorldBinding,
 ): { ok: true; proposal: ServedProposal; members: [RefusedMember, ...RefusedMember[]] } | Refusal {
-  const proposal = retainedProposal(changesetUid);
+  const proposal = retainedProposal(desk, changesetUid);
   if (!proposal) {
     return refusal(
       "unknown-change",
@@ -98,13 +103,14 @@ function narrowed(member: RefusedMember, fields: unknown): RefusedMember | Refus
 }
 
 async function recordAndReport(
+  desk: ReviewDesk,
   binding: WorldBinding,
   proposal: ServedProposal,
   members: RefusedMember[],
 ): Promise<RejectionAnswer> {
   const { root } = binding;
   const load = await loadManifest(root);
-  const standing = stillStands(binding, proposal);
+  const standing = stillStands(desk, binding, proposal);
   if (!standing.ok) return refusal(standing.kind, standing.reason);
   if (load.state !== "valid") {
     return refusal(
@@ -121,9 +127,9 @@ async function recordAndReport(
   const note = proposal.source === "local-demonstration" ? null : newDecisionNote(root, worldUid);
   try {
     await note?.write({ kind: "refusal", ...decision });
-    const beforeCommit = () => stillStands(binding, proposal);
+    const beforeCommit = () => stillStands(desk, binding, proposal);
     const recording = await recordClusterRejection({ worldRoot: root, worldUid, ...decision, beforeCommit });
-    if (recording.ok && note) await reportRefusal(root, worldUid, decision, recording.records);
+    if (recording.ok && note) await reportRefusal(desk.session, root, worldUid, decision, recording.records);
     await note?.remove();
     if (!recording.ok) return refusal(recording.kind, recording.reason);
     return { ok: true, recorded: true, members: members.map(({ objectUid }) => objectUid) };
@@ -132,12 +138,16 @@ async function recordAndReport(
   }
 }
 
-function stillStands(binding: WorldBinding, { changesetUid, identityAttestation }: ServedProposal) {
+function stillStands(
+  desk: ReviewDesk,
+  binding: WorldBinding,
+  { changesetUid, identityAttestation }: ServedProposal,
+) {
   if (!isSameWorld(binding)) {
     const reason = "the world moved while this decision was being prepared, so nothing was recorded";
     return { ok: false, kind: "world-changed", reason } as const;
   }
-  if (!servedDecisionStillCurrent(changesetUid, binding, identityAttestation)) {
+  if (!servedDecisionStillCurrent(desk, changesetUid, binding, identityAttestation)) {
     const reason = "this change was replaced while your decision was being prepared, so nothing was recorded";
     return { ok: false, kind: "review-superseded", reason } as const;
   }

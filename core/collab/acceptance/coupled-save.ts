@@ -19,8 +19,10 @@ import type { FolderMap } from "../../formats/entry-file-format.ts";
 import { dispatchCoupledAcceptance } from "../../saving/persistence-dispatcher.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { canonicalJson } from "../review/canonical-json.ts";
+import type { ReviewDesk } from "../review/served-proposals.ts";
 import { currentWorldBinding, isSameWorld } from "../review/world-binding.ts";
 import { checkOwnerAcceptance } from "../session/owner-checks.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import { verifyAuthorizedCluster } from "./acceptance-authority.ts";
 import {
   type AuthorizedAcceptance,
@@ -47,6 +49,7 @@ const FORBIDDEN = [
 const UNSETTLED_STATUSES = ["interrupted-recoverable", "interrupted-write"];
 
 export async function prepareAndSaveCoupled(
+  desk: ReviewDesk,
   request: unknown,
   binaries: ProposalBinarySource | null,
 ): Promise<CoupledSaveResult> {
@@ -55,8 +58,8 @@ export async function prepareAndSaveCoupled(
   try {
     const { typeToFolder } = await buildSchemaFolderMaps(binding.root);
     if (!isSameWorld(binding)) return worldChanged();
-    const authorized = await authorizeCoupledSave(binding.root, request);
-    return authorized.ok ? await carryOut(authorized, typeToFolder, binaries) : authorized;
+    const authorized = await authorizeCoupledSave(desk, binding.root, request);
+    return authorized.ok ? await carryOut(desk.session, authorized, typeToFolder, binaries) : authorized;
   } catch (error) {
     const kind = isMapping(error) ? error["kind"] : undefined;
     return refusal(isText(kind) ? kind : "invalid-intent", messageOf(error));
@@ -69,15 +72,20 @@ function worldChanged(): Refusal {
 
 // ---- Authority ---------------------------------------------------------------------------------------------
 
-async function authorizeCoupledSave(root: string, request: unknown): Promise<AuthorizedAcceptance | Refusal> {
+async function authorizeCoupledSave(
+  desk: ReviewDesk,
+  root: string,
+  request: unknown,
+): Promise<AuthorizedAcceptance | Refusal> {
   const read = readRequest(request);
   if (isText(read)) return refusal("invalid-intent", read);
   const { intent, authorization, members } = read;
 
   // Before the authorization is spent, so that an outage leaves the decision there to be made again.
-  const owner = await checkOwnerAcceptance(root);
+  const owner = await checkOwnerAcceptance(desk.session, root);
   if (!owner.ok) return refusal(owner.code === "owner-unverified" ? owner.code : "not-owner", owner.reason);
   const verified = verifyAuthorizedCluster(
+    desk,
     authorization,
     members?.map(({ objectUid }) => objectUid),
   );
@@ -132,6 +140,7 @@ function agree(echoed: EchoedMember, planned: AcceptancePlanMember): boolean {
 // ---- Landing and verdict -----------------------------------------------------------------------------------
 
 async function carryOut(
+  session: LiveSessionAuthority,
   authorized: AuthorizedAcceptance,
   typeToFolder: FolderMap,
   binaries: ProposalBinarySource | null,
@@ -144,7 +153,7 @@ async function carryOut(
       ordinaryLocked: () => landCoupledAcceptanceLocked(acceptance, typeToFolder),
       trackedLocked: (attestation) => acceptCoupledClusterTrackedLocked(acceptance, attestation),
     });
-    const result = landing.ok ? await finishCoupledLanding(authorized, landing) : landing;
+    const result = landing.ok ? await finishCoupledLanding(session, authorized, landing) : landing;
     if (!UNSETTLED_STATUSES.includes(result.status)) await note.remove();
     return result;
   } finally {
@@ -154,11 +163,15 @@ async function carryOut(
 
 /** Outside the locks, since it may use the network. It never turns a save into a failure. */
 async function finishCoupledLanding(
+  session: LiveSessionAuthority,
   { worldRoot, verified }: AuthorizedAcceptance,
   { minted, ...landing }: LandedAcceptance,
 ): Promise<CoupledSaveSuccess> {
   const { status, results } = landing;
-  const remembered = await settleAcceptance(worldRoot, ownerAcceptanceOf(verified), { status, minted });
+  const remembered = await settleAcceptance(session, worldRoot, ownerAcceptanceOf(verified), {
+    status,
+    minted,
+  });
   const created = [...minted].flatMap(
     ([memberUid, { canonicalObjectUid: objectUid, entryType, entryId }]) => {
       const result = results.find(({ type, id }) => type === entryType && id === entryId);

@@ -61,7 +61,8 @@ test.each<[string, VerdictSendOutcome | Error, string, number]>([
     {
       outcome: "refused",
       code: "world-mismatch",
-      reason: "that decision belongs to a different world than this connection",
+      reason: "world-mismatch",
+      hasNotLeft: true,
     },
     "queued",
     1,

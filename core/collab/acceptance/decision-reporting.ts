@@ -5,8 +5,10 @@
 import type { VerdictSendOutcome, VerdictTransport } from "../../../common/collab/verdict-report.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import { readAuthActivation } from "../../account/access-token.ts";
-import { sessionAuthorityIfStarted } from "../session/authority-startup.ts";
+import { unreachable } from "../proposals/proposal-routes.ts";
+import { ACCEPTING_ROLE } from "../session/owner-checks.ts";
 import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import {
   type PendingVerdictEntry,
   pendingVerdictReports,
@@ -15,11 +17,7 @@ import {
   settleRefusedReport,
   settleVerdictReport,
 } from "../verdicts/pending-verdicts.ts";
-import {
-  hostedVerdictTransport,
-  isRefusedBeforeSending,
-  SEND_TIMEOUT_MS,
-} from "../verdicts/verdict-transport.ts";
+import { hostedVerdictTransport, SEND_TIMEOUT_MS } from "../verdicts/verdict-transport.ts";
 import {
   deriveVerdictReport,
   type SettledOwnerDecision,
@@ -33,22 +31,36 @@ export type VerdictReportAttempt =
   | { outcome: "queued"; key: string; reason: string }
   | { outcome: "refused"; key: string; code: string; reason: string };
 
+const NOT_OWNER_NOW = "this account is not known to own the world now";
+
 /** There is a transport either way, so that a decision which cannot be sent is still queued. */
 export type VerdictTransportAvailability =
   | { available: true; transport: VerdictTransport }
   | { available: false; transport: VerdictTransport; reason: string };
 
 /** For the session that is held at this moment. No caller names one: that would be handing in authority. */
-export function currentVerdictTransport(env = process.env): VerdictTransportAvailability {
-  const sessionAuthority = sessionAuthorityIfStarted();
-  if (!sessionAuthority) return unavailable("no session authority has been started");
-  const activation = sessionAuthority.currentActivation();
+export function currentVerdictTransport(session: LiveSessionAuthority): VerdictTransportAvailability {
+  const activation = session.currentActivation();
   if (!activation) return unavailable("no collaboration activation is currently held");
-  const endpoint = resolveVodezizEvizEndpoint(env);
+  // The service would refuse it for good. Unsent, it can still be told if the world comes back.
+  if (activation.role !== ACCEPTING_ROLE) return unavailable(NOT_OWNER_NOW);
+  const endpoint = resolveVodezizEvizEndpoint();
   if (!endpoint.ok) return unavailable(`the Vodeziz' Eviz endpoint is ${endpoint.reason}`);
   const accessToken = async () => (await readAuthActivation())?.accessToken ?? null;
-  const transport = hostedVerdictTransport(activation, { endpoint, accessToken, sessionAuthority });
-  return { available: true, transport: boundedTransport(transport) };
+  const transport = hostedVerdictTransport(activation, { endpoint, accessToken, sessionAuthority: session });
+  return { available: true, transport: boundedTransport(ownersTransport(transport, session)) };
+}
+
+/** Nobody is told that the world has changed hands, so a refusal may mean only that. */
+function ownersTransport(inner: VerdictTransport, session: LiveSessionAuthority): VerdictTransport {
+  return {
+    async send(worldUid, report) {
+      const sent = await inner.send(worldUid, report);
+      if (sent.outcome !== "refused" || sent.hasNotLeft) return sent;
+      const now = await session.readMembershipNow();
+      return now.outcome === "member" && now.role === ACCEPTING_ROLE ? sent : unreachable(NOT_OWNER_NOW);
+    },
+  };
 }
 
 /** The owner's save waits for this, and reading the token comes before the request's own time limit begins. */
@@ -70,8 +82,12 @@ function unavailable(reason: string): VerdictTransportAvailability {
   return { available: false, reason, transport: { send: async () => ({ outcome: "unreachable", reason }) } };
 }
 
-export async function reportCanonicalDecision(root: string, decision: SettledOwnerDecision): Promise<void> {
-  const attempt = await reportOwnerDecision(root, decision, currentVerdictTransport().transport).catch(
+export async function reportCanonicalDecision(
+  session: LiveSessionAuthority,
+  root: string,
+  decision: SettledOwnerDecision,
+): Promise<void> {
+  const attempt = await reportOwnerDecision(root, decision, currentVerdictTransport(session).transport).catch(
     (error: unknown) => ({ outcome: "unrecorded", reason: `reporting threw: ${messageOf(error)}` }) as const,
   );
   // The queue remembers every other end.
@@ -136,7 +152,7 @@ async function sendQueued(
   }
   const { reason } = sent;
   // One that never left this computer, because the session or the world had moved, is still owed.
-  if (sent.outcome === "refused" && !isRefusedBeforeSending(sent)) {
+  if (sent.outcome === "refused" && !sent.hasNotLeft) {
     await settleRefusedReport(root, worldUid, key, `${sent.code}: ${reason}`);
     return { outcome: "refused", key, code: sent.code, reason };
   }

@@ -13,6 +13,7 @@ import { canonicalContentHash, COLLABORATION_CANONICAL_DOMAIN } from "../../form
 import { loadManifest } from "../../world/world-manifest.ts";
 import { keyForProvenance } from "../review/disposition-format.ts";
 import { readDispositions, recordAcceptance } from "../review/disposition-store.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import {
   forEachLeftNote,
   type NotedWrite,
@@ -28,6 +29,7 @@ export interface Remembered {
 
 /** Only for bytes that have landed. Nothing is rolled back when this fails, and nothing is thrown. */
 export async function settleAcceptance(
+  session: LiveSessionAuthority,
   root: string,
   { changesetUid, provenance, members }: OwnerAcceptance,
   { status, minted }: { status: string; minted: ReadonlyMap<string, AcceptedCreate> },
@@ -54,7 +56,7 @@ export async function settleAcceptance(
     },
     (error: unknown) => forgotten(`the decision could not be remembered (${messageOf(error)})`),
   );
-  await reportCanonicalDecision(root, {
+  await reportCanonicalDecision(session, root, {
     worldUid,
     status,
     changesetUid,
@@ -63,7 +65,7 @@ export async function settleAcceptance(
     dispositionRecorded: remembered.dispositionRecorded,
     members: members.map(({ objectUid, appliedFields, originalOffer, reviewedByteHash }, index) => ({
       objectUid,
-      ...soFar(records[index], appliedFields, originalOffer),
+      ...soFar(records[index], appliedFields, reviewedByteHash === undefined ? originalOffer : []),
       wholeRejected: false,
       reviewedByteHash,
       isCreate: reviewedByteHash === undefined,
@@ -73,11 +75,14 @@ export async function settleAcceptance(
   return remembered;
 }
 
-/** The collaborator is shown an entry's last report only, so it also names what was decided in the ones before. */
-function soFar(record: DispositionRecord | undefined, applied: readonly string[], offer: readonly string[]) {
+/**
+ * The collaborator is shown an entry's last report only, so it also names what was decided in the ones before. What the
+ * owner left unticked is still open, except in a new entry: to that one nothing can be added by creating it again.
+ */
+function soFar(record: DispositionRecord | undefined, applied: readonly string[], closed: readonly string[]) {
   return {
     appliedFields: [...new Set([...(record?.acceptedFields ?? []), ...applied])],
-    offeredFields: [...new Set([...(record ? ruledFields(record) : []), ...offer])],
+    offeredFields: [...new Set([...(record ? ruledFields(record) : []), ...applied, ...closed])],
   };
 }
 
@@ -87,12 +92,13 @@ function forgotten(dispositionNotice: string): Remembered {
 
 /** `records` are the members' stored records, this refusal included. */
 export function reportRefusal(
+  session: LiveSessionAuthority,
   root: string,
   worldUid: string,
   { changesetUid, provenance, members }: OwnerRefusal,
   records: readonly DispositionRecord[],
 ): Promise<void> {
-  return reportCanonicalDecision(root, {
+  return reportCanonicalDecision(session, root, {
     worldUid,
     status: "saved",
     changesetUid,
@@ -118,14 +124,18 @@ export function reportRefusal(
 // ---- After a crash -----------------------------------------------------------------------------------------
 
 /** Only once the world's own recovery has run: until then the disk does not show whether a save landed. */
-export function finishInterruptedDecisions(root: string, worldUid: string): Promise<void> {
+export function finishInterruptedDecisions(
+  session: LiveSessionAuthority,
+  root: string,
+  worldUid: string,
+): Promise<void> {
   return forEachLeftNote(root, worldUid, async (decision) => {
     if (decision.kind === "acceptance") {
       const minted = await mintedIfLanded(root, decision.members);
-      if (minted) await settleAcceptance(root, decision, { status: "saved", minted });
+      if (minted) await settleAcceptance(session, root, decision, { status: "saved", minted });
     } else {
       const records = await recordsIfRefused(root, worldUid, decision);
-      if (records) await reportRefusal(root, worldUid, decision, records);
+      if (records) await reportRefusal(session, root, worldUid, decision, records);
     }
   });
 }

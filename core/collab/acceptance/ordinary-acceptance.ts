@@ -38,7 +38,7 @@ async function landEntries(
       ...(outcome.status === "interrupted-recoverable" && { touchedPaths: [...outcome.touchedPaths] }),
     };
   }
-  const notice = outcome.status === "saved" ? outcome.notice : outcome.detail;
+  const { notice } = outcome;
   const results = outcome.results.map((result) => ({ ...result, token: result.byteHash }));
   return {
     ok: true,

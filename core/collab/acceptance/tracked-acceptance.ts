@@ -30,7 +30,7 @@ import { objectContent, objectTarget } from "../../history/saves/revision-target
 import { type MemberBase, NO_ENTITY_REVISION } from "../../history/saves/tracked-save-types.ts";
 import { persistTrackedCrossFamilyIntentLocked } from "../../history/saves/tracked-save.ts";
 import { currentTrackedState } from "../../history/saves/tracked-state.ts";
-import { savedStatusOf } from "../../saving/persistence-dispatcher.ts";
+import { savedStatusOf } from "../../saving/landing-answer.ts";
 import type { IdentityAttestation } from "../../saving/tracked-persistence.ts";
 import { occupancyForProof } from "../../world/occupancy/occupancy-index.ts";
 import {
@@ -49,7 +49,7 @@ type LineageMember = AcceptanceLineage["members"][number];
 interface History {
   ok: true;
   /** In commit order. */
-  committed: JournalSet[];
+  committed: readonly JournalSet[];
   state: RevisionState;
 }
 

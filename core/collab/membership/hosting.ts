@@ -6,16 +6,16 @@ import { persistenceRouteOf, readLineageActivation } from "../../disk/lineage-fe
 import { withWorldTransaction } from "../../disk/world-transaction.ts";
 import { forgetWorldHosted, recordWorldHosted } from "../../world/hosting-record.ts";
 import { notCollaborating, withWorld } from "./call-context.ts";
-import { announce, noteOwnRole } from "./membership-events.ts";
-import { servedNameOf } from "./served-roster.ts";
+import { announce } from "./membership-events.ts";
+import { type Room, servedNameOf } from "./served-roster.ts";
 
 /** Only the uid and the folder's name leave this computer. No entry does. */
-export const startHostingCurrentWorld = () =>
+export const startHostingCurrentWorld = ({ session }: Room) =>
   withWorld(async ({ client, root, worldUid }) => {
     if (!(await hasHistory(root))) return notCollaborating("history-not-on");
     const answer = await client.startHosting(worldUid, basename(root));
     if (answer.outcome !== "ok") return answer;
-    noteOwnRole(worldUid, answer.role);
+    session.noteOwnRole(worldUid, answer.role);
     await markHostedOnDisk(root);
     return { outcome: "ok", role: answer.role };
   });
@@ -40,13 +40,13 @@ export const reopenHostingCurrentWorld = () =>
   });
 
 /** From now on the room is run from this copy, and a new identity for it would orphan the room. */
-export const acceptOwnershipInCurrentWorld = () =>
+export const acceptOwnershipInCurrentWorld = (room: Room) =>
   withWorld(async ({ client, root, worldUid }) => {
     const answer = await client.acceptOwnership(worldUid);
     if (answer.outcome !== "ok") return answer;
-    noteOwnRole(worldUid, "owner");
+    room.session.noteOwnRole(worldUid, "owner");
     await markHostedOnDisk(root);
-    return { outcome: "ok", previousOwnerLabel: servedNameOf(worldUid, answer.previousOwner) };
+    return { outcome: "ok", previousOwnerLabel: servedNameOf(room, worldUid, answer.previousOwner) };
   });
 
 async function hasHistory(root: string): Promise<boolean> {

@@ -10,8 +10,8 @@ import { hasText, isOneOf, isText } from "../../../common/unknown-values.ts";
 import { type InvitationLinks, inviteDeepLinkUrl } from "../../shell/links/deep-links-invitation.ts";
 import { withAccount, withWorld, type WorldCall } from "./call-context.ts";
 import { ROLE_NOT_GRANTABLE } from "./members.ts";
-import { announce, noteOwnRole } from "./membership-events.ts";
-import { resolveInvitationRef, STALE } from "./served-roster.ts";
+import { announce } from "./membership-events.ts";
+import { resolveInvitationRef, type Room, STALE } from "./served-roster.ts";
 
 const NO_INVITEE: Refused = {
   outcome: "refused",
@@ -27,18 +27,18 @@ export const inviteToCurrentWorld = (invitee: unknown, role: unknown) =>
     return isOneOf(GRANTABLE_ROLES, role) ? issue(call, invitee.trim(), role) : ROLE_NOT_GRANTABLE;
   });
 
-export const withdrawInvitationFromCurrentWorld = (invitationRef: unknown) =>
+export const withdrawInvitationFromCurrentWorld = (room: Room, invitationRef: unknown) =>
   withWorld<{ inviteeHint: string }>(async (call) => {
-    const invitation = resolveInvitationRef(call, invitationRef);
+    const invitation = resolveInvitationRef(room, call, invitationRef);
     if (!invitation) return STALE;
     const answer = await call.client.revokeInvitation(call.worldUid, invitation.invitationUid);
     return answer.outcome === "ok" ? { outcome: "ok", inviteeHint: invitation.inviteeHint } : answer;
   });
 
 /** The new one comes first. At worst two are then alive, which the owner can see; the other order could leave none. */
-export const replaceInvitationInCurrentWorld = (invitationRef: unknown) =>
+export const replaceInvitationInCurrentWorld = (room: Room, invitationRef: unknown) =>
   withWorld<ReplacedInvitation>(async (call) => {
-    const old = resolveInvitationRef(call, invitationRef);
+    const old = resolveInvitationRef(room, call, invitationRef);
     if (!old) return STALE;
     const isOpenLink = old.inviteeKind === "link";
     // Without its invitee, an invitation for one person would come back as a link for anybody.
@@ -55,13 +55,14 @@ export const replaceInvitationInCurrentWorld = (invitationRef: unknown) =>
   });
 
 export async function acceptVodezizEvizInvitation(
+  { session }: Room,
   code: unknown,
 ): Promise<LifecycleOutcome<{ role: WorldRole }>> {
   if (!hasText(code)) return noCode("That does not look like an invitation code.");
   return withAccount(async ({ client }) => {
     const answer = await client.acceptInvitation(code.trim());
     if (answer.outcome !== "ok") return answer;
-    noteOwnRole(answer.worldUid, answer.role);
+    session.noteOwnRole(answer.worldUid, answer.role);
     announce({ event: "joined", worldUid: answer.worldUid });
     return { outcome: "ok", role: answer.role };
   });
@@ -69,11 +70,12 @@ export async function acceptVodezizEvizInvitation(
 
 /** A refusal keeps the code: the person may sign in as the one who was invited, and try again. */
 export async function acceptOpenedInvitation(
+  room: Room,
   links: InvitationLinks,
 ): Promise<LifecycleOutcome<{ role: WorldRole }>> {
   const code = links.pendingInvitationToken();
   if (code === null) return noCode("There is no invitation link waiting to be accepted.");
-  const answer = await acceptVodezizEvizInvitation(code);
+  const answer = await acceptVodezizEvizInvitation(room, code);
   // Another link may have been opened meanwhile.
   if (answer.outcome === "ok" && links.pendingInvitationToken() === code)
     links.forgetPendingInvitationToken();

@@ -9,10 +9,10 @@ import {
   UNRESOLVED_COLLABORATOR_NAME,
 } from "../../../common/collab/membership.ts";
 import { GRANTABLE_ROLES } from "../../../common/collab/roles.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import { collaboratorName, fetchAuthorDirectory, looksLikeAccountId } from "./author-directory.ts";
 import { type WorldCall, withWorld } from "./call-context.ts";
 import type { InvitationRecord, MemberRoster } from "./lifecycle-client.ts";
-import { noteOwnRole } from "./membership-events.ts";
 
 export const STALE = {
   outcome: "stale-roster",
@@ -30,15 +30,20 @@ interface ServedRoster extends Pick<WorldCall, "root" | "worldEpoch" | "worldUid
   readonly invitations: readonly { readonly ref: string; readonly record: InvitationRecord }[];
 }
 
-let servedRoster: ServedRoster | null = null;
+/** What the membership calls share. */
+export interface Room {
+  readonly session: LiveSessionAuthority;
+  servedRoster?: ServedRoster;
+}
 
-export function membershipOverviewForCurrentWorld(): Promise<LifecycleOutcome<MembershipOverview>> {
+export function membershipOverviewForCurrentWorld(room: Room): Promise<LifecycleOutcome<MembershipOverview>> {
   return withWorld<MembershipOverview>(async (call) => {
     const { client, root, worldEpoch, worldUid } = call;
     const roster = await client.listMembers(worldUid);
-    if (roster.outcome === "refused" && roster.code === "not-a-member") noteOwnRole(worldUid, null);
+    if (roster.outcome === "refused" && roster.code === "not-a-member")
+      room.session.noteOwnRole(worldUid, null);
     if (roster.outcome !== "ok") return roster;
-    noteOwnRole(worldUid, roster.role);
+    room.session.noteOwnRole(worldUid, roster.role);
 
     const names = await fetchAuthorDirectory(worldUid, call.accessToken);
     const directory = names.outcome === "resolved" ? names.directory : null;
@@ -59,7 +64,7 @@ export function membershipOverviewForCurrentWorld(): Promise<LifecycleOutcome<Me
     const listed = await client.listInvitations(worldUid);
     const records = listed.outcome === "ok" ? listed.invitations : [];
     const invitations = records.map((record) => ({ ref: randomUUID(), record }));
-    servedRoster = { root, worldEpoch, worldUid, members, invitations };
+    room.servedRoster = { root, worldEpoch, worldUid, members, invitations };
 
     const rows = invitations.map(
       ({ ref, record: { role, inviteeKind, inviteeHint, issuedAt, expiresAt } }) => ({
@@ -104,22 +109,26 @@ function ownershipOfferView(
 }
 
 /** The epoch also catches a switch to another world and back. */
-function rosterFor({ root, worldEpoch, worldUid }: WorldCall): ServedRoster | null {
-  const roster = servedRoster;
+function rosterFor({ servedRoster: roster }: Room, call: WorldCall): ServedRoster | null {
+  const { root, worldEpoch, worldUid } = call;
   return roster?.worldUid === worldUid && roster.root === root && roster.worldEpoch === worldEpoch
     ? roster
     : null;
 }
 
-export function resolveMemberRef(call: WorldCall, ref: unknown): ServedMember | undefined {
-  return rosterFor(call)?.members.find(({ view }) => view.ref === ref);
+export function resolveMemberRef(room: Room, call: WorldCall, ref: unknown): ServedMember | undefined {
+  return rosterFor(room, call)?.members.find(({ view }) => view.ref === ref);
 }
 
-export function resolveInvitationRef(call: WorldCall, ref: unknown): InvitationRecord | undefined {
-  return rosterFor(call)?.invitations.find((invitation) => invitation.ref === ref)?.record;
+export function resolveInvitationRef(
+  room: Room,
+  call: WorldCall,
+  ref: unknown,
+): InvitationRecord | undefined {
+  return rosterFor(room, call)?.invitations.find((invitation) => invitation.ref === ref)?.record;
 }
 
-export function servedNameOf(worldUid: string, accountId: string): string {
+export function servedNameOf({ servedRoster }: Room, worldUid: string, accountId: string): string {
   const members = servedRoster?.worldUid === worldUid ? servedRoster.members : [];
   return (
     members.find((member) => member.accountId === accountId)?.view.displayName ?? UNRESOLVED_COLLABORATOR_NAME

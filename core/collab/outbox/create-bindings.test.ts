@@ -4,7 +4,13 @@ import { join } from "node:path";
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-import { applyCreateVerdicts, readCreateBindings, rememberSentCreates } from "./create-bindings.ts";
+import {
+  applyCreateVerdicts,
+  AWAITING_OWNERS_COPY,
+  createBindingProblem,
+  createBindingsFor,
+  rememberSentCreates,
+} from "./create-bindings.ts";
 
 const BRAM = { worldUid: "tessmark", accountId: "bram" };
 const KEEL = { entryType: "place", entryId: "keel" };
@@ -37,16 +43,21 @@ let path: string;
 beforeEach(async () => void (path = join(await mkdtemp(join(tmpdir(), "bindings-")), "bindings.json")));
 afterEach(() => rm(join(path, ".."), { recursive: true }));
 
-test("the oldest ruling settles a new entry for good, however long the service's key for it", async () => {
+test("a new entry is its owner's under every identity that an owner gave it, and never as the draft", async () => {
   const rulings = [ruling("2026-02-01", uid("2")), ruling("2026-01-01", uid("1"))];
   await rememberSentCreates(path, BRAM, SENT, 1);
   expect(await applyCreateVerdicts(path, BRAM, "pv2-a", rulings, 2)).toEqual({ settled: 1, refused: [] });
   await rememberSentCreates(path, BRAM, SENT, 3);
-  expect(await applyCreateVerdicts(path, BRAM, "pv2-a", rulings, 4)).toEqual({
-    settled: 0,
-    refused: ["place/keel: a second, different canonical identity was refused"],
-  });
-  expect(await readCreateBindings(path)).toMatchObject([{ state: "accepted", canonicalObjectUid: uid("1") }]);
+  expect(await applyCreateVerdicts(path, BRAM, "pv2-a", rulings, 4)).toEqual({ settled: 0, refused: [] });
+  const bindings = await createBindingsFor(path, BRAM);
+  expect(bindings).toMatchObject([{ state: "accepted", canonicalObjectUid: uid("1") }]);
+  const problemWith = (localUid: string) => createBindingProblem(bindings, KEEL, localUid)?.code;
+  expect(["handle", uid("1"), uid("2"), uid("3")].map(problemWith)).toEqual([
+    AWAITING_OWNERS_COPY,
+    undefined,
+    undefined,
+    AWAITING_OWNERS_COPY,
+  ]);
 });
 
 test("a file that cannot be read is not replaced", async () => {

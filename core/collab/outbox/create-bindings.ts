@@ -17,6 +17,7 @@ import type { SessionScope } from "../session/session-authority.ts";
 import { tookAnything } from "../verdicts/verdict-read-back.ts";
 import { readRecordsFile, writeRecordsFile } from "./records-file.ts";
 
+export const AWAITING_OWNERS_COPY = "awaiting-canonical-content";
 export const CREATE_BINDINGS_FILE_NAME = "halvek-collab-create-bindings.json";
 const STATES = ["proposed", "accepted", "accepted-unmapped", "rejected"] as const;
 
@@ -30,6 +31,8 @@ export interface CreateBinding extends SessionScope {
   state: (typeof STATES)[number];
   /** Exactly when `accepted`. */
   canonicalObjectUid?: string;
+  /** Identities that later owners gave it, because their copies did not have it yet. */
+  laterObjectUids?: string[];
   reportKey?: string;
   recordedAtMs: number;
 }
@@ -40,7 +43,7 @@ export interface CreateVerdictReport {
 }
 
 export const createBindingsPathIn = (dataFolder: string) => join(dataFolder, CREATE_BINDINGS_FILE_NAME);
-const isName = (value: unknown) => isTextUpTo(MAX_UID_CHARS, value);
+const isName = (value: unknown): value is string => isTextUpTo(MAX_UID_CHARS, value);
 
 export async function readCreateBindings(path: string): Promise<CreateBinding[] | "damaged"> {
   const load = await readRecordsFile(path, "bindings");
@@ -82,7 +85,7 @@ export async function rememberSentCreates(
   return change !== "damaged" && change.ok;
 }
 
-/** The first decision on record stands. A later one that says otherwise is reported and never adopted. */
+/** The first decision on record stands. A later acceptance only adds the identity that it gave the entry. */
 export async function applyCreateVerdicts(
   path: string,
   scope: SessionScope,
@@ -97,10 +100,9 @@ export async function applyCreateVerdicts(
   const change = await changeBindings(path, (bindings) =>
     bindings.map((binding) => {
       if (!isInScope(binding, scope) || binding.changesetUid !== changesetUid) return binding;
-      const fate = fateOf(binding, oldestFirst, report.refused);
-      if (!fate) return binding;
-      report.settled++;
-      return { ...binding, ...fate, recordedAtMs: nowMs };
+      const decided = withVerdicts(binding, oldestFirst, report.refused);
+      if (decided.state !== binding.state) report.settled++;
+      return decided === binding ? binding : { ...decided, recordedAtMs: nowMs };
     }),
   );
   if (change === "damaged") return { settled: 0, refused: ["the create bindings could not be read"] };
@@ -109,12 +111,13 @@ export async function applyCreateVerdicts(
     : { settled: 0, refused: [...report.refused, "the create bindings could not be written"] };
 }
 
-function fateOf(
-  binding: CreateBinding,
+function withVerdicts(
+  sent: CreateBinding,
   verdicts: readonly RecordedVerdictSummary[],
   refused: string[],
-): Pick<CreateBinding, "state" | "canonicalObjectUid" | "reportKey"> | null {
-  const name = `${binding.entryType}/${binding.entryId}`;
+): CreateBinding {
+  const name = `${sent.entryType}/${sent.entryId}`;
+  let binding = sent;
   for (const { objects, reportKey } of verdicts) {
     const verdict = objects.find(({ objectUid }) => objectUid === binding.memberUid);
     if (!verdict) continue;
@@ -122,19 +125,26 @@ function fateOf(
     if (became && (!tookAnything(verdict) || `${became.entryType}/${became.entryId}` !== name)) {
       refused.push(`${name}: the decision names another entry than the one proposed`);
     } else if (binding.state === "proposed") {
-      // The service's key may be longer than this file can hold.
-      const source = isName(reportKey) && { reportKey };
-      if (became) return { state: "accepted", canonicalObjectUid: became.canonicalObjectUid, ...source };
-      return { state: tookAnything(verdict) ? "accepted-unmapped" : "rejected", ...source };
-    } else if (
-      became &&
-      binding.state === "accepted" &&
-      became.canonicalObjectUid !== binding.canonicalObjectUid
-    ) {
-      refused.push(`${name}: a second, different canonical identity was refused`);
+      const state = became ? "accepted" : tookAnything(verdict) ? "accepted-unmapped" : "rejected";
+      binding = {
+        ...binding,
+        state,
+        ...(became && { canonicalObjectUid: became.canonicalObjectUid }),
+        // The service's key may be longer than this file can hold.
+        ...(isName(reportKey) && { reportKey }),
+      };
+    } else if (became && binding.state === "accepted" && !isOwnersCopy(binding, became.canonicalObjectUid)) {
+      const { laterObjectUids = [] } = binding;
+      binding = { ...binding, laterObjectUids: [...laterObjectUids, became.canonicalObjectUid] };
     }
   }
-  return null;
+  return binding;
+}
+
+function isOwnersCopy(accepted: CreateBinding, localUid: string | null): boolean {
+  const { state, memberUid, canonicalObjectUid, laterObjectUids = [] } = accepted;
+  if (state === "accepted-unmapped") return localUid !== null && localUid !== memberUid;
+  return localUid !== null && [canonicalObjectUid, ...laterObjectUids].includes(localUid);
 }
 
 /** `localUid` is the identity of the file that this computer holds at that type and id. */
@@ -156,13 +166,9 @@ export function createBindingProblem(
       reason: `the owner already accepted ${entryType}/${entryId} as a new entry, so it cannot be proposed as new again`,
     };
   }
-  const isOwnersCopy =
-    accepted.state === "accepted"
-      ? localUid === accepted.canonicalObjectUid
-      : localUid !== null && localUid !== accepted.memberUid;
-  if (isOwnersCopy) return null;
+  if (isOwnersCopy(accepted, localUid)) return null;
   return {
-    code: "awaiting-canonical-content",
+    code: AWAITING_OWNERS_COPY,
     reason: `the owner accepted ${entryType}/${entryId}, but this computer does not have the owner’s accepted copy yet. Your own draft is not that copy`,
   };
 }
@@ -199,6 +205,7 @@ function readBinding(row: unknown): CreateBinding | null {
   if (!isMapping(row)) return null;
   const { worldUid, accountId, changesetUid, memberUid, entryType, entryId, state, reportKey, recordedAtMs } =
     row;
+  const { laterObjectUids } = row;
   if (!isName(worldUid) || !isName(accountId) || !isName(changesetUid) || !isName(memberUid)) return null;
   if (!isName(entryType) || !isName(entryId) || !isOneOf(STATES, state) || !isFiniteNumber(recordedAtMs))
     return null;
@@ -214,6 +221,7 @@ function readBinding(row: unknown): CreateBinding | null {
     entryId,
     state,
     ...(became && { canonicalObjectUid: became.canonicalObjectUid }),
+    ...(Array.isArray(laterObjectUids) && { laterObjectUids: laterObjectUids.filter(isName) }),
     ...(reportKey !== undefined && { reportKey }),
     recordedAtMs,
   };

@@ -1,13 +1,14 @@
-/** Asks what the owner decided about every new entry that was proposed from here and is not settled yet. */
+/** Asks what the owner decided about the new entries that were proposed from here, as a rule those not settled yet. */
 import { messageOf } from "../../../common/unknown-values.ts";
 import { readHostedGranularVerdicts } from "../verdicts/verdict-read-back.ts";
 import {
   applyCreateVerdicts,
+  type CreateBinding,
   createBindingsFor,
   createBindingsPathIn,
   type CreateVerdictReport,
 } from "./create-bindings.ts";
-import { NOT_CONFIGURED, type OutboxSources, REAL_OUTBOX_SOURCES, tokenOfAccount } from "./outbox-sources.ts";
+import { NOT_CONFIGURED, type OutboxSources, tokenOfAccount } from "./outbox-sources.ts";
 
 export interface CreateReadBackReport extends CreateVerdictReport {
   asked: number;
@@ -16,7 +17,8 @@ export interface CreateReadBackReport extends CreateVerdictReport {
 }
 
 export async function reconcileOwedCreates(
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+  sources: OutboxSources,
+  asked: CreateBinding["state"] = "proposed",
 ): Promise<CreateReadBackReport> {
   const report: CreateReadBackReport = { asked: 0, settled: 0, refused: [] };
   try {
@@ -28,7 +30,7 @@ export async function reconcileOwedCreates(
     const scope = ensured.activation;
     const config = { endpoint, accessToken: () => tokenOfAccount(scope.accountId, sources) };
     const path = createBindingsPathIn(sources.dataFolder());
-    const open = (await createBindingsFor(path, scope)).filter(({ state }) => state === "proposed");
+    const open = (await createBindingsFor(path, scope)).filter(({ state }) => state === asked);
     for (const changesetUid of new Set(open.map((binding) => binding.changesetUid))) {
       report.asked++;
       const read = await readHostedGranularVerdicts(scope.worldUid, changesetUid, config);

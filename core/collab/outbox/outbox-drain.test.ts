@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { type Reply, type StandInServer, startServer } from "../../../test/services/frame/server.ts";
 import { keepStagedBinary, listStagedBinaries, stagingDirIn } from "../proposals/staged-files.ts";
-import type { EnsuredActivation } from "../session/authority-startup.ts";
+import type { EnsuredActivation } from "../session/session-authority.ts";
 import { drainOutbox } from "./outbox-drain.ts";
 import { discardSubmissionOutboxItem, listSubmissionOutbox } from "./outbox-listing.ts";
 import { MAX_ITEM_AGE_MS } from "./outbox-schedule.ts";

@@ -26,12 +26,7 @@ import {
   oneProposalAtATime,
   outboxStandingOf,
 } from "./outbox-schedule.ts";
-import {
-  ensureAndKeepReceipt,
-  type OutboxSources,
-  REAL_OUTBOX_SOURCES,
-  tokenOfAccount,
-} from "./outbox-sources.ts";
+import { ensureAndKeepReceipt, type OutboxSources, tokenOfAccount } from "./outbox-sources.ts";
 import {
   changeOutbox,
   type OutboxDamage,
@@ -84,7 +79,7 @@ interface Pass {
 
 const passes = createKeyedQueue();
 
-export function drainOutbox(sources: OutboxSources = REAL_OUTBOX_SOURCES): Promise<DrainReport> {
+export function drainOutbox(sources: OutboxSources): Promise<DrainReport> {
   const path = outboxPathIn(sources.dataFolder());
   return passes.run(path, () => drainOnce(path, sources));
 }

@@ -3,12 +3,10 @@ import type { DiscardAnswer, OutboxAnswer, OutboxItemView } from "../../../commo
 import { isFilledText } from "../../../common/unknown-values.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { firstSendsUnderWay, oneProposalAtATime, outboxStandingOf } from "./outbox-schedule.ts";
-import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
+import type { OutboxSources } from "./outbox-sources.ts";
 import { outboxPathIn, readOutboxFile, removeOutboxItems } from "./outbox-store.ts";
 
-export async function listSubmissionOutbox(
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
-): Promise<OutboxAnswer> {
+export async function listSubmissionOutbox(sources: OutboxSources): Promise<OutboxAnswer> {
   const nowMs = sources.nowMs();
   // Before and after the read: a first send may begin or end during it.
   const underWayBefore = [...firstSendsUnderWay];
@@ -37,7 +35,7 @@ export async function listSubmissionOutbox(
 /** The only way that a proposal leaves unsent, but for deleting its world. The screen asks first. */
 export async function discardSubmissionOutboxItem(
   changesetUid: unknown,
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+  sources: OutboxSources,
 ): Promise<DiscardAnswer> {
   if (!isFilledText(changesetUid)) return { outcome: "not-found" };
   const path = outboxPathIn(sources.dataFolder());

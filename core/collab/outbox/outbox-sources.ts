@@ -3,9 +3,8 @@ import { type AuthActivation, readAuthActivation } from "../../account/access-to
 import { readLocalAccountId } from "../../account/sessions.ts";
 import type { Endpoint } from "../../base/hosted-call.ts";
 import { activeWorldRoot } from "../../world/world-lease.ts";
-import { collabDataFolder } from "../data-folder.ts";
-import { ensureActivation, type EnsuredActivation } from "../session/authority-startup.ts";
 import { resolveVodezizEvizEndpoint } from "../session/service-address.ts";
+import type { EnsuredActivation, LiveSessionAuthority } from "../session/session-authority.ts";
 import { worldUidFor } from "../session/world-uid.ts";
 import { forgetScope, recordVerifiedScope, scopeReceiptPathIn } from "./scope-receipts.ts";
 
@@ -19,14 +18,16 @@ export interface OutboxSources {
   localAccountId: () => Promise<string | null>;
 }
 
-export const REAL_OUTBOX_SOURCES: OutboxSources = {
-  dataFolder: collabDataFolder,
-  nowMs: Date.now,
-  endpoint: resolveVodezizEvizEndpoint,
-  ensure: ensureActivation,
-  authActivation: readAuthActivation,
-  localAccountId: () => readLocalAccountId().catch(() => null),
-};
+export function outboxSources(session: LiveSessionAuthority, dataFolder: string): OutboxSources {
+  return {
+    dataFolder: () => dataFolder,
+    nowMs: Date.now,
+    endpoint: resolveVodezizEvizEndpoint,
+    ensure: () => session.ensureActivation(),
+    authActivation: readAuthActivation,
+    localAccountId: () => readLocalAccountId().catch(() => null),
+  };
+}
 
 export const NOT_CONFIGURED = "this installation cannot open the Vodeziz’ Eviz";
 

@@ -14,16 +14,15 @@ import { prepareProposalEnvelope } from "../proposals/proposal-preparation.ts";
 import { unreachable } from "../proposals/proposal-routes.ts";
 import { sendProposalWithFiles } from "../proposals/proposal-upload.ts";
 import { stagingDirIn } from "../proposals/staged-files.ts";
-import type { EnsuredActivation } from "../session/authority-startup.ts";
-import type { SessionScope } from "../session/session-authority.ts";
+import type { EnsuredActivation, SessionScope } from "../session/session-authority.ts";
 import { worldUidFor } from "../session/world-uid.ts";
-import { createBindingsPathIn, rememberSentCreates } from "./create-bindings.ts";
+import { AWAITING_OWNERS_COPY, createBindingsPathIn, rememberSentCreates } from "./create-bindings.ts";
+import { reconcileOwedCreates } from "./create-read-back.ts";
 import { afterFailedSend, firstSendsUnderWay } from "./outbox-schedule.ts";
 import {
   ensureAndKeepReceipt,
   NOT_CONFIGURED,
   type OutboxSources,
-  REAL_OUTBOX_SOURCES,
   tokenOfAccount,
 } from "./outbox-sources.ts";
 import {
@@ -50,7 +49,7 @@ type Inactive = Extract<EnsuredActivation, { outcome: "inactive" }>;
 /** Throws only when the world's own files cannot be read. */
 export async function submitThroughOutbox(
   raw: unknown,
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+  sources: OutboxSources,
 ): Promise<ProposalSubmissionOutcome> {
   const request = readSubmissionRequest(raw);
   if ("outcome" in request) return request;
@@ -67,7 +66,12 @@ export async function submitThroughOutbox(
 
   const nowMs = sources.nowMs();
   const place = { root, epochBefore, scope, nowMs, dataFolder: sources.dataFolder() };
-  const changeSet = await prepareProposalEnvelope(request, place);
+  let changeSet = await prepareProposalEnvelope(request, place);
+  if ("outcome" in changeSet && changeSet.code === AWAITING_OWNERS_COPY) {
+    // A later owner may have taken the same new entry once more, and given it the identity that it has here.
+    await reconcileOwedCreates(sources, "accepted");
+    changeSet = await prepareProposalEnvelope(request, place);
+  }
   if ("outcome" in changeSet) return changeSet;
   const item: OutboxItem = {
     changesetUid: changeSet.changesetUid,
@@ -121,7 +125,7 @@ async function keepWhileOffline(
 ): Promise<ProposalSubmissionOutcome> {
   const offline = { ...item, lastFailure: "written while Tavro was offline", queuedOffline: true } as const;
   return (await keep(offline, sources))
-    ? { outcome: "queued", changesetUid: item.changesetUid, reason: OFFLINE_QUEUED_REASON }
+    ? { outcome: "queued", changesetUid: item.changesetUid, reason: OFFLINE_QUEUED_REASON, isOffline: true }
     : unreachable("Tavro is offline and could not save this proposal to send later");
 }
 
@@ -149,7 +153,9 @@ async function sendFirstTime(item: OutboxItem, sources: OutboxSources): Promise<
     // No token, though the same account is still signed in: the network went away since the session began.
     if ((await sources.localAccountId()) === item.accountId) {
       const kept = await keepWhileOffline(item, sources);
-      return wasKept ? { outcome: "queued", changesetUid, reason: OFFLINE_QUEUED_REASON } : kept;
+      return wasKept
+        ? { outcome: "queued", changesetUid, reason: OFFLINE_QUEUED_REASON, isOffline: true }
+        : kept;
     }
   }
   // If the outbox cannot be changed now, a drain sends it once more and is given the same answer.

@@ -109,11 +109,13 @@ test(
     expect(await collaborator.bridge.readGranularVerdicts(waiting)).toEqual({ outcome: "undecided" });
 
     service.server.fault({ kind: "drop", on: /^GET .*binary/, times: 1 });
-    expect(await owner.bridge.loadChangeReview()).toMatchObject({ status: "hosted-proposals-unreachable" });
+    // It costs its own row, which a second look brings back.
+    const isHeld = (await inboxOf(owner)).map(({ objects }) => [objects[0]!.label, objects[0]!.heldBecause]);
+    expect(Object.fromEntries(isHeld)).toEqual({ Mira: undefined, keel: "files" });
     const edit = await accept(owner, "A captain", ["summary"]);
     expect(await edit.saving).toMatchObject({ ok: true });
     expect(await collaborator.bridge.readGranularVerdicts(edit.uid)).toMatchObject({
-      verdicts: [{ objects: [{ acceptedFields: ["summary"], rejectedFields: ["body"] }] }],
+      verdicts: [{ objects: [{ acceptedFields: ["summary"], rejectedFields: [] }] }],
     });
     const created = await accept(owner, "keel");
     expect(await created.saving).toMatchObject({ ok: true });

@@ -5,7 +5,6 @@ import { expect, onTestFinished, test } from "vitest";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import { setActiveWorld } from "../../world/world-lease.ts";
 import { outboxPathIn } from "./outbox-store.ts";
-import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
 import { returnUnsentProposal } from "./returned-proposal.ts";
 
 const WORLD_UID = "0b7e2a3c-1111-4222-8333-444455556666";
@@ -49,12 +48,10 @@ async function returned(more: object) {
   const times = { queuedAtMs: 0, nextAttemptAtMs: 0, attempts: 1 };
   const items = [{ ...item, ...times, ...more }];
   await writeFile(outboxPathIn(home.folder), JSON.stringify({ formatVersion: 1, items }));
-  const sources: OutboxSources = {
-    ...REAL_OUTBOX_SOURCES,
+  return returnUnsentProposal("set", {
     dataFolder: () => home.folder,
     localAccountId: async () => "bram",
-  };
-  return returnUnsentProposal("set", sources);
+  });
 }
 
 test("a refused proposal comes back with just what its author changed", async () => {

@@ -6,13 +6,13 @@ import type { DraftEntry, ReturnedProposal } from "../../../common/collab/submis
 import { isFilledText, isMapping, isText, ownValue } from "../../../common/unknown-values.ts";
 import { declaredBinariesOf } from "../proposals/proposal-upload.ts";
 import { openWorldUid } from "../session/world-uid.ts";
-import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
+import type { OutboxSources } from "./outbox-sources.ts";
 import { outboxPathIn, readOutboxFile, type StoredEnvelope } from "./outbox-store.ts";
 
 /** Changes nothing: the row goes only once the draft is kept. */
 export async function returnUnsentProposal(
   changesetUid: unknown,
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+  sources: Pick<OutboxSources, "dataFolder" | "localAccountId">,
 ): Promise<ReturnedProposal> {
   const unavailable = (reason: string) => ({ outcome: "unavailable", reason }) as const;
   const load = await readOutboxFile(outboxPathIn(sources.dataFolder()));

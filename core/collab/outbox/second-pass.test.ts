@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 
 import { outboxPathIn } from "./outbox-store.ts";
-import { passOnceMoreWhenDue } from "./second-pass.ts";
+import { secondPasses } from "./second-pass.ts";
 
 test("what was not due when the network came back has one more pass, when all of it is due", async () => {
   const folder = await mkdtemp(join(tmpdir(), "outbox-"));
@@ -40,7 +40,8 @@ test("what was not due when the network came back has one more pass, when all of
   };
 
   // Two triggers close together still make one pass.
-  for (const report of [waiting, waiting, []]) await passOnceMoreWhenDue({ items: report }, pass, sources);
+  const passOnceMoreWhenDue = secondPasses(sources, pass);
+  for (const items of [waiting, waiting, []]) await passOnceMoreWhenDue({ items });
   vi.advanceTimersByTime(39_999);
   expect(pass).not.toHaveBeenCalled();
   vi.advanceTimersByTime(600_000);

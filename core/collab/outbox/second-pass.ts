@@ -4,21 +4,19 @@
  */
 import type { DrainReport } from "./outbox-drain.ts";
 import { listSubmissionOutbox } from "./outbox-listing.ts";
-import { type OutboxSources, REAL_OUTBOX_SOURCES } from "./outbox-sources.ts";
+import type { OutboxSources } from "./outbox-sources.ts";
 
-let secondPass: NodeJS.Timeout | undefined;
-
-export async function passOnceMoreWhenDue(
-  { items }: Pick<DrainReport, "items">,
-  pass: () => void,
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
-): Promise<void> {
-  if (!items.some(({ result }) => result === "waiting-backoff")) return;
-  const outbox = await listSubmissionOutbox(sources);
-  const waiting = outbox.outcome === "ok" ? outbox.items : [];
-  const dueTimes = waiting.flatMap(({ standing, nextAttemptAt }) =>
-    standing === "waiting-backoff" && nextAttemptAt ? Date.parse(nextAttemptAt) : [],
-  );
-  clearTimeout(secondPass);
-  secondPass = setTimeout(pass, Math.max(0, ...dueTimes) - sources.nowMs()).unref();
+/** To be told of each pass that something has triggered. */
+export function secondPasses(sources: OutboxSources, pass: () => void) {
+  let timer: NodeJS.Timeout | undefined;
+  return async ({ items }: Pick<DrainReport, "items">): Promise<void> => {
+    if (!items.some(({ result }) => result === "waiting-backoff")) return;
+    const outbox = await listSubmissionOutbox(sources);
+    const waiting = outbox.outcome === "ok" ? outbox.items : [];
+    const dueTimes = waiting.flatMap(({ standing, nextAttemptAt }) =>
+      standing === "waiting-backoff" && nextAttemptAt ? Date.parse(nextAttemptAt) : [],
+    );
+    clearTimeout(timer);
+    timer = setTimeout(pass, Math.max(0, ...dueTimes) - sources.nowMs()).unref();
+  };
 }

@@ -11,7 +11,6 @@ import { MAX_PROPOSAL_BINARY_BYTES, type ProposalBinaryKind } from "../../../com
 import type { StagingAnswer, StagingRefusal } from "../../../common/collab/submission.ts";
 import { readLocalAccountId } from "../../account/sessions.ts";
 import { byteSha256Hex } from "../../formats/canonical-hash.ts";
-import { collabDataFolder } from "../data-folder.ts";
 import type { SessionScope } from "../session/session-authority.ts";
 import { openWorldUid } from "../session/world-uid.ts";
 import { stagedImageContentProblem } from "./picture-signatures.ts";
@@ -30,6 +29,7 @@ const UNREADABLE = refused("unreadable", "Tavro could not read that file");
 
 /** Needs no network. The account is not verified here; every send is. */
 export async function stageProposalBinaryForOpenWorld(
+  dataFolder: string,
   sourcePath: string,
   kind: ProposalBinaryKind,
 ): Promise<StagingAnswer> {
@@ -37,13 +37,7 @@ export async function stageProposalBinaryForOpenWorld(
   if (!worldUid) return refused("no-world", "no shared world is open to attach a file to");
   const accountId = await readLocalAccountId().catch(() => null);
   if (!accountId) return refused("signed-out", "no account is signed in");
-  return stageProposalBinary(
-    stagingDirIn(collabDataFolder()),
-    { worldUid, accountId },
-    sourcePath,
-    kind,
-    Date.now(),
-  );
+  return stageProposalBinary(stagingDirIn(dataFolder), { worldUid, accountId }, sourcePath, kind, Date.now());
 }
 
 /** `sourcePath` must come from the core's own file dialog. */

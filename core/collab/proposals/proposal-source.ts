@@ -46,7 +46,7 @@ export interface ProposalSourceServices {
   reviewBinaries: (
     worldUid: string,
     changeSet: ProposedChangeSet,
-  ) => Promise<{ ok: true } | { ok: false; kind: string; reason: string; isOutage?: true }>;
+  ) => Promise<{ ok: true } | { ok: false; kind: string; reason: string }>;
   onRefused: (refusals: DeliveryRefusal[]) => void;
 }
 
@@ -70,11 +70,10 @@ export function hostedProposalSource(services: ProposalSourceServices): () => Pr
         refusals.push(row);
         continue;
       }
-      const problem =
-        reviewProblem(row.changeSet) ?? (await filesProblem(read.context.worldUid, row.changeSet, services));
+      const set = await reviewableSet(read.context.worldUid, row.changeSet, services);
       const authorName = listing.authors?.get(row.changeSet.author)?.displayName;
-      if (problem === null) accepted.push({ ...row.changeSet, ...(authorName && { authorName }) });
-      else refusals.push(malformed(problem));
+      if (isText(set)) refusals.push(malformed(set));
+      else accepted.push({ ...set, ...(authorName && { authorName }) });
       await giveWay();
     }
     if (refusals.length > 0) services.onRefused(refusals);
@@ -141,17 +140,17 @@ function numbered(frontmatter: Record<string, unknown>): Record<string, unknown>
   return Object.fromEntries(Object.values(frontmatter).entries());
 }
 
-async function filesProblem(
+/** Or why it is refused. One without its files is listed too: left out, it would look as if nobody had sent it. */
+async function reviewableSet(
   worldUid: string,
   set: ProposedChangeSet,
   { reviewBinaries }: ProposalSourceServices,
-): Promise<string | null> {
-  if (!set.binaries) return null;
+): Promise<ProposedChangeSet | string> {
+  const problem = reviewProblem(set);
+  if (problem !== null || !set.binaries) return problem ?? set;
   const files = await reviewBinaries(worldUid, set);
-  if (files.ok) return null;
-  // Left out in silence, the proposal would look as if nobody had sent it.
-  if (files.isOutage) throw new HostedProposalsUnavailableError("unreachable", files.reason);
+  if (files.ok) return set;
   return files.kind === "mismatch"
     ? `a file sent with this change is not the one it declared: ${files.reason}`
-    : `not shown yet, because its files could not be fetched: ${files.reason}`;
+    : { ...set, filesProblem: files.reason };
 }

@@ -107,6 +107,23 @@ test("what follows from an undecided change waits with it, and a cause that is n
   ]);
 });
 
+test("a change to an entry that was deleted says so", () => {
+  const { objects } = buildReviewableChangeSet(proposalOf([editOf(MILL, { size: 1 })]), () => ({
+    state: "absent",
+  }));
+  expect(objects).toMatchObject([{ reason: "this entry is no longer in your world", offeredFields: [] }]);
+});
+
+test("a field called type is an ordinary one where the entry's type has it, and else the folder", () => {
+  const typed = { ...MILL, frontmatter: { ...MILL.frontmatter, type: "mill" } };
+  const offers = [true, false].map((hasTypeField) => {
+    const set = proposalOf([editOf(typed, { type: "ruin" })]);
+    return buildReviewableChangeSet(set, () => presentOrAbsent(typed), { hasTypeField: () => hasTypeField })
+      .objects[0]?.offeredFields;
+  });
+  expect(offers).toEqual([["type"], []]);
+});
+
 test("an entry that cannot be read is not taken for one that is not there, and nonsense blocks only itself", () => {
   const nonsense = { ...newEntry("place", "odd"), proposed: { body: 1 } } as unknown as ProposedObject;
   const { objects } = buildReviewableChangeSet(

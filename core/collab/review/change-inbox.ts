@@ -55,7 +55,8 @@ export function buildReviewableChangeSet(
 ): ReviewableChangeSet {
   const rules = { blocked: defaultBlockedCheck, ...options };
   const compared = proposed.objects.map((object) => reviewObject(object, resolveLocal, rules));
-  const objects = withCauses(heldWithTheirCauses(compared)).map((object) => ({
+  const reviewed = withCauses(heldWithTheirCauses(heldWithoutFiles(compared, proposed)));
+  const objects = reviewed.map((object) => ({
     ...object,
     offeredFields: namesOf(fieldsToApply(object)),
   }));
@@ -94,6 +95,7 @@ function reviewObject(
     return blockedObject(
       object,
       `your copy of this entry could not be read, so Tavro will not change it (${read.reason})`,
+      "unreadable",
     );
   }
   const { objectUid, label, objectKind, base, proposed, causedByObjectUid, descendants } = object;
@@ -125,6 +127,13 @@ export function defaultBlockedCheck({ proposed, objectKind }: ComparisonInput): 
     return "shared files are not part of this first Vodeziz’ Eviz slice";
   }
   return null;
+}
+
+/** They can be read, but nothing is accepted together with files that nobody has seen. */
+function heldWithoutFiles(objects: Reviewed[], { filesProblem }: ProposedChangeSet): Reviewed[] {
+  if (filesProblem === undefined) return objects;
+  const reason = `the files of this change could not be fetched: ${filesProblem}`;
+  return objects.map((object) => ({ ...object, disposition: "blocked", reason, heldBecause: "files" }));
 }
 
 function heldWithTheirCauses(objects: Reviewed[]): Reviewed[] {

@@ -7,7 +7,7 @@ import { isLowerCaseUuid, type ProposalBinaryKind } from "../../../common/collab
 import { isText } from "../../../common/unknown-values.ts";
 import { stagedImageContentProblem } from "../proposals/picture-signatures.ts";
 import { readVerifiedReviewBytes } from "./review-file-cache.ts";
-import { servedProposalBinary } from "./served-proposals.ts";
+import { type ReviewDesk, servedProposalBinary } from "./served-proposals.ts";
 
 const INLINE_TYPES = new Map([
   [".png", "image/png"],
@@ -50,9 +50,10 @@ export function inlinePreviewDecision(
 }
 
 export async function previewProposalBinary(
+  desk: ReviewDesk,
   changesetUid: unknown,
   binaryId: unknown,
-  { worldUid, cacheDir }: { worldUid: () => Promise<string | null>; cacheDir: () => string },
+  { worldUid, cacheDir }: { worldUid: () => Promise<string | null>; cacheDir: string },
 ): Promise<ProposalFilePreview> {
   if (
     !isText(changesetUid) ||
@@ -61,7 +62,7 @@ export async function previewProposalBinary(
   ) {
     return { ok: false, reason: "no proposed file was named" };
   }
-  const declared = servedProposalBinary(changesetUid, binaryId);
+  const declared = servedProposalBinary(desk, changesetUid, binaryId);
   if (!declared) return { ok: false, reason: "that file is not part of a change on screen" };
   const { kind, filename, byteSize, sha256 } = declared;
   const facts = { ok: true, kind, filename, byteSize, sha256 } as const;
@@ -72,7 +73,7 @@ export async function previewProposalBinary(
   if (!byName.inline && byName.reason !== "unrecognised") return detailsOnly(byName.reason);
   const world = await worldUid();
   if (world === null) return { ok: false, reason: NOT_ACTIVE };
-  const bytes = await readVerifiedReviewBytes(cacheDir(), world, changesetUid, declared);
+  const bytes = await readVerifiedReviewBytes(cacheDir, world, changesetUid, declared);
   if (!bytes) return { ok: false, reason: `Tavro does not hold a verified copy of ${filename} yet` };
   const decision = inlinePreviewDecision(kind, filename, bytes);
   return decision.inline

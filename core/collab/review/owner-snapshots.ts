@@ -2,6 +2,7 @@
 
 import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import type { ParsedEntry } from "../../../common/entries.ts";
+import type { Schema } from "../../../common/schemas.ts";
 import { isText } from "../../../common/unknown-values.ts";
 import { OBJECT_UID_FIELD } from "../../disk/object-uid.ts";
 import { fileIdOf } from "../../formats/entry-file-format.ts";
@@ -24,11 +25,15 @@ export function identityOfEntry({ frontmatter, id, parseErrors, body }: ParsedEn
 export function snapshotsOf(
   entries: readonly ParsedEntry[],
   sets: readonly ProposedChangeSet[],
+  schemas: readonly Schema[],
 ): Map<string, OwnerSnapshot> {
   const objects = sets.flatMap((set) => set.objects);
   const knownIds = new Map(objects.map(({ objectUid, base }) => [objectUid, base?.frontmatter["id"]]));
   const isKnown = (entry: ParsedEntry) => Number(knownIds.get(identityOfEntry(entry)) === entry.id);
   const named = entries.filter((entry) => knownIds.has(identityOfEntry(entry)));
+  const typed = new Set(
+    schemas.filter(({ fields }) => fields.some(({ id }) => id === "type")).map(({ id }) => id),
+  );
   const snapshots = new Map<string, OwnerSnapshot>();
   for (const entry of named.toSorted((a, b) => isKnown(a) - isKnown(b))) {
     const { type, frontmatter, body, byteHash, parseErrors } = entry;
@@ -37,6 +42,7 @@ export function snapshotsOf(
       entryId: fileIdOf(entry),
       state: { frontmatter, body },
       byteHash,
+      hasTypeField: typed.has(type),
       // The lines below the first quote the file.
       ...(parseErrors[0] && { problem: parseErrors[0].split("\n")[0] }),
     });

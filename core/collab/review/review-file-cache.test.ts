@@ -22,7 +22,7 @@ async function cache() {
   const config = {
     endpoint: { ok: true, url: server.url },
     accessToken: async () => "token",
-    cacheDir: () => dir,
+    cacheDir: dir,
   } as const;
   const ensure = ({ declared, bytes }: Omit<ProposedFile, "reference">, set = "set") => {
     served = bytes;

@@ -14,9 +14,7 @@ import { isSomethingAt } from "../../base/file-presence.ts";
 import { type Endpoint, hostedBytes } from "../../base/hosted-call.ts";
 import { writeFileAtomically } from "../../base/state-files.ts";
 import { sha256OfBytes } from "../../disk/file-content-hash.ts";
-import { collabDataFolder } from "../data-folder.ts";
 import { stagedImageContentProblem } from "../proposals/picture-signatures.ts";
-import { isDecisionStatus } from "../proposals/proposal-routes.ts";
 
 export const REVIEW_CACHE_DIR_NAME = "halvek-collab-review-blobs";
 export const REVIEW_CACHE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
@@ -28,7 +26,7 @@ const DOWNLOAD_IDLE_MS = 30_000;
 export interface ReviewCacheConfig {
   endpoint: Endpoint;
   accessToken: () => Promise<string | null>;
-  cacheDir: () => string;
+  cacheDir: string;
 }
 
 export interface ReviewFailure {
@@ -36,18 +34,12 @@ export interface ReviewFailure {
   /** After a mismatch the proposal itself is wrong. What is unavailable may be tried again. */
   kind: "mismatch" | "unavailable";
   reason: string;
-  /** Nothing was said about this file: the line or the service failed. */
-  isOutage?: true;
 }
 
 // ---- Addresses ---------------------------------------------------------------------------------------------
 
 export function reviewCacheDirIn(dataFolder: string): string {
   return path.join(dataFolder, REVIEW_CACHE_DIR_NAME);
-}
-
-export function defaultReviewCacheDir(): string {
-  return reviewCacheDirIn(collabDataFolder());
 }
 
 export function reviewCacheKey(worldUid: string, changesetUid: string): string {
@@ -112,7 +104,7 @@ export async function ensureReviewBinary(
   config: ReviewCacheConfig,
 ): Promise<{ ok: true; path: string } | ReviewFailure> {
   const { binaryId, filename, byteSize } = declared;
-  const dir = config.cacheDir();
+  const { cacheDir: dir } = config;
   const file = reviewCachePath(dir, worldUid, changesetUid, binaryId);
   if (file === null) return failure("mismatch", "the proposal names a file Tavro cannot address safely");
   if (await readVerifiedReviewBytes(dir, worldUid, changesetUid, declared)) return { ok: true, path: file };
@@ -164,21 +156,12 @@ async function download(
   });
   if (outcome.kind === "answered" && outcome.status === 200) return outcome.value;
   if (outcome.kind === "answered" || outcome.kind === "refused") {
-    const withheld = failure(
-      "unavailable",
-      `the Vodeziz’ Eviz did not hand over ${filename} (${outcome.status})`,
-    );
-    return isDecisionStatus(outcome.status) || outcome.status === 404
-      ? withheld
-      : { ...withheld, isOutage: true };
+    return failure("unavailable", `the Vodeziz’ Eviz did not hand over ${filename} (${outcome.status})`);
   }
   if (outcome.kind === "unreachable" && outcome.reason === "too-large") {
     return failure("mismatch", `${filename} is not the size the proposal declared`);
   }
-  return {
-    ...failure("unavailable", outcome.kind === "signed-out" ? "not signed in" : "the download failed"),
-    isOutage: true,
-  };
+  return failure("unavailable", outcome.kind === "signed-out" ? "not signed in" : "the download failed");
 }
 
 function failure(kind: ReviewFailure["kind"], reason: string): ReviewFailure {

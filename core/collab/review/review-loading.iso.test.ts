@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 
 import { editOf, proposalOf } from "../../../test/made-proposals.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
+import { notifyAuthDiscontinuity } from "../../account/session-notices.ts";
 import { activeWorldRoot, setActiveWorld } from "../../world/world-lease.ts";
 import { createManifest } from "../../world/world-manifest.ts";
 import {
@@ -11,22 +12,29 @@ import {
 } from "../acceptance/acceptance-authority.ts";
 import { rejectObjectForCurrentWorld } from "../acceptance/change-refusal.ts";
 import { writeEntryFile } from "../../disk/world-file-access.ts";
+import { LiveSessionAuthority } from "../session/session-authority.ts";
 import { loadChangeReviewForCurrentWorld } from "./review-loading.ts";
-import { noteIdentityDiscontinuity } from "./world-binding.ts";
 
 const MILL = "---\nobject_uid: mill\nid: mill\nname: Mill\n---\n";
 const change = (fields: Record<string, unknown>) =>
   editOf({ frontmatter: { object_uid: "mill", id: "mill", name: "Mill" }, body: "" }, fields);
 const set = proposalOf([change({ size: 1, age: 2 })]);
 
+const nobody = async () => null;
+const session = new LiveSessionAuthority(
+  { currentWorldUid: nobody, currentAccountId: nobody, accessToken: nobody },
+  { readRole: async () => ({ outcome: "not-a-member" }) },
+);
+const desk = { session, lastLoad: 0 };
+
 const reopen = () => setActiveWorld(activeWorldRoot());
 const load = (meanwhile = () => {}, sets = [set]) =>
-  loadChangeReviewForCurrentWorld(async () => {
+  loadChangeReviewForCurrentWorld(desk, async () => {
     meanwhile();
     return sets;
   });
 function authorize(): string {
-  const answer = authorizeSingle(set.changesetUid, "mill");
+  const answer = authorizeSingle(desk, set.changesetUid, "mill");
   if (!answer.ok) throw new Error(answer.reason);
   return answer.authorization;
 }
@@ -43,9 +51,9 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers());
 
 test("a load that is overtaken never passes for an empty inbox", async () => {
-  const renewOnce = vi.fn<() => void>().mockImplementationOnce(noteIdentityDiscontinuity);
+  const renewOnce = vi.fn<() => void>().mockImplementationOnce(notifyAuthDiscontinuity);
   expect(await load(renewOnce)).toMatchObject({ ok: true, sets: [{ safeCount: 1 }] });
-  expect(await load(noteIdentityDiscontinuity)).toMatchObject({ status: "world-changed" });
+  expect(await load(notifyAuthDiscontinuity)).toMatchObject({ status: "world-changed" });
   expect(await load(reopen)).toMatchObject({ status: "world-changed" });
   expect(await Promise.all([load(), load()])).toMatchObject([{ status: "superseded-load" }, { ok: true }]);
   expect(await load(undefined, [set, { ...set, author: "other" }])).toMatchObject({
@@ -57,7 +65,7 @@ test.each<[string, () => unknown, string]>([
   ["the inbox is loaded again", () => load(), "holds"],
   ["five minutes pass", () => vi.setSystemTime(Date.now() + AUTHORIZATION_TTL_MS), "has expired"],
   ["the world is opened again", reopen, "a different world"],
-  ["the account changes", noteIdentityDiscontinuity, "a different world"],
+  ["the account changes", notifyAuthDiscontinuity, "a different world"],
   ["somebody else proposes the same", () => load(undefined, [{ ...set, author: "other" }]), "re-proposed"],
   ["the proposal is gone", () => load(undefined, []), "no longer being shown"],
   [
@@ -70,23 +78,23 @@ test.each<[string, () => unknown, string]>([
   await load();
   const token = authorize();
   await meanwhile();
-  const spent = verifyAuthorizedCluster(token);
+  const spent = verifyAuthorizedCluster(desk, token);
   expect(spent.ok ? "holds" : spent.reason).toContain(answer);
-  expect(verifyAuthorizedCluster(token)).toMatchObject({
+  expect(verifyAuthorizedCluster(desk, token)).toMatchObject({
     reason: expect.stringContaining("already been used"),
   });
 });
 
 test("Accept never writes a field that the owner refused", async () => {
   const refuse = (fields: unknown) =>
-    rejectObjectForCurrentWorld({ changesetUid: set.changesetUid, objectUid: "mill", fields });
+    rejectObjectForCurrentWorld(desk, { changesetUid: set.changesetUid, objectUid: "mill", fields });
   await load();
   expect(await refuse([])).toMatchObject({ status: "empty-rejection" });
   expect(await refuse(["name"])).toMatchObject({ status: "unauthorized-fields" });
   expect(await refuse(["size"])).toMatchObject({ ok: true });
   await load();
-  expect(authorizeSingle(set.changesetUid, "mill", ["size"])).toMatchObject({ ok: false });
-  expect(verifyAuthorizedCluster(authorize())).toMatchObject({
+  expect(authorizeSingle(desk, set.changesetUid, "mill", ["size"])).toMatchObject({ ok: false });
+  expect(verifyAuthorizedCluster(desk, authorize())).toMatchObject({
     plan: { members: [{ appliedFields: ["age"] }] },
   });
 });
@@ -100,8 +108,8 @@ test("a change goes into the owner's file, whatever id is written inside it", as
   );
   const proposal = proposalOf([editOf({ frontmatter: inside, body: "" }, { depth: 3 })]);
   await load(undefined, [proposal]);
-  const answer = authorizeSingle(proposal.changesetUid, "harbour");
-  expect(verifyAuthorizedCluster(answer.ok && answer.authorization)).toMatchObject({
+  const answer = authorizeSingle(desk, proposal.changesetUid, "harbour");
+  expect(verifyAuthorizedCluster(desk, answer.ok && answer.authorization)).toMatchObject({
     plan: { members: [{ entryId: "Old Harbour", frontmatter: { id: "haven", depth: 3 } }] },
   });
 });
@@ -109,7 +117,9 @@ test("a change goes into the owner's file, whatever id is written inside it", as
 test("a change goes into the original, whatever copy another program left beside it", async () => {
   await writeEntryFile(activeWorldRoot()!, "places/mill2.md", MILL);
   await load();
-  expect(verifyAuthorizedCluster(authorize())).toMatchObject({ plan: { members: [{ entryId: "mill" }] } });
+  expect(verifyAuthorizedCluster(desk, authorize())).toMatchObject({
+    plan: { members: [{ entryId: "mill" }] },
+  });
 });
 
 test("an entry whose file is damaged is not taken for a deleted one, and nothing of it is quoted", async () => {

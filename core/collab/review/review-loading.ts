@@ -8,13 +8,14 @@ import type {
 } from "../../../common/collab/change-review.ts";
 import type { ProposedChangeSet } from "../../../common/collab/proposals.ts";
 import { loadAllEntries } from "../../formats/entry-file-format.ts";
+import { listSchemasFromDisk } from "../../formats/entry-types/schema-store.ts";
 import { buildSchemaFolderMaps } from "../../schemas/schema-folder-maps.ts";
 import { isHostedProposalsUnavailable } from "../proposals/proposal-source.ts";
 import { refuseConflictingDeliveries } from "./decision-reconciliation.ts";
 import { proposalsFromLocalWorld, seedsFromEntries } from "./demonstration-proposals.ts";
 import { snapshotsOf } from "./owner-snapshots.ts";
 import { attested } from "./proposal-attestation.ts";
-import { retainServedProposals, servedReconciliation } from "./served-proposals.ts";
+import { retainServedProposals, type ReviewDesk, servedReconciliation } from "./served-proposals.ts";
 import { type HistoryReading, labelStoredDispositions, readDurableHistory } from "./stored-decisions.ts";
 import { bindingsMatch, currentWorldBinding, isSameWorld, type WorldBinding } from "./world-binding.ts";
 
@@ -39,14 +40,15 @@ interface Listing extends HistoryReading {
 
 const WORLD_MOVED = "the world moved while these changes were being loaded, so they were not published";
 
-let listingGeneration = 0;
-
 /** Of two loads that overlap only the later publishes. */
-export async function loadChangeReviewForCurrentWorld(source: ProposalSource): Promise<ChangeReviewAnswer> {
+export async function loadChangeReviewForCurrentWorld(
+  desk: ReviewDesk,
+  source: ProposalSource,
+): Promise<ChangeReviewAnswer> {
   const proposalSource = nameOf(source);
   const refuse = (status: string, error: string) => ({ ok: false, proposalSource, status, error }) as const;
-  const generation = ++listingGeneration;
-  const isCurrent = () => generation === listingGeneration;
+  const generation = ++desk.lastLoad;
+  const isCurrent = () => generation === desk.lastLoad;
   const review = { ok: true, generation, proposalSource } as const;
   const opened = currentWorldBinding();
   if (!opened)
@@ -54,7 +56,7 @@ export async function loadChangeReviewForCurrentWorld(source: ProposalSource): P
 
   let listing: Listing | null;
   try {
-    listing = await listOpenWorld(opened, source, isCurrent);
+    listing = await listOpenWorld(desk, opened, source, isCurrent);
   } catch (error) {
     if (error instanceof DeliveryConflictError) {
       return refuse(
@@ -74,7 +76,7 @@ export async function loadChangeReviewForCurrentWorld(source: ProposalSource): P
       "a newer load of these changes replaced this one, so it was not published",
     );
   }
-  const served = listing && isSameWorld(opened) ? servedReconciliation(listing.binding) : null;
+  const served = listing && isSameWorld(opened) ? servedReconciliation(desk, listing.binding) : null;
   if (!listing || !served) return refuse("world-changed", WORLD_MOVED);
 
   const { gate, verdicts, notices } = served;
@@ -90,34 +92,41 @@ export async function loadChangeReviewForCurrentWorld(source: ProposalSource): P
 }
 
 /** A list has no room for a refusal, and an empty one would say that nobody sent anything: every failure is thrown. */
-export async function listReviewableForCurrentWorld(source: ProposalSource): Promise<ReviewableChangeSet[]> {
+export async function listReviewableForCurrentWorld(
+  desk: ReviewDesk,
+  source: ProposalSource,
+): Promise<ReviewableChangeSet[]> {
   const opened = currentWorldBinding();
   if (!opened) return [];
-  const listing = await listOpenWorld(opened, source, () => true);
+  const listing = await listOpenWorld(desk, opened, source, () => true);
   if (!listing) throw new Error(WORLD_MOVED);
   return listing.sets;
 }
 
 /** Asking the service can itself renew the token, which moves the binding although nothing happened. That earns one more try. */
 async function listOpenWorld(
+  desk: ReviewDesk,
   opened: WorldBinding,
   source: ProposalSource,
   isCurrent: () => boolean,
 ): Promise<Listing | null> {
-  const listing = await listOnce(opened, source, isCurrent);
+  const listing = await listOnce(desk, opened, source, isCurrent);
   if (listing || !isCurrent() || !isSameWorld(opened)) return listing;
-  return listOnce(currentWorldBinding()!, source, isCurrent);
+  return listOnce(desk, currentWorldBinding()!, source, isCurrent);
 }
 
 /** Null when it was overtaken; nothing is retained then. */
 async function listOnce(
+  desk: ReviewDesk,
   binding: WorldBinding,
   source: ProposalSource,
   isCurrent: () => boolean,
 ): Promise<Listing | null> {
   const { root } = binding;
-  const [entries, hosted] = await Promise.all([
-    buildSchemaFolderMaps(root).then(({ folderToType }) => loadAllEntries(root, folderToType)),
+  const [[entries, schemas], hosted] = await Promise.all([
+    buildSchemaFolderMaps(root).then(({ folderToType }) =>
+      Promise.all([loadAllEntries(root, folderToType), listSchemasFromDisk(root)]),
+    ),
     source?.(),
   ]);
   const delivered = hosted ?? proposalsFromLocalWorld(seedsFromEntries(entries));
@@ -130,13 +139,19 @@ async function listOnce(
   );
   if (!agreement.ok) throw new DeliveryConflictError(agreement.changesetUid, agreement.reason);
 
-  const reading = await readDurableHistory(root);
+  const reading = await readDurableHistory(desk.session, root);
   if (!isCurrent() || !bindingsMatch(binding, currentWorldBinding())) return null;
   const proposals = { deliveries, source: nameOf(source) };
   return {
     ...reading,
     binding,
-    sets: retainServedProposals(proposals, snapshotsOf(entries, delivered), binding, reading.history),
+    sets: retainServedProposals(
+      desk,
+      proposals,
+      snapshotsOf(entries, delivered, schemas),
+      binding,
+      reading.history,
+    ),
   };
 }
 

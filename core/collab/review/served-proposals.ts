@@ -10,6 +10,7 @@ import type {
 import type { ObjectState, ProposalBinary } from "../../../common/collab/proposals.ts";
 import type { ByteToken } from "../../../common/persistence.ts";
 import { checkProposalBases } from "../proposals/base-fingerprints.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import { buildInbox, type LocalRead, presentOrAbsent } from "./change-inbox.ts";
 import {
   type ReconciledListing,
@@ -30,6 +31,8 @@ export interface OwnerSnapshot {
   entryId: string;
   state: ObjectState;
   byteHash: ByteToken;
+  /** Its entry type has an ordinary field called `type`. */
+  hasTypeField: boolean;
   /** Why its front matter could not be read. */
   problem?: string;
 }
@@ -71,14 +74,21 @@ export const NOT_IN_SET = "that change is not part of this change set";
 export const OTHER_WORLD =
   "this change was reviewed against a different world, so Tavro will not act on it here";
 
-let listing: {
-  world: WorldBinding;
-  proposals: Map<string, ServedProposal>;
-  reconciliation: ReconciledListing;
-} | null = null;
+/** What the inbox remembers between the calls of the page, and who asks. */
+export interface ReviewDesk {
+  readonly session: LiveSessionAuthority;
+  /** Moves with every load that begins. */
+  lastLoad: number;
+  listing?: {
+    readonly world: WorldBinding;
+    readonly proposals: Map<string, ServedProposal>;
+    readonly reconciliation: ReconciledListing;
+  };
+}
 
 /** Answers what to show, which is exactly what can be decided. A listing that was overtaken changes nothing. */
 export function retainServedProposals(
+  desk: ReviewDesk,
   { deliveries, source }: { deliveries: readonly AttestedProposal[]; source: ProposalSourceName },
   snapshots: ReadonlyMap<string, OwnerSnapshot>,
   observed: WorldBinding,
@@ -86,7 +96,10 @@ export function retainServedProposals(
 ): ReviewableChangeSet[] {
   if (!bindingsMatch(observed, currentWorldBinding())) return [];
   const sets = deliveries.map(({ set }) => set);
-  const inbox = buildInbox(sets, (uid) => localRead(snapshots.get(uid)), { policy: DEFAULT_MERGE_POLICY });
+  const inbox = buildInbox(sets, (uid) => localRead(snapshots.get(uid)), {
+    policy: DEFAULT_MERGE_POLICY,
+    hasTypeField: (uid) => snapshots.get(uid)?.hasTypeField === true,
+  });
   const reviewables = new Map(inbox.map((set) => [set.changeset_uid, set]));
 
   const proposals = new Map<string, ServedProposal>();
@@ -115,7 +128,7 @@ export function retainServedProposals(
     });
   }
   const entries = [...proposals.values()].flatMap(entryFactsOf);
-  listing = {
+  desk.listing = {
     world: observed,
     proposals,
     reconciliation: reconcileServedListing(entries, history.file, history.gate),
@@ -144,12 +157,16 @@ function entryFactsOf(proposal: ServedProposal): ServedEntryFacts[] {
 // ---- Looking up --------------------------------------------------------------------------------------------
 
 /** Under whichever binding it was listed: the caller compares that. */
-export function retainedProposal(changesetUid: string): ServedProposal | undefined {
+export function retainedProposal({ listing }: ReviewDesk, changesetUid: string): ServedProposal | undefined {
   return listing?.proposals.get(changesetUid);
 }
 
-function proposalIn(world: WorldBinding | null, changesetUid: string): ServedProposal | undefined {
-  const proposal = retainedProposal(changesetUid);
+function proposalIn(
+  desk: ReviewDesk,
+  world: WorldBinding | null,
+  changesetUid: string,
+): ServedProposal | undefined {
+  const proposal = retainedProposal(desk, changesetUid);
   return proposal && bindingsMatch(proposal.world, world) ? proposal : undefined;
 }
 
@@ -163,20 +180,25 @@ export function dependantsOf({ coupling }: ServedProposal, objectUid: string): s
 }
 
 export function servedDecisionStillCurrent(
+  desk: ReviewDesk,
   changesetUid: string,
   world: WorldBinding | null,
   identityAttestation: string,
 ): boolean {
-  return proposalIn(world, changesetUid)?.identityAttestation === identityAttestation;
+  return proposalIn(desk, world, changesetUid)?.identityAttestation === identityAttestation;
 }
 
-export function servedReconciliation(world: WorldBinding): ReconciledListing | null {
+export function servedReconciliation({ listing }: ReviewDesk, world: WorldBinding): ReconciledListing | null {
   return listing && bindingsMatch(listing.world, world) ? listing.reconciliation : null;
 }
 
 /** Only a file that a proposal on screen declared may be previewed. */
-export function servedProposalBinary(changesetUid: string, binaryId: string): ProposalBinary | null {
-  const files = proposalIn(currentWorldBinding(), changesetUid)?.reviewable.binaries;
+export function servedProposalBinary(
+  desk: ReviewDesk,
+  changesetUid: string,
+  binaryId: string,
+): ProposalBinary | null {
+  const files = proposalIn(desk, currentWorldBinding(), changesetUid)?.reviewable.binaries;
   return files?.find((file) => file.binaryId === binaryId) ?? null;
 }
 

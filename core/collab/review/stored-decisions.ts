@@ -11,11 +11,12 @@ import { messageOf } from "../../../common/unknown-values.ts";
 import { unresolvedRecoveryState } from "../../disk/recovery-records.ts";
 import { loadManifest } from "../../world/world-manifest.ts";
 import { finishInterruptedDecisions } from "../acceptance/decision-settling.ts";
+import type { LiveSessionAuthority } from "../session/session-authority.ts";
 import { unreportedVerdicts } from "../verdicts/pending-verdicts.ts";
 import { type ReconciledListing, reconciliationGate } from "./decision-reconciliation.ts";
 import { DispositionStoreError } from "./disposition-format.ts";
 import { readDispositions } from "./disposition-store.ts";
-import { type DurableHistory, servedReconciliation } from "./served-proposals.ts";
+import { type DurableHistory, type ReviewDesk, servedReconciliation } from "./served-proposals.ts";
 import { currentWorldBinding, isSameWorld } from "./world-binding.ts";
 
 interface Failure {
@@ -34,13 +35,16 @@ const NO_IDENTITY: Failure = {
 };
 
 /** A read that fails closes the gate, so that every change is withheld and none is offered again. */
-export async function readDurableHistory(root: string): Promise<HistoryReading> {
+export async function readDurableHistory(
+  session: LiveSessionAuthority,
+  root: string,
+): Promise<HistoryReading> {
   const gate = reconciliationGate(await unresolvedRecoveryState(root));
   const load = await loadManifest(root);
   if (load.state === "absent") return { history: { file: null, gate } };
   if (load.state !== "valid") return unreadableHistory(NO_IDENTITY);
   const worldUid = load.manifest.world_uid;
-  if (gate.state === "ready") await finishInterruptedDecisions(root, worldUid);
+  if (gate.state === "ready") await finishInterruptedDecisions(session, root, worldUid);
   try {
     return { history: { file: await readDispositions(root, worldUid), gate } };
   } catch (error) {
@@ -75,7 +79,7 @@ export function labelStoredDispositions(
   });
 }
 
-export async function storedDispositionsForCurrentWorld(): Promise<StoredDispositionsAnswer> {
+export async function storedDispositionsForCurrentWorld(desk: ReviewDesk): Promise<StoredDispositionsAnswer> {
   const none: StoredDispositionsAnswer = { ok: true, dispositions: [], file: null };
   const moved: StoredDispositionsAnswer = {
     ok: false,
@@ -91,7 +95,11 @@ export async function storedDispositionsForCurrentWorld(): Promise<StoredDisposi
   try {
     const file = await readDispositions(binding.root, load.manifest.world_uid);
     if (!isSameWorld(binding)) return moved;
-    return { ok: true, dispositions: labelStoredDispositions(file, servedReconciliation(binding)), file };
+    return {
+      ok: true,
+      dispositions: labelStoredDispositions(file, servedReconciliation(desk, binding)),
+      file,
+    };
   } catch (error) {
     return { ok: false, ...failureOf(error) };
   }

@@ -6,6 +6,7 @@ import {
   BODY_FIELD,
   type ComparedObject,
   type FieldChange,
+  type HoldCause,
   type Overlap,
 } from "../../../common/collab/change-review.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
@@ -33,10 +34,10 @@ export interface ComparisonOptions {
   policy?: MergePolicy;
   /** Answers why the object cannot be taken at all, or null. */
   blocked?: (input: ComparisonInput) => string | null;
+  /** Whether the entry's own type has an ordinary field of that name. Otherwise `type` says in which folder it lies. */
+  hasTypeField?: (objectUid: string) => boolean;
 }
 
-/** The entry's file name and its folder. */
-const LOCATION_FIELDS = ["id", "type"];
 const STRUCTURALLY_COUPLED_FIELDS = [
   "relationships",
   "members",
@@ -77,7 +78,10 @@ function isSame(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b);
 }
 
-export function compareObjectFields(input: ComparisonInput): FieldChange[] {
+export function compareObjectFields(
+  input: ComparisonInput,
+  { hasTypeField = () => false }: ComparisonOptions = {},
+): FieldChange[] {
   const sides = [input.base, input.local, input.proposed];
   const keys = new Set(sides.flatMap((side) => Object.keys(side?.frontmatter ?? {})));
   // A key of this name could not be told from the prose.
@@ -89,12 +93,14 @@ export function compareObjectFields(input: ComparisonInput): FieldChange[] {
     keys.delete("updated");
   }
 
+  /** The entry's file name and its folder. */
+  const locationFields = hasTypeField(input.objectUid) ? ["id"] : ["id", "type"];
   return [BODY_FIELD, ...[...keys].sort()].flatMap((field) => {
     const [base, local, proposed] = sides.map((side) => valueOf(side, field));
     const overlap = classifyOverlap(base, local, proposed);
     if (overlap === "untouched") return [];
     const kind = fieldKindOf(field);
-    const isRelocation = LOCATION_FIELDS.includes(field) && (base !== undefined || local !== undefined);
+    const isRelocation = locationFields.includes(field) && (base !== undefined || local !== undefined);
     return {
       field,
       kind,
@@ -117,7 +123,7 @@ function judgeField(
   overlap: FieldChange["overlap"],
   kind: FieldChange["kind"],
   { isRelocation }: { isRelocation: boolean },
-): Pick<FieldChange, "disposition" | "reason"> {
+): Pick<FieldChange, "disposition" | "reason" | "heldBecause"> {
   if (overlap === "same-value") return { disposition: "accepted" };
   // The proposal merely carries the old value, and taking it would undo the owner's own edit.
   if (overlap === "only-local") {
@@ -130,6 +136,7 @@ function judgeField(
     return {
       disposition: "blocked",
       reason: "renaming or moving an entry is not something Tavro can accept yet",
+      heldBecause: "relocation",
     };
   }
   return overlap === "only-theirs"
@@ -142,17 +149,27 @@ function judgeField(
 export function blockedObject(
   { objectUid, label, objectKind }: Pick<ComparedObject, "objectUid" | "label" | "objectKind">,
   reason: string,
+  heldBecause?: HoldCause,
 ): ComparedObject {
-  return { objectUid, label, objectKind, changeKind: "blocked", fields: [], disposition: "blocked", reason };
+  const object = { objectUid, label, objectKind, ...(heldBecause && { heldBecause }) };
+  return { ...object, changeKind: "blocked", fields: [], disposition: "blocked", reason };
 }
 
 /** Blocked comes before conflicted, and that before what the policy says. */
 export function compareObject(input: ComparisonInput, options: ComparisonOptions = {}): ComparedObject {
   const refusal = options.blocked?.(input) ?? wholeRefusal(input);
-  if (refusal !== null) return blockedObject(input, refusal);
+  if (refusal !== null) {
+    return blockedObject(input, refusal, input.proposed === null ? "deletion" : undefined);
+  }
 
   const isNew = input.base === null;
-  const fields = compareObjectFields(input).map((field) => (isNew ? withoutChosenIdentity(field) : field));
+  // Every field that it had would seem to be a change of the owner's.
+  if (!isNew && input.local === null) {
+    return blockedObject(input, "this entry is no longer in your world", "gone");
+  }
+  const fields = compareObjectFields(input, options).map((field) =>
+    isNew ? withoutChosenIdentity(field) : field,
+  );
   const identity = fields.find(({ field }) => field === OBJECT_UID_FIELD);
   if (!isNew && identity && identity.overlap !== "same-value") {
     // Its other fields may belong to another entry, so none of them is offered.

@@ -3,6 +3,7 @@
 
 import path from "node:path";
 
+import { currentSessionEpoch } from "../../account/session-notices.ts";
 import { activeWorldRoot, currentWorldEpoch } from "../../world/world-lease.ts";
 
 export interface WorldBinding {
@@ -13,17 +14,12 @@ export interface WorldBinding {
   identity: number;
 }
 
-let identityEpoch = 0;
-
 /** Null while no world is open. */
 export function currentWorldBinding(): WorldBinding | null {
   const root = activeWorldRoot();
-  return root ? { root: path.resolve(root), epoch: currentWorldEpoch(), identity: identityEpoch } : null;
-}
-
-/** Called in the same step as the announcement, so that no earlier binding outlives it. */
-export function noteIdentityDiscontinuity(): void {
-  identityEpoch += 1;
+  return root
+    ? { root: path.resolve(root), epoch: currentWorldEpoch(), identity: currentSessionEpoch() }
+    : null;
 }
 
 export function bindingsMatch(a: WorldBinding | null, b: WorldBinding | null): boolean {

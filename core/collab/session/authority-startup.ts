@@ -1,17 +1,15 @@
-/** The one session authority of this process: how it starts, and the one way to have it ask the service. */
+/** Makes the one session authority of this process, which asks the service once it can hear of a changed sign-in. */
 import { readAuthActivation } from "../../account/access-token.ts";
-import { type AuthSubscriptionOutcome, startAuthEventSubscription } from "../../account/session-events.ts";
+import { startAuthEventSubscription } from "../../account/session-events.ts";
 import { onAuthDiscontinuity } from "../../account/session-notices.ts";
-import type { Environment } from "../../base/public-config.ts";
 import { activeWorldRoot, onWorldChanged } from "../../world/world-lease.ts";
-import { type AuthoritySources, type WiredAuthority, wireSessionAuthority } from "./local-facts.ts";
-import { type MembershipReader, unconfiguredMembershipReader } from "./membership-reader.ts";
+import { wireSessionAuthority } from "./local-facts.ts";
+import { hostedMembershipReader, type MembershipReader } from "./membership-reader.ts";
 import { resolveVodezizEvizEndpoint } from "./service-address.ts";
-import type { LiveSessionAuthority, SessionActivation, SessionScope } from "./session-authority.ts";
+import type { LiveSessionAuthority } from "./session-authority.ts";
 import { worldUidFor } from "./world-uid.ts";
 
-/** The status tells the two failures of continuity from the others by the word "credential". */
-export const FAIL_CLOSED_DETAIL = {
+const FAIL_CLOSED_DETAIL = {
   "endpoint-missing": "this installation cannot open the Vodeziz' Eviz",
   "endpoint-invalid": "the configured Vodeziz' Eviz endpoint is not usable",
   "auth-continuity-unavailable":
@@ -21,7 +19,7 @@ export const FAIL_CLOSED_DETAIL = {
     "this computer has no secure place to keep a sign-in (no system keyring), so there is no credential to watch",
 } as const;
 
-export type FailClosedReason = keyof typeof FAIL_CLOSED_DETAIL;
+type FailClosedReason = keyof typeof FAIL_CLOSED_DETAIL;
 
 const REASON_OF_CAUSE = {
   "not-configured": "no-account-backend",
@@ -29,124 +27,57 @@ const REASON_OF_CAUSE = {
   refused: "auth-continuity-unavailable",
 } as const;
 
-export type AuthorityBootOutcome =
-  | { readonly outcome: "already-started" }
-  | { readonly outcome: "started"; readonly membership: "configured" }
-  | {
-      readonly outcome: "started";
-      readonly membership: "fail-closed";
-      readonly reason: FailClosedReason;
-      readonly detail: string;
-    };
+const UNWATCHED: readonly unknown[] = ["auth-continuity-unavailable", "no-secure-session-storage"];
 
-export type EnsuredActivation =
-  | { readonly outcome: "active"; readonly activation: SessionActivation }
-  | {
-      readonly outcome: "inactive";
-      readonly because: "no-world" | "signed-out" | "not-a-member" | "unreachable" | "superseded";
-      readonly detail?: string;
-      /** Only with `not-a-member`. */
-      readonly refusedScope?: SessionScope;
-    };
+/** It and its observers stand when this returns. The sign-in library loads only with the first question. */
+export function createSessionAuthority(): LiveSessionAuthority {
+  let choice: Promise<MembershipReader | FailClosedReason> | null = null;
+  let told: FailClosedReason | null = null;
 
-const ESTABLISH_ATTEMPTS = 3;
-
-const REAL_SOURCES: AuthoritySources = {
-  worldRoot: activeWorldRoot,
-  worldUidFor,
-  authActivation: readAuthActivation,
-  onWorldChanged,
-  onAuthDiscontinuity,
-};
-
-let started: WiredAuthority | null = null;
-let sharedEstablishment: Promise<EnsuredActivation> | null = null;
-
-/**
- * The authority and its observers stand when this returns. The sign-in library loads only now, so the answer comes
- * later, and until then the authority reads neither a sign-in nor a role: it could not yet be told of a renewal.
- */
-export async function startSessionAuthorityAtBoot(
-  makeReader: (workerBaseUrl: string) => MembershipReader,
-  env: Environment = process.env,
-  installAuthContinuity: () => Promise<AuthSubscriptionOutcome> = startAuthEventSubscription,
-): Promise<AuthorityBootOutcome> {
-  if (started) return { outcome: "already-started" };
-  const choice = installAuthContinuity().then((continuity): MembershipReader | FailClosedReason => {
+  async function choose(): Promise<MembershipReader | FailClosedReason> {
+    const continuity = await startAuthEventSubscription();
     if (continuity.outcome === "unavailable") return REASON_OF_CAUSE[continuity.cause];
-    const endpoint = resolveVodezizEvizEndpoint(env);
-    return endpoint.ok ? makeReader(endpoint.url) : `endpoint-${endpoint.reason}`;
-  });
-  const reader = choice.then((chosen) =>
-    typeof chosen === "string" ? unconfiguredMembershipReader(FAIL_CLOSED_DETAIL[chosen]) : chosen,
-  );
-  startSessionAuthority(
-    { readRole: async (worldUid, accessToken) => (await reader).readRole(worldUid, accessToken) },
+    const endpoint = resolveVodezizEvizEndpoint();
+    return endpoint.ok
+      ? hostedMembershipReader({ workerBaseUrl: endpoint.url })
+      : `endpoint-${endpoint.reason}`;
+  }
+
+  async function chosen(): Promise<MembershipReader | FailClosedReason> {
+    const asked = (choice ??= choose());
+    const reader = await asked;
+    if (typeof reader !== "string") return reader;
+    // A keyring that is locked now may be open at the next question.
+    if (choice === asked && UNWATCHED.includes(reader)) choice = null;
+    if (told !== reader) {
+      console.log(
+        `[devadidov] collaboration session authority started FAIL-CLOSED (${reader}): ${FAIL_CLOSED_DETAIL[reader]}`,
+      );
+    }
+    told = reader;
+    return reader;
+  }
+
+  return wireSessionAuthority(
     {
+      worldRoot: activeWorldRoot,
+      worldUidFor,
       async authActivation() {
-        const chosen = await choice;
+        const reader = await chosen();
         // Nobody can be signed in then, and each try would leave a warning in the log.
-        const hasNoAccounts = chosen === "no-account-backend" || chosen === "no-secure-session-storage";
+        const hasNoAccounts = reader === "no-account-backend" || reader === "no-secure-session-storage";
         return hasNoAccounts ? null : readAuthActivation();
+      },
+      onWorldChanged,
+      onAuthDiscontinuity,
+    },
+    {
+      async readRole(worldUid, accessToken) {
+        const reader = await chosen();
+        if (typeof reader !== "string") return reader.readRole(worldUid, accessToken);
+        const isSignInUnwatched = UNWATCHED.includes(reader) && { isSignInUnwatched: true as const };
+        return { outcome: "unreachable", reason: FAIL_CLOSED_DETAIL[reader], ...isSignInUnwatched };
       },
     },
   );
-  const reason = await choice;
-  return typeof reason === "string"
-    ? { outcome: "started", membership: "fail-closed", reason, detail: FAIL_CLOSED_DETAIL[reason] }
-    : { outcome: "started", membership: "configured" };
-}
-
-/** `dispose` forgets it, so that another can be started. */
-export function startSessionAuthority(
-  membership: MembershipReader,
-  sources: Partial<AuthoritySources> = {},
-): WiredAuthority {
-  if (started) throw new Error("the session authority has already been started");
-  const wired = (started = wireSessionAuthority({ ...REAL_SOURCES, ...sources }, membership));
-  return {
-    authority: wired.authority,
-    dispose() {
-      wired.dispose();
-      started = sharedEstablishment = null;
-    },
-  };
-}
-
-export function sessionAuthorityIfStarted(): LiveSessionAuthority | null {
-  return started?.authority ?? null;
-}
-
-/** The activation that is held now. Asks nobody. */
-export function currentActivation(): SessionActivation | null {
-  return started?.authority.currentActivation() ?? null;
-}
-
-/** The held activation, or else the outcome of one attempt that all callers share. Never throws. */
-export async function ensureActivation(): Promise<EnsuredActivation> {
-  // Being overtaken is no refusal, and the change that overtook the attempt will not be announced a second time.
-  for (let attempt = 0; attempt < ESTABLISH_ATTEMPTS; attempt++) {
-    const authority = sessionAuthorityIfStarted();
-    if (!authority)
-      return { outcome: "inactive", because: "no-world", detail: "no authority has been started" };
-    const activation = authority.currentActivation();
-    if (activation) return { outcome: "active", activation };
-    const ensured = await (sharedEstablishment ?? beginEstablishment(authority));
-    if (ensured.outcome === "active" || ensured.because !== "superseded") return ensured;
-  }
-  const detail = "collaboration state kept changing while it was being established";
-  return { outcome: "inactive", because: "superseded", detail };
-}
-
-function beginEstablishment(authority: LiveSessionAuthority): Promise<EnsuredActivation> {
-  const establishment = authority.establish().then((result): EnsuredActivation => {
-    if (sharedEstablishment === establishment) sharedEstablishment = null;
-    if (result.outcome === "established") return { outcome: "active", activation: result.activation };
-    const inactive = { outcome: "inactive", because: result.outcome } as const;
-    if (result.outcome === "unreachable") return { ...inactive, detail: result.reason };
-    if (result.outcome !== "not-a-member") return inactive;
-    return { ...inactive, refusedScope: { worldUid: result.worldUid, accountId: result.accountId } };
-  });
-  sharedEstablishment = establishment;
-  return establishment;
 }

@@ -2,24 +2,23 @@ import type { CollaborationStatus } from "../../../common/collab/status.ts";
 import { readAuthActivation } from "../../account/access-token.ts";
 import { activeWorldRoot } from "../../world/world-lease.ts";
 import { pendingVerdictReports } from "../verdicts/pending-verdicts.ts";
-import { type EnsuredActivation, ensureActivation, sessionAuthorityIfStarted } from "./authority-startup.ts";
 import { resolveVodezizEvizEndpoint } from "./service-address.ts";
+import type { EnsuredActivation, LiveSessionAuthority } from "./session-authority.ts";
 import { worldUidFor } from "./world-uid.ts";
 
 const MOVED = unreachable("collaboration state changed while it was being read");
 
 /** Sends nothing that is owed and changes no file. Never throws. */
-export async function describeCollaboration(): Promise<CollaborationStatus> {
+export async function describeCollaboration(session: LiveSessionAuthority): Promise<CollaborationStatus> {
   try {
     if (!resolveVodezizEvizEndpoint().ok) return { state: "not-configured" };
     const root = activeWorldRoot();
     if (root === null) return { state: "no-world" };
     if (!(await readAuthActivation())) return { state: "signed-out" };
-    const authority = sessionAuthorityIfStarted();
-    if (!authority) return unreachable("collaboration has not finished starting");
-    const ensured = await ensureActivation();
+    // The screens decide by this role what they offer, and nobody announces that it has changed.
+    const ensured = await session.confirmActivation();
     if (ensured.outcome === "inactive") return statusWithout(ensured);
-    const activation = authority.currentActivation();
+    const activation = session.currentActivation();
     if (!activation) return MOVED;
     return {
       state: "active",
@@ -32,7 +31,7 @@ export async function describeCollaboration(): Promise<CollaborationStatus> {
 }
 
 function statusWithout(inactive: Extract<EnsuredActivation, { outcome: "inactive" }>): CollaborationStatus {
-  const { because, detail = "the server could not be asked" } = inactive;
+  const { because, detail = "the server could not be asked", isSignInUnwatched } = inactive;
   switch (because) {
     case "no-world":
     case "signed-out":
@@ -42,7 +41,7 @@ function statusWithout(inactive: Extract<EnsuredActivation, { outcome: "inactive
     case "superseded":
       return MOVED;
     case "unreachable":
-      return /credential/i.test(detail) ? { state: "continuity-unavailable" } : unreachable(detail);
+      return isSignInUnwatched ? { state: "continuity-unavailable" } : unreachable(detail);
   }
 }
 

@@ -10,19 +10,12 @@ import type { Environment } from "../../base/public-config.ts";
 import { resolveVodezizEvizEndpoint } from "./service-address.ts";
 
 const restoration = createObservers("connectivity-restored");
-let lastKnown: ConnectivityReport = "online";
 
 /** The observer only starts its work and returns. */
 export const onConnectivityRestored = restoration.add;
 
 export function connectivityWatchIsWarranted(env: Environment = process.env): boolean {
   return resolveVodezizEvizEndpoint(env).ok;
-}
-
-export function reportConnectivity(state: ConnectivityReport): void {
-  if (state === lastKnown) return;
-  lastKnown = state;
-  if (state === "online") restoration.tell();
 }
 
 /** Before the window loads. Without a service the page's question fails, and it then watches nothing. */
@@ -32,7 +25,10 @@ export function attachConnectivityBridge(
 ): void {
   if (!connectivityWatchIsWarranted(env)) return;
   messages.handle(CONNECTIVITY_WATCH_CHANNEL, () => true);
+  let lastKnown: ConnectivityReport = "online";
   messages.listen(CONNECTIVITY_CHANNEL, (_sender, state) => {
-    if (state === "online" || state === "offline") reportConnectivity(state);
+    if (state === lastKnown || (state !== "online" && state !== "offline")) return;
+    lastKnown = state;
+    if (state === "online") restoration.tell();
   });
 }

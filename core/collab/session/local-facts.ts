@@ -7,29 +7,23 @@ export interface AuthoritySources {
   worldRoot(): string | null;
   worldUidFor(root: string): Promise<string | null>;
   authActivation(): Promise<AuthActivation | null>;
-  onWorldChanged(observer: () => void): () => void;
-  onAuthDiscontinuity(observer: () => void): () => void;
+  onWorldChanged(observer: () => void): void;
+  onAuthDiscontinuity(observer: () => void): void;
 }
 
-export interface WiredAuthority {
-  readonly authority: LiveSessionAuthority;
-  dispose(): void;
-}
-
+/** For the life of the process. */
 export function wireSessionAuthority(
   sources: AuthoritySources,
   membership: MembershipReader,
-): WiredAuthority {
+): LiveSessionAuthority {
   const facts = new CoherentFacts(sources);
   const authority = new LiveSessionAuthority(facts, membership);
-  const removers = [
-    sources.onWorldChanged(() => authority.invalidate()),
-    sources.onAuthDiscontinuity(() => {
-      facts.dropAuthSnapshot();
-      authority.invalidate();
-    }),
-  ];
-  return { authority, dispose: () => removers.forEach((remove) => remove()) };
+  sources.onWorldChanged(() => authority.invalidate());
+  sources.onAuthDiscontinuity(() => {
+    facts.dropAuthSnapshot();
+    authority.invalidate();
+  });
+  return authority;
 }
 
 class CoherentFacts implements LocalFacts {

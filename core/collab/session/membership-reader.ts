@@ -9,8 +9,15 @@ export const MEMBERSHIP_TIMEOUT_MS = 8000;
 export type MembershipRead =
   | { readonly outcome: "member"; readonly role: WorldRole }
   | { readonly outcome: "not-a-member" }
-  /** Never a withdrawal, and never permission to carry on. */
-  | { readonly outcome: "unreachable"; readonly reason: string };
+  | UnreachableMembership;
+
+/** Never a withdrawal, and never permission to carry on. */
+export interface UnreachableMembership {
+  readonly outcome: "unreachable";
+  readonly reason: string;
+  /** Tavro would not hear that somebody else has signed in, so it asks nobody. */
+  readonly isSignInUnwatched?: true;
+}
 
 export interface MembershipReader {
   readRole(worldUid: string, accessToken: string): Promise<MembershipRead>;
@@ -44,10 +51,6 @@ export function hostedMembershipReader(config: {
   };
 }
 
-export function unconfiguredMembershipReader(reason: string): MembershipReader {
-  return { readRole: async () => unreachable(reason) };
-}
-
-function unreachable(reason: string): MembershipRead {
+function unreachable(reason: string): UnreachableMembership {
   return { outcome: "unreachable", reason };
 }

@@ -3,7 +3,7 @@ import {
   COLLABORATOR_MAY_NOT_ACTIVATE,
   collaboratorCopyRefusal,
 } from "../../history/activation/history-authority.ts";
-import { currentActivation, sessionAuthorityIfStarted } from "./authority-startup.ts";
+import type { LiveSessionAuthority } from "./session-authority.ts";
 import { worldUidFor } from "./world-uid.ts";
 
 export const ACCEPTING_ROLE = "owner";
@@ -24,7 +24,10 @@ export type OwnerAcceptanceResult =
   | { readonly ok: false; readonly code: OwnerRefusalCode; readonly reason: string };
 
 /** Proves, by the service's answer at this moment, that the signed-in account owns the world in `root`. Never throws. */
-export async function checkOwnerAcceptance(root: string): Promise<OwnerAcceptanceResult> {
+export async function checkOwnerAcceptance(
+  session: LiveSessionAuthority,
+  root: string,
+): Promise<OwnerAcceptanceResult> {
   const worldUid = await worldUidFor(root);
   if (worldUid === null) {
     return refuse(
@@ -32,8 +35,8 @@ export async function checkOwnerAcceptance(root: string): Promise<OwnerAcceptanc
       "this world has no identity file, so Tavro cannot confirm you own it.",
     );
   }
-  const now = await sessionAuthorityIfStarted()?.readMembershipNow();
-  if (!now || now.outcome === "signed-out" || now.outcome === "no-world") {
+  const now = await session.readMembershipNow();
+  if (now.outcome === "signed-out" || now.outcome === "no-world") {
     return refuse(
       "no-membership",
       "only the world’s owner, signed in to its Vodeziz’ Eviz, can accept a proposal.",
@@ -74,9 +77,13 @@ function refuse(code: OwnerRefusalCode, why: string): OwnerAcceptanceResult {
 }
 
 /** The refusal to turn history on in a collaborator's copy; null for any other folder. Needs no network. */
-export async function historyActivationAuthority(root: string, dataFolder: string): Promise<string | null> {
+export async function historyActivationAuthority(
+  session: LiveSessionAuthority,
+  root: string,
+  dataFolder: string,
+): Promise<string | null> {
   const worldUid = await worldUidFor(root);
-  const held = currentActivation();
+  const held = session.currentActivation();
   if (held && held.worldUid === worldUid && held.role !== "owner") return COLLABORATOR_MAY_NOT_ACTIVATE;
   return collaboratorCopyRefusal(root, dataFolder);
 }

@@ -1,10 +1,10 @@
-import { afterEach, describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 
 import type { WorldRole } from "../../../common/collab/roles.ts";
 import { worldOnDisk } from "../../../test/world-on-disk.ts";
 import type { AuthActivation } from "../../account/access-token.ts";
 import { createManifest } from "../../world/world-manifest.ts";
-import { currentActivation, ensureActivation, startSessionAuthority } from "./authority-startup.ts";
+import { wireSessionAuthority } from "./local-facts.ts";
 import type { MembershipRead } from "./membership-reader.ts";
 import { checkOwnerAcceptance, historyActivationAuthority } from "./owner-checks.ts";
 import { worldUidFor } from "./world-uid.ts";
@@ -14,10 +14,7 @@ const STRANGER: MembershipRead = { outcome: "not-a-member" };
 const OUTAGE: MembershipRead = { outcome: "unreachable", reason: "the server answered 500" };
 const signInOf = (accountId: string) => ({ accountId, accessToken: `token of ${accountId}` });
 
-let dispose = () => {};
-afterEach(() => dispose());
-
-/** The process's authority over facts that the test sets. */
+/** An authority over facts that the test sets. */
 function session(world = "tessmark") {
   const facts = {
     world,
@@ -28,13 +25,7 @@ function session(world = "tessmark") {
     worldChanged: () => {},
     sessionMoved: () => {},
   };
-  const wired = startSessionAuthority(
-    {
-      async readRole(worldUid, token) {
-        facts.asked.push(`${worldUid} with the ${token}`);
-        return facts.answer();
-      },
-    },
+  const authority = wireSessionAuthority(
     {
       worldRoot: () => facts.world,
       worldUidFor: async (root) => root,
@@ -42,29 +33,31 @@ function session(world = "tessmark") {
         facts.signInReads += 1;
         return facts.signIn;
       },
-      onWorldChanged(observer) {
-        facts.worldChanged = observer;
-        return () => {};
-      },
-      onAuthDiscontinuity(observer) {
-        facts.sessionMoved = observer;
-        return () => {};
+      onWorldChanged: (observer) => void (facts.worldChanged = observer),
+      onAuthDiscontinuity: (observer) => void (facts.sessionMoved = observer),
+    },
+    {
+      async readRole(worldUid, token) {
+        facts.asked.push(`${worldUid} with the ${token}`);
+        return facts.answer();
       },
     },
   );
-  dispose = () => wired.dispose();
-  return Object.assign(facts, { authority: wired.authority });
+  return Object.assign(facts, { authority });
 }
 
 describe("the session authority", () => {
   test("callers share one question, and a held activation costs none", async () => {
     const facts = session();
-    const [one, other] = await Promise.all([ensureActivation(), ensureActivation()]);
+    const [one, other] = await Promise.all([
+      facts.authority.ensureActivation(),
+      facts.authority.ensureActivation(),
+    ]);
     expect(one).toEqual({
       outcome: "active",
       activation: { worldUid: "tessmark", accountId: "ada", role: "owner", generation: 1 },
     });
-    expect([other, await ensureActivation()]).toEqual([one, one]);
+    expect([other, await facts.authority.ensureActivation()]).toEqual([one, one]);
     expect([facts.asked.length, facts.signInReads]).toEqual([1, 1]);
   });
 
@@ -81,7 +74,7 @@ describe("the session authority", () => {
     ]) {
       facts.answer = () => read;
       await facts.authority.establish();
-      generations.push(currentActivation()?.generation);
+      generations.push(facts.authority.currentActivation()?.generation);
     }
     expect(generations).toEqual([1, 1, undefined, 2, 3, undefined]);
   });
@@ -94,12 +87,12 @@ describe("the session authority", () => {
       facts.answer = () => STRANGER;
       return member("owner");
     };
-    expect(await ensureActivation()).toEqual({
+    expect(await facts.authority.ensureActivation()).toEqual({
       outcome: "inactive",
       because: "not-a-member",
       refusedScope: { worldUid: "elsewhere", accountId: "ada" },
     });
-    expect([currentActivation(), facts.signInReads]).toEqual([null, 1]);
+    expect([facts.authority.currentActivation(), facts.signInReads]).toEqual([null, 1]);
   });
 
   test("a refusal that lands late leaves a newer activation standing", async () => {
@@ -110,33 +103,54 @@ describe("the session authority", () => {
       return STRANGER;
     };
     expect(await facts.authority.establish()).toEqual({ outcome: "superseded" });
-    expect(currentActivation()?.role).toBe("editor");
+    expect(facts.authority.currentActivation()?.role).toBe("editor");
   });
 
   test("it gives up on a session that never stops moving", async () => {
     const facts = session();
     facts.answer = () => (facts.sessionMoved(), member("owner"));
-    expect(await ensureActivation()).toMatchObject({ because: "superseded" });
+    expect(await facts.authority.ensureActivation()).toMatchObject({ because: "superseded" });
     expect(facts.asked).toHaveLength(3);
   });
 
   test("another account is asked about with its own token", async () => {
     const facts = session();
-    await ensureActivation();
+    await facts.authority.ensureActivation();
     facts.signIn = signInOf("bram");
     facts.sessionMoved();
-    expect(currentActivation()).toBeNull();
-    expect(await ensureActivation()).toMatchObject({ activation: { accountId: "bram", generation: 2 } });
+    expect(facts.authority.currentActivation()).toBeNull();
+    expect(await facts.authority.ensureActivation()).toMatchObject({
+      activation: { accountId: "bram", generation: 2 },
+    });
     expect(facts.asked.at(-1)).toBe("tessmark with the token of bram");
   });
 
   test("a sign-in that could not be verified at the start counts once the network is back", async () => {
     const facts = session();
     facts.signIn = null;
-    expect(await ensureActivation()).toEqual({ outcome: "inactive", because: "signed-out" });
+    expect(await facts.authority.ensureActivation()).toEqual({ outcome: "inactive", because: "signed-out" });
     facts.signIn = signInOf("ada");
-    expect(await ensureActivation()).toMatchObject({ outcome: "active" });
+    expect(await facts.authority.ensureActivation()).toMatchObject({ outcome: "active" });
   });
+});
+
+test.each<[role: WorldRole, refusal: string, hasEnded: boolean]>([
+  ["editor", "not-a-member", true],
+  ["editor", "role-may-not-propose", true],
+  // It was never allowed to, so this says nothing new, and asking again would go round for ever.
+  ["viewer", "role-may-not-propose", false],
+  ["editor", "too-large", false],
+])("a held role of %s after the refusal %s: ended is %s", async (role, refusal, hasEnded) => {
+  const facts = session();
+  facts.answer = () => member(role);
+  const { authority } = facts;
+  const askAgain = vi.fn<() => void>();
+  authority.onOwnRoleChanged(askAgain);
+  await authority.ensureActivation();
+  authority.noteRefusal(refusal);
+  authority.noteRefusal(refusal);
+  expect(authority.currentActivation() === null).toBe(hasEnded);
+  expect(askAgain).toHaveBeenCalledTimes(hasEnded ? 1 : 0);
 });
 
 describe("the owner's checks", () => {
@@ -155,16 +169,20 @@ describe("the owner's checks", () => {
     { now: STRANGER, open: "elsewhere", code: "world-mismatch", stillHeld: false },
   ])("an acceptance goes by the service's word now: $code", async ({ now, open, code, stillHeld }) => {
     await using home = await identifiedWorld();
-    await ensureActivation();
+    await home.facts.authority.ensureActivation();
     Object.assign(home.facts, { answer: () => now }, open && { world: open });
-    expect(await checkOwnerAcceptance(home.world)).toMatchObject(code ? { ok: false, code } : { ok: true });
-    expect(currentActivation() !== null).toBe(stillHeld);
+    expect(await checkOwnerAcceptance(home.facts.authority, home.world)).toMatchObject(
+      code ? { ok: false, code } : { ok: true },
+    );
+    expect(home.facts.authority.currentActivation() !== null).toBe(stillHeld);
   });
 
   test("a folder without an identity is refused unasked", async () => {
     await using home = await worldOnDisk({});
     const facts = session();
-    expect(await checkOwnerAcceptance(home.world)).toMatchObject({ code: "world-unidentified" });
+    expect(await checkOwnerAcceptance(facts.authority, home.world)).toMatchObject({
+      code: "world-unidentified",
+    });
     expect(facts.asked).toEqual([]);
   });
 
@@ -173,7 +191,7 @@ describe("the owner's checks", () => {
     const refusalAs = async (role: WorldRole) => {
       home.facts.answer = () => member(role);
       await home.facts.authority.establish();
-      return historyActivationAuthority(home.world, home.dataFolder);
+      return historyActivationAuthority(home.facts.authority, home.world, home.dataFolder);
     };
     expect(await refusalAs("editor")).toContain("collaborator’s copy");
     expect(await refusalAs("owner")).toBeNull();

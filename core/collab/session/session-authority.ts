@@ -6,9 +6,10 @@
  * the account must call `invalidate` before the new facts can be read. Comparing facts instead would miss a switch
  * from one world to another and back.
  */
-import type { WorldRole } from "../../../common/collab/roles.ts";
+import { ROLES_THAT_MAY_PROPOSE, type WorldRole } from "../../../common/collab/roles.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
-import type { MembershipRead, MembershipReader } from "./membership-reader.ts";
+import { createObservers } from "../../account/observers.ts";
+import type { MembershipRead, MembershipReader, UnreachableMembership } from "./membership-reader.ts";
 
 export interface SessionScope {
   readonly worldUid: string;
@@ -33,7 +34,7 @@ type NothingToAsk = { readonly outcome: "no-world" } | { readonly outcome: "sign
 type NoMembership =
   | NothingToAsk
   | ({ readonly outcome: "not-a-member" } & SessionScope)
-  | { readonly outcome: "unreachable"; readonly reason: string };
+  | UnreachableMembership;
 
 export type EstablishOutcome =
   | { readonly outcome: "established"; readonly activation: SessionActivation }
@@ -44,11 +45,24 @@ export type MembershipNow =
   | ({ readonly outcome: "member"; readonly role: WorldRole; readonly heldAccountId?: string } & SessionScope)
   | NoMembership;
 
+export type EnsuredActivation =
+  | { readonly outcome: "active"; readonly activation: SessionActivation }
+  | {
+      readonly outcome: "inactive";
+      readonly because: "no-world" | "signed-out" | "not-a-member" | "unreachable" | "superseded";
+      readonly detail?: string;
+      /** Only with `not-a-member`. */
+      readonly refusedScope?: SessionScope;
+      /** Only with `unreachable`. */
+      readonly isSignInUnwatched?: true;
+    };
+
 type Sample =
   | NothingToAsk
   | { readonly outcome: "ready"; readonly scope: SessionScope; readonly token: string };
 
 const SUPERSEDED = { outcome: "superseded" } as const;
+const ESTABLISH_ATTEMPTS = 3;
 
 export class LiveSessionAuthority {
   readonly #local: LocalFacts;
@@ -56,6 +70,11 @@ export class LiveSessionAuthority {
   #activation: SessionActivation | null = null;
   #nextGeneration = 1;
   #epoch = 0;
+  #sharedEstablishment: Promise<EnsuredActivation> | null = null;
+  readonly #ownRole = createObservers("own-role");
+
+  /** The role that this account holds in the open world may be another now. */
+  readonly onOwnRoleChanged = this.#ownRole.add;
 
   constructor(local: LocalFacts, membership: MembershipReader) {
     this.#local = local;
@@ -67,14 +86,72 @@ export class LiveSessionAuthority {
     return this.#activation && { ...this.#activation };
   }
 
-  hasActivation(): boolean {
-    return this.#activation !== null;
+  /** The held activation, or else the outcome of one attempt that all callers share. Never throws. */
+  async ensureActivation(): Promise<EnsuredActivation> {
+    // Being overtaken is no refusal, and the change that overtook the attempt will not be announced a second time.
+    for (let attempt = 0; attempt < ESTABLISH_ATTEMPTS; attempt++) {
+      const activation = this.currentActivation();
+      if (activation) return { outcome: "active", activation };
+      const ensured = await (this.#sharedEstablishment ?? this.#beginEstablishment());
+      if (ensured.outcome === "active" || ensured.because !== "superseded") return ensured;
+    }
+    const detail = "collaboration state kept changing while it was being established";
+    return { outcome: "inactive", because: "superseded", detail };
+  }
+
+  /** The same, but a held role counts only if the service does not say otherwise now. */
+  async confirmActivation(): Promise<EnsuredActivation> {
+    if (this.#activation) await this.readMembershipNow();
+    return this.ensureActivation();
+  }
+
+  /**
+   * The service announces no change of role. When one of its answers shows the held role to be gone, that role is let
+   * go, or somebody who has just been handed the world would be treated as an admin until the next start.
+   */
+  noteOwnRole(worldUid: string, role: string | null): void {
+    const held = this.#activation;
+    const isKnown = held ? held.worldUid !== worldUid || held.role === role : role === null;
+    if (!isKnown) this.#endRole();
+  }
+
+  /**
+   * A refusal can be the first sign that the held role has ended. Only for those who have written down what became of
+   * their request: whatever the old role had under way stops here.
+   */
+  noteRefusal(code: string): void {
+    const held = this.#activation;
+    const hasEnded =
+      code === "not-a-member" ||
+      (code === "role-may-not-propose" && held && ROLES_THAT_MAY_PROPOSE.includes(held.role));
+    if (held && hasEnded) this.noteOwnRole(held.worldUid, null);
+  }
+
+  #endRole(): void {
+    this.invalidate();
+    this.#ownRole.tell();
   }
 
   /** The epoch moves too, so that an attempt on its way cannot bring the activation back. */
   invalidate(): void {
     this.#activation = null;
     this.#epoch += 1;
+  }
+
+  #beginEstablishment(): Promise<EnsuredActivation> {
+    const establishment = this.establish().then((result): EnsuredActivation => {
+      if (this.#sharedEstablishment === establishment) this.#sharedEstablishment = null;
+      if (result.outcome === "established") return { outcome: "active", activation: result.activation };
+      const inactive = { outcome: "inactive", because: result.outcome } as const;
+      if (result.outcome === "unreachable") {
+        const { reason: detail, isSignInUnwatched } = result;
+        return { ...inactive, detail, ...(isSignInUnwatched && { isSignInUnwatched }) };
+      }
+      if (result.outcome !== "not-a-member") return inactive;
+      return { ...inactive, refusedScope: { worldUid: result.worldUid, accountId: result.accountId } };
+    });
+    this.#sharedEstablishment = establishment;
+    return establishment;
   }
 
   /** Never throws. Callers use `ensureActivation`, which lets them share one attempt. */
@@ -101,8 +178,9 @@ export class LiveSessionAuthority {
     }
   }
 
-  /** Nothing announces a change of role, so whoever is about to change the world asks again. Never throws. */
+  /** For whoever is about to change the world. Never throws. */
   async readMembershipNow(): Promise<MembershipNow> {
+    const asked = this.#epoch;
     let sample: Sample;
     try {
       sample = await this.#sample();
@@ -122,7 +200,8 @@ export class LiveSessionAuthority {
     }
     if (read.outcome === "unreachable") return read;
     const held = this.#activation;
-    if (held && !confirms(read, scope, held)) this.invalidate();
+    // What was asked before a change says nothing about what has been established since.
+    if (held && asked === this.#epoch && !confirms(read, scope, held)) this.#endRole();
     if (read.outcome === "not-a-member") return { ...read, ...scope };
     return { ...read, ...scope, ...(held && { heldAccountId: held.accountId }) };
   }

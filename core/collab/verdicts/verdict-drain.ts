@@ -6,8 +6,7 @@ import type { VerdictSendOutcome, VerdictTransport } from "../../../common/colla
 import { messageOf } from "../../../common/unknown-values.ts";
 import { currentVerdictTransport } from "../acceptance/decision-reporting.ts";
 import { unreachable } from "../proposals/proposal-routes.ts";
-import { currentActivation } from "../session/authority-startup.ts";
-import type { SessionActivation } from "../session/session-authority.ts";
+import type { LiveSessionAuthority, SessionActivation } from "../session/session-authority.ts";
 import {
   type PendingVerdictEntry,
   pendingVerdictReports,
@@ -15,7 +14,7 @@ import {
   settleRefusedReport,
   settleVerdictReport,
 } from "./pending-verdicts.ts";
-import { isRefusedBeforeSending, sameActivation } from "./verdict-transport.ts";
+import { sameActivation } from "./verdict-transport.ts";
 
 export interface VerdictDrainSummary {
   worldUid: string;
@@ -35,12 +34,17 @@ type VerdictPass =
   | { outcome: "unreadable"; worldUid: string; detail: string };
 export type VerdictDrainOutcome = VerdictPass | { outcome: "no-activation" };
 
-export async function drainCurrentWorld(worldRoot: string): Promise<VerdictDrainOutcome> {
+export async function drainCurrentWorld(
+  session: LiveSessionAuthority,
+  worldRoot: string,
+): Promise<VerdictDrainOutcome> {
   try {
-    const activation = currentActivation();
+    const activation = session.currentActivation();
     if (!activation) return { outcome: "no-activation" };
-    const { available, transport } = currentVerdictTransport();
-    if (available) return await drainWorld(worldRoot, activation, transport, currentActivation);
+    const { available, transport } = currentVerdictTransport(session);
+    if (available) {
+      return await drainWorld(worldRoot, activation, transport, () => session.currentActivation());
+    }
     // A send that could never leave this computer is not an attempt.
     const queue = await pendingVerdictReports(worldRoot, activation.worldUid);
     const skipped = queue.state === "ok" ? queue.owed.length : 0;
@@ -94,7 +98,7 @@ async function sendOnce(
 ): Promise<VerdictSendOutcome> {
   try {
     const sent = await transport.send(worldUid, report);
-    return sent.outcome === "refused" && isRefusedBeforeSending(sent) ? unreachable(sent.reason) : sent;
+    return sent.outcome === "refused" && sent.hasNotLeft ? unreachable(sent.reason) : sent;
   } catch (error) {
     return unreachable(messageOf(error) || "transport threw");
   }

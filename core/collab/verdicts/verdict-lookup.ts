@@ -1,9 +1,8 @@
 /** What became of one proposal that was sent from here. That nobody could look is never told as "not decided". */
 import type { VerdictLookupResult } from "../../../common/collab/verdicts.ts";
 import { hasText, messageOf } from "../../../common/unknown-values.ts";
-import { noteRefusal } from "../membership/membership-events.ts";
 import { applyCreateVerdicts, createBindingsPathIn } from "../outbox/create-bindings.ts";
-import { type OutboxSources, REAL_OUTBOX_SOURCES, tokenOfAccount } from "../outbox/outbox-sources.ts";
+import { type OutboxSources, tokenOfAccount } from "../outbox/outbox-sources.ts";
 import { unreachable } from "../proposals/proposal-routes.ts";
 import { readHostedGranularVerdicts } from "./verdict-read-back.ts";
 
@@ -17,7 +16,7 @@ const LOCAL_REASONS = {
 
 export async function readGranularVerdictsForCurrentWorld(
   asked: unknown,
-  sources: OutboxSources = REAL_OUTBOX_SOURCES,
+  sources: OutboxSources,
 ): Promise<VerdictLookupResult> {
   const endpoint = sources.endpoint();
   if (!endpoint.ok) return { outcome: "not-collaborating", reason: LOCAL_REASONS["not-configured"] };
@@ -38,7 +37,6 @@ export async function readGranularVerdictsForCurrentWorld(
     const scope = ensured.activation;
     const accessToken = () => tokenOfAccount(scope.accountId, sources);
     const read = await readHostedGranularVerdicts(scope.worldUid, changesetUid, { endpoint, accessToken });
-    if (read.outcome === "refused") noteRefusal(read.code);
     if (read.outcome === "decided") {
       const bindings = createBindingsPathIn(sources.dataFolder());
       await applyCreateVerdicts(bindings, scope, changesetUid, read.verdicts, sources.nowMs());

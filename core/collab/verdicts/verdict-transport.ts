@@ -18,7 +18,8 @@ import type { SessionActivation, SessionScope } from "../session/session-authori
 export const VERDICT_ROUTE = `${PROPOSALS_ROUTE}/verdict/granular`;
 export const SEND_TIMEOUT_MS = 10_000;
 
-const ownRefusal = (code: string, reason: string) => ({ outcome: "refused", code, reason }) as const;
+const ownRefusal = (code: string, reason: string) =>
+  ({ outcome: "refused", code, reason, hasNotLeft: true }) as const;
 const OWN_REFUSALS = {
   noSession: ownRefusal("session-invalid", "there is no live collaboration session to report through"),
   otherSession: ownRefusal("session-invalid", "this connection does not match the session it was built for"),
@@ -31,14 +32,6 @@ const OWN_REFUSALS = {
 
 export interface VerdictTransportConfig extends HostedClientConfig {
   sessionAuthority: { currentActivation(): SessionActivation | null };
-}
-
-/** The report never left this computer, so it is still owed. Only the service's own refusal is final. */
-export function isRefusedBeforeSending(sent: VerdictSendOutcome): boolean {
-  return (
-    sent.outcome === "refused" &&
-    Object.values(OWN_REFUSALS).some(({ code, reason }) => code === sent.code && reason === sent.reason)
-  );
 }
 
 /** One unbroken period in one world, as one account, with one role. */

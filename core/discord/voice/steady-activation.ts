@@ -6,8 +6,7 @@
  * one that comes back the same keeps its generation. This grants nothing: the services check every request themselves.
  */
 import { createListeners, ignoreFailure } from "../../../common/listeners.ts";
-import type { EnsuredActivation } from "../../collab/session/authority-startup.ts";
-import type { SessionActivation } from "../../collab/session/session-authority.ts";
+import type { EnsuredActivation, SessionActivation } from "../../collab/session/session-authority.ts";
 
 const PATIENCE_MS = 12_000;
 

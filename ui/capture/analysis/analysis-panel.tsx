@@ -3,6 +3,7 @@ import { type ReactNode, useCallback } from "react";
 import type { SessionTranscript } from "../../../common/capture/transcript.ts";
 import { SignInLink } from "../../account/account-links.tsx";
 import type { Excerpt } from "../../ai/extraction/extraction-run.ts";
+import { StopReading } from "../../ai/extraction/stop-reading.tsx";
 import { ExtractionReview } from "../../ai/import-review/extraction-review.tsx";
 import { Button } from "../../widgets/button.tsx";
 import { ProgressBar } from "../../widgets/progress-bar.tsx";
@@ -41,9 +42,7 @@ export function TranscriptAnalysis({ transcript }: { transcript: SessionTranscri
           <Spinner>
             {done < total ? `Reading passage ${done + 1} of ${total}…` : "Reading the transcript…"}
           </Spinner>
-          <Button size="small" disabled={isStopping} onClick={stop}>
-            {isStopping ? "Stopping after this passage…" : "Stop"}
-          </Button>
+          <StopReading isStopping={isStopping} onStop={stop} />
         </div>
       </>
     );

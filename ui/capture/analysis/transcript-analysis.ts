@@ -13,7 +13,12 @@ import type {
 } from "../../../common/ai/proposals/session-analysis.ts";
 import type { SessionTranscript } from "../../../common/capture/transcript.ts";
 import { type ConsolidatedEntity, consolidateDiscoveries } from "../../ai/extraction/consolidation.ts";
-import { type Excerpt, runDocumentExtraction, type RunOptions } from "../../ai/extraction/extraction-run.ts";
+import {
+  type Excerpt,
+  runDocumentExtraction,
+  type RunOptions,
+  unlessLeft,
+} from "../../ai/extraction/extraction-run.ts";
 import { speakerName, timeOffset } from "../transcripts/transcript-rows.ts";
 import { locateQuote, type QuoteMatch, renderTranscriptForAnalysis } from "./transcript-rendering.ts";
 
@@ -81,10 +86,11 @@ export async function analyseTranscript(
 ): Promise<AnalysisOutcome> {
   const rendering = renderTranscriptForAnalysis(transcript);
   const points: PassagePoint[] = [];
-  let asked = 0;
+  let [asked, answered] = [0, 0];
   async function extract(request: ExtractionRequest): Promise<ExtractionResult> {
     const chunkIndex = asked++;
     const answer = await propose({ ...request, mode: "passage" });
+    answered += 1;
     if (!answer.ok) return answer;
     if (answer.mode !== "passage") return { ok: false, error: { kind: "bad-json", message: "" } };
     points.push(...answer.summary.map((point) => ({ ...point, chunkIndex })));
@@ -100,7 +106,7 @@ export async function analyseTranscript(
     return { failure: classifyAnalysisFailure(failures[0]) };
 
   const needsCombining = !cancelled && new Set(points.map(({ chunkIndex }) => chunkIndex)).size > 1;
-  const combined = needsCombining ? await combine(points, propose) : null;
+  const combined = needsCombining ? await unlessLeft(combine(points, propose), options.leaving) : null;
   const locate = (excerpt: Excerpt) => locateQuote(rendering, plan, excerpt);
   const summary = (combined ?? points.map((point) => ({ ...point, mergedFrom: [point.pointId] }))).map(
     ({ pointId, text, mergedFrom }) => {
@@ -128,7 +134,7 @@ export async function analyseTranscript(
   const notes = [
     plan.truncated &&
       `This transcript is very long, so Tavro read the first ${figure(plan.includedWords)} words of ${figure(plan.totalWords)}.`,
-    asked < plan.chunks.length && `Tavro stopped after ${asked} of ${plan.chunks.length} passages.`,
+    answered < plan.chunks.length && `Tavro stopped after ${answered} of ${plan.chunks.length} passages.`,
     failures.length > 0 &&
       `${failures.length} of ${plan.chunks.length} passages couldn’t be read this time. Everything found in the others is below.`,
     needsCombining &&

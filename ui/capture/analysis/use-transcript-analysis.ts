@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 
 import type { SessionTranscript } from "../../../common/capture/transcript.ts";
+import { createReadingStopper, type ReadingStopper } from "../../ai/extraction/stop-reading.tsx";
 import { useImportWorld } from "../../ai/import-review/import-world.ts";
 import { useLeaveQuestion } from "../../ai/import-review/use-leave-question.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -15,8 +16,8 @@ type Analysis =
 export function useTranscriptAnalysis(transcript: SessionTranscript) {
   const { isReady, candidateTypes } = useImportWorld();
   const [analysis, setAnalysis] = useState<Analysis>({ kind: "idle" });
-  const stopper = useRef<AbortController>(null);
-  useEffect(() => () => stopper.current?.abort(), []);
+  const stopper = useRef<ReadingStopper>(null);
+  useEffect(() => () => stopper.current?.leave(), []);
   useLeaveQuestion(
     analysis.kind === "running",
     "The transcript is still being analysed. If you leave, what was found so far is gone.",
@@ -26,7 +27,7 @@ export function useTranscriptAnalysis(transcript: SessionTranscript) {
     setAnalysis((now) => (now.kind === "running" ? { ...now, ...change } : now));
 
   async function start(): Promise<void> {
-    const { signal } = (stopper.current = new AbortController());
+    const { signal, leaving } = (stopper.current = createReadingStopper());
     setAnalysis({ kind: "running", done: 0, total: 0, isStopping: false });
     const outcome = await analyseTranscript(
       transcript,
@@ -34,6 +35,7 @@ export function useTranscriptAnalysis(transcript: SessionTranscript) {
       (request) => bridge().sessionAnalysisPropose(request),
       {
         signal,
+        leaving,
         onProgress: ({ completedChunks, totalChunks }) =>
           whileRunning({ done: completedChunks, total: totalChunks }),
       },
@@ -42,7 +44,10 @@ export function useTranscriptAnalysis(transcript: SessionTranscript) {
   }
 
   function stop(): void {
-    stopper.current?.abort();
+    if (analysis.kind !== "running") return;
+    const { done, total } = analysis;
+    // The total is known once a passage was read.
+    stopper.current?.stop(total > 0 && done + 1 >= total);
     whileRunning({ isStopping: true });
   }
   return { analysis, isReady, start: () => void start(), stop };

@@ -64,7 +64,8 @@ export function StartHosting({ membership, look }: { membership: Membership; loo
     <VodezizEvizCard title="Host this world" foot={button} data-testid="vodeziz-eviz-start-hosting">
       <p className="hvk-text">
         The people you invite can then send you changes, and you decide on each. Your entries are not
-        uploaded: you give each of them a copy of the world’s folder yourself, once it is hosted.
+        uploaded: you give each of them a copy of the world’s folder yourself, once it is hosted. That copy
+        holds your secrets, campaigns and session transcripts too.
       </p>
       {needsIdentity && (
         <p className="hvk-note">
@@ -126,7 +127,7 @@ export function OpenRoom({ membership, overview: { myRole, members } }: RoomProp
     >
       <p className="hvk-text">
         {isOwner
-          ? "Each collaborator works in a copy of this world’s folder, which you give them. A copy holds everything in the world, its secrets too."
+          ? "Each collaborator works in a copy of this world’s folder, which you give them. A copy holds everything in the world: its secrets, your campaigns, and the transcripts of your sessions."
           : `${owner ?? "Its owner"} decides what enters it. Your role: ${ROLE_POWERS[myRole].toLowerCase()}`}
       </p>
     </VodezizEvizCard>

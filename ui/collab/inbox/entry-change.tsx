@@ -1,6 +1,7 @@
 import { useState } from "react";
 
 import { isInPlace } from "../../../common/collab/change-review.ts";
+import { referencedBinaryIds } from "../../../common/collab/proposal-files.ts";
 import { inWords } from "../../../common/display-words.ts";
 import { Button } from "../../widgets/button.tsx";
 import { Chip } from "../../widgets/chip.tsx";
@@ -11,7 +12,7 @@ import { Switch } from "../../widgets/tick.tsx";
 import { asSentence } from "../as-sentence.ts";
 import { ChangeFieldTable, FieldSideSummary } from "./change-field-table.tsx";
 import {
-  blockedChangeAdvice,
+  HELD_ADVICE,
   conflictChoices,
   linkedGroupOf,
   type Resolution,
@@ -102,7 +103,9 @@ export function EntryChange(props: EntryChangeProps) {
           )}
         </div>
       </header>
-      {change.changeKind === "new" && !isRuled && <NewEntryNote typeName={shown.typeName} />}
+      {change.changeKind === "new" && !isRuled && (
+        <NewEntryNote typeName={shown.typeName} bringsFiles={referencedBinaryIds(change.fields).size > 0} />
+      )}
       {!decision && isInPlace(change) && (
         <p className="hvk-note">Your entry says all of this already, so there is nothing to decide.</p>
       )}
@@ -129,7 +132,7 @@ export function EntryChange(props: EntryChangeProps) {
       {held && (
         <SeverityNotice severity="info" data-testid="change-held-advice">
           {held === change && shown.fields.length > 0 && held.reason && `${asSentence(held.reason)} `}
-          {blockedChangeAdvice(held.reason)}
+          {HELD_ADVICE[held.heldBecause ?? "other"]}
         </SeverityNotice>
       )}
       {isConflict && !isSetAside && <ConflictChooser {...props} onClose={() => setTakenUp(false)} />}
@@ -156,10 +159,13 @@ function ChangeKindBadge({ entry: { change, isRuled } }: { entry: EntryRow }) {
   );
 }
 
-function NewEntryNote({ typeName }: { typeName: string }) {
+function NewEntryNote({ typeName, bringsFiles }: { typeName: string; bringsFiles: boolean }) {
+  const files = bringsFiles
+    ? "The pictures and files that came with it are added to your world too."
+    : "Pictures or files it mentions must already be in your world.";
   return (
     <p className="hvk-note" data-testid="change-new-entry-note">
-      {`A new ${typeName.toLowerCase()}. Your world does not have it yet. Accepting creates it, and Tavro gives it its own identity. Pictures or files it mentions must already be in your world.`}
+      {`A new ${typeName.toLowerCase()}. Your world does not have it yet. Accepting creates it, and Tavro gives it its own identity. ${files}`}
     </p>
   );
 }

@@ -1,5 +1,5 @@
 /** What can be decided about one proposed entry, and what the answer of a save means for it. */
-import type { CoupledSaveResult, ObjectChange } from "../../../common/collab/change-review.ts";
+import type { CoupledSaveResult, HoldCause, ObjectChange } from "../../../common/collab/change-review.ts";
 import { counted } from "../../../common/display-words.ts";
 import { isFilledText } from "../../../common/unknown-values.ts";
 
@@ -123,18 +123,18 @@ export function decisionNotRecordedWarning(answer: CoupledSaveResult | undefined
   return "Your entries were saved. Tavro could not remember this decision, so this change may be offered again.";
 }
 
-export function blockedChangeAdvice(reason = ""): string {
-  if (reason.includes("could not be read")) {
-    return "Your entry is untouched. Check that its file still opens (in a text editor, say), then press Check again, or press Keep mine to decline this change.";
-  }
-  if (reason.includes("deletes an entry")) {
-    return "Tavro cannot delete an entry for someone else yet. If you agree with it, delete the entry yourself and press Check again; otherwise press Keep mine to decline it.";
-  }
-  if (reason.includes("renaming or moving")) {
-    return "Tavro cannot rename or move an entry for someone else yet. If you agree, make the same change yourself and press Check again; otherwise press Keep mine to decline it.";
-  }
-  return "Tavro will not apply this change, and nothing in your entry has been touched. Press Keep mine to decline it, or sort out what is described above and press Check again.";
-}
+export const HELD_ADVICE: Record<HoldCause | "other", string> = {
+  unreadable:
+    "Your entry is untouched. Check that its file still opens (in a text editor, say), then press Check again, or press Keep mine to decline this change.",
+  deletion:
+    "Tavro cannot delete an entry for someone else yet. If you agree with it, delete the entry yourself and press Check again; otherwise press Keep mine to decline it.",
+  relocation:
+    "Tavro cannot rename or move an entry for someone else yet. If you agree, make the same change yourself and press Check again; otherwise press Keep mine to decline it.",
+  gone: "If you want this change, bring the entry back from the Bin and press Check again; otherwise press Keep mine to decline it.",
+  files: "Nothing is decided yet. Press Check again in a while, or press Keep mine to decline this change.",
+  other:
+    "Tavro will not apply this change, and nothing in your entry has been touched. Press Keep mine to decline it, or sort out what is described above and press Check again.",
+};
 
 export function tickedSetsSummary(counts: {
   accepted: number;

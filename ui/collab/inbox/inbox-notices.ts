@@ -76,10 +76,13 @@ export function inboxListState(facts: {
   if (view.state === "idle")
     return { kind: "idle", headline: "Nothing is hosted right now.", detail: view.detail };
   if (view.state === "unknown") return { kind: "loading" };
+  const isOwner = view.state === "active" && (view.role === "owner" || view.role === "");
   const detail =
     view.state === "demonstration"
       ? "Every example change has been decided."
-      : "Tavro asked the Vodeziz’ Eviz and nobody has sent you anything to review.";
+      : isOwner
+        ? "Tavro asked the Vodeziz’ Eviz and nobody has sent you anything to review."
+        : "Proposals go to the world’s owner.";
   return { kind: "empty", headline: "Nothing to review.", detail };
 }
 

@@ -2,7 +2,7 @@ import type { ProposalBinaryKind } from "../../../common/collab/proposals.ts";
 import type { SchemaFieldDef } from "../../../common/schemas.ts";
 import { ownValue } from "../../../common/unknown-values.ts";
 import { SchemaFieldWidget } from "../../editing/form/schema-field-widget.tsx";
-import { textOf } from "../../editing/form/stored-shapes.ts";
+import { textOf } from "../../store/rules/stored-shapes.ts";
 import { WikiLinkTextField } from "../../editing/rich-text/wiki-link-text-field.tsx";
 import { fieldVisible } from "../../store/rules/spoilers.ts";
 import { HIDDEN_ENTRY, isEntryHidden } from "../../store/rules/visible-entries.ts";

@@ -15,6 +15,7 @@ import { answerToInterruptedSend } from "./interrupted-send.ts";
 import { keepProposal, loadKeptProposal, proposalKept } from "./kept-proposals.ts";
 import { loadOutboxListing } from "./outbox-listing.ts";
 import {
+  changedFieldsOf,
   EMPTY_DRAFT,
   isBegun,
   type ProposalDraft,
@@ -183,6 +184,7 @@ function finishSend(world: string, answer: ProposalSubmissionOutcome): void {
     world,
     sentAt: sendingSince,
     entryCount: draft.entries.length,
+    changedFields: changedFieldsOf(draft, worldEntries()),
     newEntries: draft.entries
       .filter((entry) => entry.create)
       .map(({ entryType, entryId, fields: { name } }) => ({

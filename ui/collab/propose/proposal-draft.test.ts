@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { toLoadedEntry } from "../../store/loaded-entry.ts";
 import { readOutboxListing } from "./outbox-listing.ts";
 import {
+  changedFieldsOf,
   type DraftEntry,
   proposedStateOf,
   withField,
@@ -10,7 +11,7 @@ import {
   withoutFile,
   withText,
 } from "./proposal-draft.ts";
-import { entryDecisionSentence, mergeVerdictRecords } from "./sent-verdicts.ts";
+import { decisionOf, entryDecisionSentence, mergeVerdictRecords, openFieldsOf } from "./sent-verdicts.ts";
 import { readSubmitAnswer } from "./submit-answers.ts";
 
 const MIRA: DraftEntry = {
@@ -44,6 +45,20 @@ test("a draft proposes what was changed in it, and undoes nothing that reached t
   const tagged = (...tags: string[]) => rowOf({ frontmatter: { tags } });
   const retagged = withField(MIRA, tagged("pilot", "north"), "tags", ["north", "ferry"]);
   expect(proposedStateOf(retagged, tagged("pilot", "crew")).frontmatter).toEqual({ tags: ["ferry", "crew"] });
+});
+
+test("what the owner left for later is open, and not turned down", () => {
+  const frontmatter = { object_uid: "m", id: "mira", name: "Mira", summary: "A pilot" };
+  const row = rowOf({ id: "mira", type: "character", frontmatter, body: "She sails." });
+  const fields = { name: "Mira Vane", summary: "A pilot" };
+  const draft = { intent: "", aiAssisted: false, entries: [{ ...MIRA, fields, body: "She rows." }] };
+  const sent = { changedFields: changedFieldsOf(draft, [row]) };
+  const verdict = { objectUid: "m", acceptedFields: ["name"], rejectedFields: [], wholeRejected: false };
+  const open = openFieldsOf(verdict, sent);
+  expect([decisionOf(verdict, open), entryDecisionSentence(verdict, open, String)]).toEqual([
+    "partial",
+    "Taken: name · Still open: body",
+  ]);
 });
 
 test("a file's link follows the text after one blank line, and leaves with the file", () => {
@@ -86,7 +101,7 @@ test("of each entry the latest ruling is told", () => {
     record("1", ["mira", [], true], ["keel", [], true]),
     record("2", ["mira", ["body"], false]),
   ]);
-  expect([decidedAt, ...objects.map((verdict) => entryDecisionSentence(verdict, String))]).toEqual([
+  expect([decidedAt, ...objects.map((verdict) => entryDecisionSentence(verdict, [], String))]).toEqual([
     "2",
     "Taken: summary · Not taken: the rest of this entry",
     "The owner kept their own version of this entry.",

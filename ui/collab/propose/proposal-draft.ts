@@ -1,6 +1,7 @@
 /** A proposal while it is being written. Nothing of it touches the world on this computer. */
 import { dequal } from "dequal";
 
+import { BODY_FIELD } from "../../../common/collab/change-review.ts";
 import { proposalBinaryReference } from "../../../common/collab/proposal-files.ts";
 import type { ObjectState } from "../../../common/collab/proposals.ts";
 import type {
@@ -8,7 +9,7 @@ import type {
   DraftEntry,
   ProposalSubmissionRequest,
 } from "../../../common/collab/submission.ts";
-import { ownValue } from "../../../common/unknown-values.ts";
+import { isText, ownValue } from "../../../common/unknown-values.ts";
 import { mergeText } from "../../editing/rich-text/merge-text.ts";
 import { findEntryById } from "../../store/entry-index.ts";
 import { entryKey, type LoadedEntry } from "../../store/loaded-entry.ts";
@@ -69,6 +70,26 @@ function proposedList(
     ...written.filter((item) => isIn(now, item) || !isIn(before, item)),
     ...now.filter((item) => !isIn(before, item) && !isIn(written, item)),
   ];
+}
+
+/** What the draft changes in the entries that the world has, by their identities. */
+export function changedFieldsOf(
+  draft: ProposalDraft,
+  world: readonly LoadedEntry[],
+): Record<string, string[]> {
+  const changes = draft.entries.flatMap((entry) => {
+    const row = rowOnDisk(entry, world);
+    if (!row || entry.create) return [];
+    const { frontmatter, body } = proposedStateOf(entry, row);
+    const fields = Object.keys(entry.fields).filter(
+      (key) => !dequal(ownValue(frontmatter, key), ownValue(row.rawFrontmatter, key)),
+    );
+    const { object_uid: uid } = row.rawFrontmatter;
+    return [
+      [isText(uid) ? uid : entry.entryId, body === row.body ? fields : [...fields, BODY_FIELD]] as const,
+    ];
+  });
+  return Object.fromEntries(changes);
 }
 
 export function withField(

@@ -6,7 +6,7 @@ import { useWorldStore } from "../../store/world-store.ts";
 import { Chip, type ChipTone } from "../../widgets/chip.tsx";
 import { fieldLabel } from "../field-label.ts";
 import type { SentChange } from "./sent-changes.ts";
-import { decisionOf, type EntryDecision, entryDecisionSentence } from "./sent-verdicts.ts";
+import { decisionOf, type EntryDecision, entryDecisionSentence, openFieldsOf } from "./sent-verdicts.ts";
 
 const MARKS: Readonly<Record<EntryDecision, { text: string; tone: ChipTone }>> = {
   partial: { text: "◐ Partly taken", tone: "warn" },
@@ -23,7 +23,8 @@ interface Props {
 
 export function SentChangeEntryRow({ verdict, number, change }: Props) {
   const { name, fieldName } = useNamesOf(verdict, change);
-  const mark = MARKS[decisionOf(verdict)];
+  const openFields = openFieldsOf(verdict, change);
+  const mark = MARKS[decisionOf(verdict, openFields)];
   return (
     <li data-testid="sent-change-entry">
       <h4 className="propose-title">
@@ -33,7 +34,7 @@ export function SentChangeEntryRow({ verdict, number, change }: Props) {
           {mark.text}
         </Chip>
       </h4>
-      <p>{entryDecisionSentence(verdict, fieldName)}</p>
+      <p>{entryDecisionSentence(verdict, openFields, fieldName)}</p>
       {verdict.causedByObjectUid && (
         <p data-testid="sent-change-entry-caused-by">
           This entry changed because another one in the same change did. It was decided with it, not on its

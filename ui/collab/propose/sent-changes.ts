@@ -1,6 +1,6 @@
 /** The proposals that left from this window. The service is asked about each by its uid, so the uids are kept here. */
 import type { RecordedVerdictSummary } from "../../../common/collab/verdicts.ts";
-import { isMapping, isText } from "../../../common/unknown-values.ts";
+import { isMapping, isText, isTextList } from "../../../common/unknown-values.ts";
 import { readStored, store } from "../window-storage.ts";
 
 const STORAGE_KEY = "halvek.collab.sent-changes";
@@ -12,6 +12,8 @@ export interface SentChange {
   world: string;
   sentAt: string;
   entryCount: number;
+  /** Of the entries that were there before, by their identities. A verdict names only what is decided. */
+  changedFields?: Record<string, string[]>;
   /** The world on this computer cannot name these. */
   newEntries: { entryType: string; entryId: string; name: string }[];
   /** As last read, for when the service cannot be asked or no longer answers this account. */
@@ -48,12 +50,23 @@ function others(changesetUid: string): SentChange[] {
 
 function isSentChange(value: unknown): value is SentChange {
   if (!isMapping(value)) return false;
-  const { changesetUid, intent, world, sentAt, entryCount, newEntries, verdicts = [] } = value;
+  const {
+    changesetUid,
+    intent,
+    world,
+    sentAt,
+    entryCount,
+    newEntries,
+    changedFields = {},
+    verdicts = [],
+  } = value;
   return (
     [changesetUid, intent, world, sentAt].every(isText) &&
     typeof entryCount === "number" &&
     Array.isArray(newEntries) &&
     newEntries.every((entry) => isMapping(entry) && isText(entry["name"])) &&
+    isMapping(changedFields) &&
+    Object.values(changedFields).every(isTextList) &&
     Array.isArray(verdicts)
   );
 }

@@ -54,13 +54,30 @@ export function mergeVerdictRecords(records: readonly RecordedVerdictSummary[]):
   return { ...summary, objects: [...latest.values()].map(({ verdict }) => verdict) };
 }
 
-export function decisionOf({ acceptedFields, rejectedFields, wholeRejected }: ObjectVerdict): EntryDecision {
+/** What the owner has left for later. */
+export function openFieldsOf(
+  verdict: ObjectVerdict,
+  { changedFields }: Pick<SentChange, "changedFields">,
+): string[] {
+  const { objectUid, acceptedFields, rejectedFields, wholeRejected } = verdict;
+  const changed = (!wholeRejected && changedFields?.[objectUid]) || [];
+  return changed.filter((field) => ![...acceptedFields, ...rejectedFields].includes(field));
+}
+
+export function decisionOf(
+  { acceptedFields, rejectedFields, wholeRejected }: ObjectVerdict,
+  openFields: readonly string[] = [],
+): EntryDecision {
   const refusedAnything = wholeRejected || rejectedFields.length > 0;
-  if (acceptedFields.length > 0) return refusedAnything ? "partial" : "accepted";
+  if (acceptedFields.length > 0) return refusedAnything || openFields.length > 0 ? "partial" : "accepted";
   return refusedAnything ? "rejected" : "undecided";
 }
 
-export function entryDecisionSentence(verdict: ObjectVerdict, nameOf: (field: string) => string): string {
+export function entryDecisionSentence(
+  verdict: ObjectVerdict,
+  openFields: readonly string[],
+  nameOf: (field: string) => string,
+): string {
   const taken = `Taken: ${verdict.acceptedFields.map(nameOf).join(", ")}`;
   const notTaken = `Not taken: ${verdict.rejectedFields.map(nameOf).join(", ") || "the rest of this entry"}`;
   const sentences: Record<EntryDecision, string> = {
@@ -69,5 +86,6 @@ export function entryDecisionSentence(verdict: ObjectVerdict, nameOf: (field: st
     partial: `${taken} · ${notTaken}`,
     undecided: "The decision names this entry but records nothing taken or refused in it.",
   };
-  return sentences[decisionOf(verdict)];
+  const decided = sentences[decisionOf(verdict)];
+  return openFields.length === 0 ? decided : `${decided} · Still open: ${openFields.map(nameOf).join(", ")}`;
 }

@@ -20,13 +20,14 @@ const REFUSALS = new Map([
 
 /** What cannot be read is never taken for delivered or refused. */
 export function readSubmitAnswer(answer: unknown): ProposalSubmissionOutcome {
-  const { outcome, changesetUid, code, reason } = isMapping(answer)
+  const { outcome, changesetUid, code, reason, isOffline } = isMapping(answer)
     ? answer
     : ({} as Record<string, unknown>);
   const reasonOr = (fallback: string) => (isText(reason) ? reason : fallback);
   if (outcome === "delivered" && isText(changesetUid)) return { outcome, changesetUid };
   if (outcome === "queued" && isText(changesetUid)) {
-    return { outcome, changesetUid, reason: reasonOr("no reason was given") };
+    const offline = isOffline === true && { isOffline: true as const };
+    return { outcome, changesetUid, reason: reasonOr("no reason was given"), ...offline };
   }
   if ((outcome === "refused" || outcome === "not-submitted") && isText(code)) {
     return { outcome, code, reason: reasonOr("") };
@@ -52,7 +53,7 @@ export function submitNotice(answer: ProposalSubmissionOutcome): SubmitNotice {
       return {
         severity: "info",
         title: "Waiting in your outbox",
-        text: answer.reason.startsWith("Tavro is offline")
+        text: answer.isOffline
           ? answer.reason
           : `${asSentence(answer.reason)} This proposal is saved on this computer, and Tavro will send it later.`,
       };

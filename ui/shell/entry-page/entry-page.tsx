@@ -5,6 +5,7 @@ import { PictureMakerProvider } from "../../editing/assets/picture-maker-slot.ts
 import { EntryPageActions } from "../../editing/entry-page-actions.tsx";
 import { EntryRecoveryBanner } from "../../editing/form/entry-recovery-banner.tsx";
 import { useEntryWhileEdited } from "../../editing/form/use-entry-while-edited.ts";
+import { WrongCharactersNotice } from "../../editing/form/wrong-characters-notice.tsx";
 import { EntryPageReveal } from "../../editing/read-view/entry-page-reveal.tsx";
 import { EntryReadView } from "../../editing/read-view/entry-read-view.tsx";
 import { DedicatedReadPanels } from "../../editors/read-panels.tsx";
@@ -44,6 +45,7 @@ export function EntryPage() {
   return (
     <PictureMakerProvider value={drawPictureMaker}>
       <EntryRecoveryBanner entry={entry} />
+      {isReadable && <WrongCharactersNotice entry={entry} />}
       <EntryPageReveal entryId={entry.entry.id} mode={shown}>
         {shown === "edit" ? (
           dispatchEditor(entry)

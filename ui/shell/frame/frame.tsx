@@ -29,6 +29,7 @@ import { useFocusAfterLeaving, useVisits } from "./frame-visits.ts";
 import { entryLinkTargets } from "../../entries/link-targets.ts";
 import { ENTRY_PAGES, visitedEntry } from "../../entries/way-back.ts";
 import { useSpellCheckerWorldNames } from "./frame-words.ts";
+import { DamagedSettingsBanner } from "../damaged-settings-banner.tsx";
 import { IdentityBanners } from "../identity-banners.tsx";
 import { KeptDraftsNotice } from "../kept-drafts-notice.tsx";
 import { useKeyboardShortcuts } from "./shortcuts.ts";
@@ -56,6 +57,7 @@ export function Frame() {
       <CaptureFrame>
         <AppFrame sidebar={<Sidebar />}>
           <IdentityBanners />
+          <DamagedSettingsBanner />
           <FrameBar />
           <KeptDraftsNotice />
           <Outlet />

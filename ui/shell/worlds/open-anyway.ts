@@ -1,4 +1,5 @@
 /** Ways into a world that would not open. What keeps it shut is set aside, and no text is lost. */
+import { inWords } from "../../../common/display-words.ts";
 import { messageOf } from "../../../common/unknown-values.ts";
 import type { SetAside } from "../../../common/world.ts";
 import { bridge } from "../../bridge/devadidov.ts";
@@ -45,6 +46,18 @@ export function goOnWithoutTheTypes(): Promise<void> {
     setAside: (path) => bridge().schemasSetUnreadableAside(path),
     whatIsKept: "What could not be read",
     failureTitle: "The files were not set aside",
+  });
+}
+
+export function beginSettingsAnew(): Promise<void> {
+  const { damagedSettings } = useWorldStore.getState();
+  return openWithout({
+    title: "Begin these settings anew?",
+    question: `Tavro keeps ${inWords(damagedSettings)} as it is now, with “unreadable” in the name, and goes on as if there were no such settings yet. Everything else in this world stays.`,
+    okLabel: "Begin anew",
+    setAside: (path) => bridge().settingsFilesSetDamagedAside(path),
+    whatIsKept: "What could not be read",
+    failureTitle: "The settings were not begun anew",
   });
 }
 
